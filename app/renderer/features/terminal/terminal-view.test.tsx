@@ -112,6 +112,23 @@ test('text that cannot be parsed is not logged', async () => {
   expect(logs.flatMap((log) => log.mock.calls)).toEqual([])
 })
 
+test('a key without text is sent after AltGr, too', async () => {
+  const { written } = await openTerminal()
+  await userEvent.keyboard('{AltGraph}{Enter}{AltGraph}{ArrowUp}')
+  expect(written()).toEqual(['\r', '\x1b[A'])
+})
+
+test('composed text is sent before a key that follows at once', async () => {
+  const { raw, written } = await openTerminal()
+  const field = raw.textarea!
+  field.dispatchEvent(new CompositionEvent('compositionstart'))
+  field.value += 'á'
+  field.dispatchEvent(new CompositionEvent('compositionupdate', { data: 'á' }))
+  field.dispatchEvent(new CompositionEvent('compositionend', { data: 'á' }))
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', keyCode: 13, cancelable: true }))
+  await expect.poll(() => written().join('')).toBe('á\r')
+})
+
 test('the selection is copied with the same key on a layout without Latin letters', async () => {
   const { raw, print, element } = await openTerminal()
   await print('copied')

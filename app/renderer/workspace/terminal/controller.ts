@@ -18,6 +18,7 @@ import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
 import { showColoursPerFrame } from './colour-changes.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
+import { keepComposedText } from './composition.ts'
 import { blinkByTimer } from './cursor-blink.ts'
 import { fitText, type TerminalSize } from './fit-text.ts'
 import { createFloodWriter } from './flood.ts'
@@ -171,6 +172,8 @@ export function createTerminal(
   terminal.onBell(() => hooks.onBell?.())
   terminal.buffer.onBufferChange(({ type }) => hooks.onFullScreen?.(type === 'alternate'))
   terminal.attachCustomKeyEventHandler((event) => {
+    // The widget would lose the next key without text, such as the Enter after a "~" that AltGr and a space have typed.
+    if (event.key === 'AltGraph') return false
     const input = event.type === 'keydown' && !isComposing(event) && keyInput(event, backspace)
     if (!input) return true
     event.preventDefault()
@@ -182,6 +185,7 @@ export function createTerminal(
   terminal.textarea?.setAttribute('autocomplete', 'off')
   paintGround()
   limitWork(terminal)
+  keepComposedText(terminal)
   keepLinksWithoutMarkers(terminal)
   printPlainTextFast(terminal)
   searchWrappedLinesOnce(search, terminal)

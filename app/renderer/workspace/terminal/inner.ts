@@ -8,6 +8,7 @@ interface Inner {
     _themeService: { _onChangeColors: { fire(colours: unknown): void } }
     _oscLinkService: Links
     _syncTextArea(): void
+    _compositionHelper: { _compositionPosition: { end: number } }
     _viewport: { _sync(top?: number): void }
     _inputHandler: InputHandler
     buffer: {
