@@ -34,7 +34,7 @@ export async function listenLocally(
   } catch (error) {
     signal.throwIfAborted()
     if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') {
-      throw new RpcError('FWD_BIND_IN_USE', `Port ${port} is already in use`)
+      throw new RpcError('FWD_BIND_IN_USE', `Port ${port} is already in use`, { port })
     }
     throw new RpcError('FWD_BIND_DENIED', `Listening on ${host}:${port} is not possible: ${(error as Error).message}`)
   }

@@ -69,11 +69,11 @@ test('approving starts the rule, and does not stop one that was started meanwhil
 
 test('a refused start shows its reason at the rule, without moving the next one, until a new state is reported', async () => {
   const main = await openRules({
-    'fwd.start': () => Promise.reject(new VelmarchError('FWD_BIND_IN_USE', 'Port taken')),
+    'fwd.start': () => Promise.reject(new VelmarchError('FWD_BIND_IN_USE', 'Taken', { port: 5433 })),
   })
   const height = row('database').element().clientHeight
   await row('database').getByRole('switch').click()
-  await expect.element(row('database').getByRole('alert')).toHaveTextContent('Port taken')
+  await expect.element(row('database').getByRole('alert')).toHaveTextContent('Port 5433 is already in use')
   expect(row('database').element().clientHeight).toBe(height)
   expect(useToastStore.getState().toasts).toEqual([])
   main.emit('fwd.state', status('error', { error: { code: 1, kind: 'CONNECTION_LOST', message: 'Link lost' } }))
