@@ -16,7 +16,7 @@ import { toggleFocusedHelp } from '../help/help-scope.ts'
 import { InfoTip } from '../help/InfoTip.tsx'
 import { applyLanguageChoice, i18n } from '../../i18n/i18n.ts'
 import { Input } from '../controls/Input.tsx'
-import { followKeys } from './keyboard.ts'
+import { followKeys, holdKeys } from './keyboard.ts'
 import { keepLostFocus } from './lost-focus.ts'
 import { type MenuEntry, orderMenuEntries } from './menu-entries.ts'
 import { Menu } from './Menu.tsx'
@@ -77,6 +77,17 @@ describe('a dialog', () => {
     )
     cancel.click()
     expect(await promise).toBe('Open')
+  })
+
+  test('gets what was typed while it was loading, in the fields that it was meant for', async () => {
+    const fields = ['Name', 'Address'].map((label) => <Input key={label} aria-label={label} data-takes-keys="" />)
+    const { rerender } = await draw(<Button>Open</Button>)
+    const typeHeldKeys = holdKeys()
+    await userEvent.keyboard('web{Tab}{Backspace}10.0')
+    await rerender(<Dialog open title="Edit" onOpenChange={() => {}} children={fields} />)
+    await typeHeldKeys()
+    await expect.element(page.getByLabelText('Name')).toHaveValue('web')
+    await expect.element(page.getByLabelText('Address')).toHaveValue('10.0')
   })
 
   test('that must be answered stays open, and keeps the focus', async () => {
