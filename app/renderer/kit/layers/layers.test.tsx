@@ -84,7 +84,11 @@ describe('a dialog', () => {
     const { rerender } = await draw(<Button>Open</Button>)
     const typeHeldKeys = holdKeys()
     await userEvent.keyboard('web{Tab}{Backspace}10.0')
-    await rerender(<Dialog open title="Edit" onOpenChange={() => {}} children={fields} />)
+    await rerender(
+      <Dialog open title="Edit" onOpenChange={() => {}}>
+        {fields}
+      </Dialog>,
+    )
     await typeHeldKeys()
     await expect.element(page.getByLabelText('Name')).toHaveValue('web')
     await expect.element(page.getByLabelText('Address')).toHaveValue('10.0')
@@ -200,7 +204,7 @@ describe('a dialog', () => {
     expect(scrollers).toEqual([dialog().element()])
   })
 
-  test('keeps the focus in its place when the focused control is removed, and Tab goes on from there', async () => {
+  test.each(['removed', 'disabled'])('keeps the focus in its place when the focused control is %s', async (how) => {
     onTestFinished(keepLostFocus())
     await open({
       children: (
@@ -208,7 +212,11 @@ describe('a dialog', () => {
           {(isSet, set) => (
             <p>
               <Button>Record</Button>
-              {isSet && <Button onClick={() => set(false)}>Clear</Button>}
+              {(isSet || how === 'disabled') && (
+                <Button disabled={!isSet} onClick={() => set(false)}>
+                  Clear
+                </Button>
+              )}
             </p>
           )}
         </Owner>
@@ -216,7 +224,7 @@ describe('a dialog', () => {
       footer: <Button>Save</Button>,
     })
     await userEvent.keyboard('{Tab}{Tab}{Enter}')
-    await expect.element(button('Clear')).not.toBeInTheDocument()
+    await expect.poll(() => document.activeElement?.tagName).toBe('P')
     await userEvent.keyboard('{Enter}{Tab}')
     await expect.element(button('Record')).toHaveFocus()
     ;(dialog().element() as HTMLElement).focus()
