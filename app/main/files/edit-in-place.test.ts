@@ -88,6 +88,9 @@ test('every save in an editor is sent to the host as chosen, also through a link
   save('second')
   await answer('replace', true)
   await eventually(() => read(file) === 'second')
+  // Longer than any file that can be opened.
+  save(Buffer.alloc(EDIT_MAX_BYTES + 2))
+  await eventually(() => fs.statSync(file).size > EDIT_MAX_BYTES)
   save('')
   await eventually(() => read(file) === '')
   expect([fs.readlinkSync(path), fs.statSync(file).mode & 0o777]).toEqual(['real', 0o750])
