@@ -1,6 +1,6 @@
 // The time from a key press in the window to its echo over SSH, idle and while the same connection copies a file.
 // Nothing is drawn before the browser's next frame, so the time until that frame is the reference.
-import { truncateSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { loadavg } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
 import { newId } from '#core-model/ids'
@@ -15,7 +15,7 @@ const KEYS = 200
  * separately.
  */
 const FIRST_KEYS = 15
-const MEGABYTES = 1000
+const MEGABYTES = 250
 const MOMENTS = { parsed: 'in the widget', drawn: 'drawn', frame: 'the next frame' }
 type Times = Record<keyof typeof MOMENTS, number>
 
@@ -107,8 +107,9 @@ report('idle, without', plain)
 await invokeIn(page, 'settings.set', { patch: { autocomplete: true } })
 
 const file = `${makeFolder(server)}/large`
-writeFileSync(file, '')
-truncateSync(file, MEGABYTES * 1e6)
+// Not an empty file of this length: to read one, the system fills megabytes with zeros in one go, and whatever waits for
+// the same processor waits for up to 50 ms.
+writeFileSync(file, Buffer.alloc(MEGABYTES * 1e6, 'x'))
 const { sftpId } = await invokeIn(page, 'sftp.open', { sessionId: await watch.evaluate(({ sessionId }) => sessionId) })
 const [local, host] = [{ kind: 'local' }, { kind: 'sftp', sftpId }] as const
 

@@ -48,9 +48,13 @@ export function readPuttyFile(text: string): PuttyFile {
         const decipher = createDecipheriv('aes-256-cbc', secrets.key, secrets.iv).setAutoPadding(false)
         privateHalf = Buffer.concat([decipher.update(privateHalf), decipher.final()])
       }
-      const signed = Buffer.concat([type, encryption, comment, publicHalf, privateHalf].map(sshString))
-      const mac = createHmac(secrets.macHash, secrets.macKey).update(signed).digest('hex')
-      if (mac !== header('Private-MAC').toLowerCase()) {
+      const macWith = (signedComment: string | Buffer): string => {
+        const signed = Buffer.concat([type, encryption, signedComment, publicHalf, privateHalf].map(sshString))
+        return createHmac(secrets.macHash, secrets.macKey).update(signed).digest('hex')
+      }
+      // On Windows, PuTTYgen signs the comment in the system's encoding, which has one byte for each umlaut.
+      const macs = [comment, Buffer.from(comment, 'latin1')].map(macWith)
+      if (!macs.includes(header('Private-MAC').toLowerCase())) {
         throw keyError(isEncrypted ? 'KEY_PASSPHRASE_WRONG' : 'KEY_PARSE_FAILED')
       }
       return { ...joinHalves(publicHalf, privateHalf), comment }

@@ -72,9 +72,8 @@ async function fill(
       // Asked for along with the writes.
       const made = replaced && part.stat().catch(() => undefined)
       const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
-      // A smaller file is read at once.
-      const before = size > largestChunk ? source.stat() : undefined
-      before?.catch(() => {})
+      // A smaller file is read at once. Some servers tell nothing about open files.
+      const asked = size > largestChunk ? source.stat().catch(() => undefined) : undefined
       const leastChunk = Math.max(src.leastChunkBytes ?? 0, dst.leastChunkBytes ?? 0)
       try {
         await pump({ source, part, from, size, leastChunk, largestChunk, pace, signal, onWritten })
@@ -87,7 +86,8 @@ async function fill(
         if (from > 0) return 'differs'
         throw new RpcError('TRANSFER_FAILED', `Only ${written} of ${size} bytes could be read: ${shownName(item.from)}`)
       }
-      if (before && (await isMixture(item, source, await before, written, context))) context.onMixed()
+      const before = await asked
+      if (before && (await isMixture(item, source, before, written, context))) context.onMixed()
       const check = options.verify || from > 0 ? await verify(item, source, written, context) : undefined
       if (check === 'differs') return 'differs'
 

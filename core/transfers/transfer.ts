@@ -122,7 +122,9 @@ export class Transfer {
     const rateBps = isPaused ? 0 : Math.round((1000 * (bytesMoved - first.bytes)) / Math.max(1, at - first.at))
     // A file may have grown since it was counted.
     const totalBytes = Math.max(plan.totalBytes, bytesDone)
-    const etaMs = rateBps > 0 && plan.isComplete ? Math.round((1000 * (totalBytes - bytesDone)) / rateBps) : null
+    // Nobody knows how long a person takes to answer.
+    const isEstimable = rateBps > 0 && plan.isComplete && this.#inTurn.activeCount === 0
+    const etaMs = isEstimable ? Math.round((1000 * (totalBytes - bytesDone)) / rateBps) : null
     const { xferId } = this
     const { totalFiles } = plan
     const snapshot = { xferId, bytesDone, totalBytes, filesDone, totalFiles, currentPath, rateBps, etaMs, partPath }

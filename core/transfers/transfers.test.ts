@@ -107,6 +107,30 @@ test.each<[Request['conflict'] | Result<'xfer.conflict'>[], Record<string, strin
   expect([contents(to), answers, statSync(`${to}/b`).mode & 0o777]).toEqual([result, [], 0o700])
 })
 
+test('while a question waits for its answer, no time is foretold', async () => {
+  writeFileSync(`${from}/a`, LARGE)
+  writeFileSync(`${from}/b`, LARGE)
+  prepare(to, 'touch b')
+  const estimates: (number | null)[] = []
+  core.setReverseHandler('xfer.conflict', async () => {
+    // The first file is still under way.
+    await new Promise<void>((resolve) =>
+      onTestFinished(
+        core.onNotification('xfer.progress', ({ etaMs, rateBps }) => {
+          if (rateBps > 0 && estimates.push(etaMs) === 2) resolve()
+        }),
+      ),
+    )
+    return { action: 'skip', applyToAll: false }
+  })
+  const line = await startSlowLine(server.port, 5_000_000)
+  onTestFinished(line.stop)
+  const host = await filesOf(core, { ...server, port: line.port })
+  const { done } = await startTransfer(core, request(LOCAL, host, ['a', 'b']))
+  await done
+  expect(estimates.slice(0, 2)).toEqual([null, null])
+})
+
 test('two sources with the same name are both kept, and neither gets the name of a third', async () => {
   prepare(from, 'mkdir 1 2; printf one > 1/a; printf two > 2/a; printf three > "a (1)"')
   expect(await upload(['1/a', '2/a', 'a (1)'], { conflict: 'keepBoth' })).toMatchObject({ status: 'ok' })

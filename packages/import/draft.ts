@@ -1,10 +1,11 @@
+import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import type { ImportDraft, ImportKind, ImportWarning } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { validationError } from '#services/vault-rules'
 import { stripControlChars } from '#core-model/text/unsafe-text'
 import { forwardLabel, type ForwardSpec, type Target } from './addresses.ts'
-import { partsOf } from './text.ts'
+import { partsOf, portOf } from './text.ts'
 
 export const MAX_IMPORT_BYTES = 10 * 2 ** 20
 const MAX_IMPORT_HOSTS = 20_000
@@ -20,7 +21,10 @@ const MAX_WARNINGS = 2 * MAX_IMPORT_HOSTS
 const MAX_RULES = 5 * MAX_IMPORT_HOSTS
 /** Most hosts have a key of each of three types. Saving 200,000 takes half a minute, and blocks other changes. */
 const MAX_HOST_KEYS = 3 * MAX_IMPORT_HOSTS
-const MAX_TAGS = 100
+/** As many as a host can have. */
+const MAX_TAGS = 64
+
+const PROTOCOLS = ['ssh', 'telnet', 'mosh']
 
 export type DraftHost = ImportDraft['hosts'][number]
 export type Place = Omit<ImportWarning, 'message'>
@@ -106,7 +110,8 @@ export class DraftBuilder {
       this.#truncate(`Import truncated at ${MAX_IMPORT_HOSTS} hosts`)
       return undefined
     }
-    const { address, parentDraftId = null, notes = '', chainDraftIds = [] } = fields
+    const { parentDraftId = null, notes = '', chainDraftIds = [] } = fields
+    const address = normalizeHostAddress(fields.address)
     const label = printable(fields.label)
     const tagNames = (fields.tagNames ?? []).slice(0, MAX_TAGS).map(printable)
     const config = this.#usable(fields.config, label)
@@ -125,6 +130,18 @@ export class DraftBuilder {
     if (keyDraftId) host.keyDraftId = keyDraftId
     this.#draft.hosts.push(host)
     return host
+  }
+
+  /** The settings for a host's protocol and port, as a list of hosts writes them. */
+  connectionConfig(label: string, protocol = '', port = '', place?: Place): ConfigOverrides {
+    const kind = protocol.toLowerCase()
+    if (kind && !PROTOCOLS.includes(kind))
+      this.warn(`Unknown protocol '${protocol}' for host '${label}' (ignored)`, place)
+    const usual = kind === 'telnet' ? 23 : 22
+    const valid = portOf(port)
+    if (port && !valid) this.warn(`Invalid port '${port}' for host '${label}'; defaulting to ${usual}`, place)
+    if (kind === 'telnet') return { telnetPort: valid ?? usual }
+    return { ...(valid && { sshPort: valid }), ...(kind === 'mosh' && { moshEnabled: true }) }
   }
 
   /** Returns the draft id of a new key. Undefined if its file cannot be read. */

@@ -41,8 +41,8 @@ test('CSV', async () => {
     },
     warnings: [
       '6: Row missing required label/address (label="", address="")',
-      "7: Invalid port 'abc' for host 'odd'; defaulting to 22",
       "7: Unknown protocol 'rdp' for host 'odd' (ignored)",
+      "7: Invalid port 'abc' for host 'odd'; defaulting to 22",
     ],
     skipped: 1,
   })
@@ -50,8 +50,23 @@ test('CSV', async () => {
     mapping: { ' name': 'Label', server: 'address' },
   })
   expect(mapped.hosts).toMatchObject([{ label: 'A', address: 'right', dedupeKey: 'a|right|22' }])
-  const { hosts } = await parse('csv', 'label;address;tags\n"a;b, c";w1;"x;y"')
+})
+
+test.each([
+  ['semicolons', 'label;address;tags\n"a;b, c";w1;"x;y"'],
+  ['tabs, as in copied cells', 'label\taddress\ttags\r\na;b, c\tw1\tx;y'],
+  ['line ends of an old Mac', 'label,address,tags\r"a;b, c",w1,x;y\r'],
+])('CSV with %s', async (_, content) => {
+  const { hosts } = await parse('csv', content)
   expect(hosts).toMatchObject([{ label: 'a;b, c', address: 'w1', tagNames: ['x', 'y'] }])
+})
+
+test('CSV: what is not taken over is named, and a telnet host stays one without a port', async () => {
+  const draft = await parse('csv', 'label,address,protocol,Notes,vault\na,[::1],telnet,x,\nb,COM1,serial,,')
+  expect(outline(draft)).toMatchObject({
+    hosts: { a: { address: '::1', telnetPort: 23 } },
+    warnings: ['Columns that are not imported: notes', "3: Unknown protocol 'serial' for host 'b' (ignored)"],
+  })
 })
 
 test('JSON', async () => {
@@ -61,8 +76,13 @@ test('JSON', async () => {
       'Prod/Two': { address: 'w2', key: 'KEY' },
       'Prod/w3': { address: 'w3' },
     },
-    warnings: ["Key file 'gone' for 'w3' could not be read", 'Skipped a non-object JSON entry'],
-    skipped: 1,
+    warnings: [
+      'Skipped a JSON entry whose address is not text',
+      "Key file 'gone' for 'w3' could not be read",
+      "Invalid port '70000' for host 'w3'; defaulting to 22",
+      'Skipped a non-object JSON entry',
+    ],
+    skipped: 2,
   })
 })
 
@@ -163,6 +183,24 @@ test('ssh_config', async () => {
     skipped: 1,
   })
   expect(missingKeyFiles([...draft.warnings, ...draft.warnings])).toEqual(["it's gone"])
+})
+
+test('ssh_config: a host without a key of its own has the one for all hosts, and unused settings are named', async () => {
+  const paths: string[] = []
+  const content = `IdentityFile %d/.ssh/all
+Host own
+  HostName h
+  IdentityFile ~/%n-%h
+  Compression yes
+Host other
+  compression no
+  Ciphers x
+Host none
+  IdentityFile none`
+  const draft = await parseImport('ssh_config', { content }, async (path) => (paths.push(path), 'KEY'))
+  expect(paths).toEqual(['~/own-h', '~/.ssh/all'])
+  expect(draft.hosts.map(({ keyDraftId }) => keyDraftId !== undefined)).toEqual([true, true, false])
+  expect(draft.warnings).toEqual([{ message: 'Settings that are not imported: Compression, Ciphers' }])
 })
 
 test.each([

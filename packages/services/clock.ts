@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import os from 'node:os'
 import { z } from 'zod'
 import { MINUTE_MS } from '#core-model/expiry'
+import { newId } from '#core-model/ids'
 import { NOTHING_SEEN, seeClock } from '#core-model/settled-clock'
 import type { Store } from '#store/store'
 
@@ -27,7 +28,7 @@ export function elapsedMs(): number {
 }
 
 /** Differs after each start of the computer: `elapsedMs` is comparable only within one. */
-export const BOOT_ID = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()
+export const BOOT_ID = readBootId()
 
 /** The time to compare with before anything is deleted because of its age, see `seeClock`. */
 export class SettledTime {
@@ -84,4 +85,13 @@ export class PassedTime {
 function timeSince({ time, uptime }: Passed): number {
   const now = elapsedMs()
   return Math.round(time + (now < uptime ? now : now - uptime))
+}
+
+function readBootId(): string {
+  try {
+    return readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()
+  } catch {
+    // Only Linux has it. Elsewhere, each start of the application counts as one of the computer.
+    return newId()
+  }
 }

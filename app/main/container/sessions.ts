@@ -56,10 +56,8 @@ export class SessionLayer {
     this.#emitter = emitter
     this.#events = events
     this.bridge = new StreamBridge(
-      (sessionId, data, owner) =>
-        owner === undefined
-          ? events.emit('session.data', { sessionId, data })
-          : events.emitTo(owner, 'session.data', { sessionId, data }),
+      (output, owner) =>
+        owner === undefined ? events.emit('session.data', output) : events.emitTo(owner, 'session.data', output),
       () => context.isLocked(),
       ackTimeoutMs,
     )

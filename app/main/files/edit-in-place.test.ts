@@ -95,6 +95,9 @@ test('every save in an editor is sent to the host as chosen, also through a link
   save('third')
   expect(await answer('replace', true)).toMatchObject({ incoming: { size: 5 } })
   await eventually(() => read(file) === 'third')
+  // Longer than any file that can be opened.
+  save(Buffer.alloc(EDIT_MAX_BYTES + 2))
+  await eventually(() => fs.statSync(file).size > EDIT_MAX_BYTES)
   save('')
   await eventually(() => read(file) === '')
   expect([fs.readlinkSync(path), fs.statSync(file).mode & 0o777]).toEqual(['real', 0o750])

@@ -33,12 +33,15 @@ export async function readRemote({ core, target, path }: RemoteFile, maxBytes: n
 export const existingEntry = async ({ core, target, path }: RemoteFile): Promise<FsEntry | undefined> =>
   (await unlessMissing(core.request('fs.stat', { target, path, follow: true })))?.entry
 
+/** A longer file cannot be opened for editing, but a person may make it longer. */
+const COMPARED_BYTES = EDIT_MAX_BYTES + 1
+
 /** A version of a file is its content: over SFTP, two saves within a second have the same time. */
-export const versionWith = (bytes: Uint8Array): string => hash('sha256', bytes)
+export const versionWith = (bytes: Uint8Array): string => hash('sha256', bytes.subarray(0, COMPARED_BYTES))
 
 /** Undefined if the file is gone. */
 export const versionOf = async ({ core, target, path }: RemoteFile): Promise<string | undefined> =>
-  (await unlessMissing(core.request('fs.checksum', { target, path, maxBytes: EDIT_MAX_BYTES + 1 })))?.sha256
+  (await unlessMissing(core.request('fs.checksum', { target, path, maxBytes: COMPARED_BYTES })))?.sha256
 
 /**
  * The old content stays complete until the new one has arrived. `partName` names the new file until then. Fails with

@@ -15,12 +15,31 @@ afterAll(() => main.close())
 const at = (name: string) => join(main.dir, name)
 const generate = (vaultId?: string) => main.invoke('keys.generate', { label: 'laptop', type: 'ed25519', vaultId })
 
+test.each<[string, (file: string) => void]>([
+  ['saved by PowerShell', (file) => writeFileSync(file, `\ufeff${readFileSync(file, 'utf8')}`, 'utf16le')],
+  ['copied out of YAML', (file) => writeFileSync(file, readFileSync(file, 'utf8').replace(/^/gm, '    '))],
+  [
+    'of PuTTYgen with an umlaut in its comment',
+    (file) => execFileSync('sh', ['-c', `puttygen '${file}' -O private -o '${file}' -C "$(printf 'Schl\\374ssel')"`]),
+  ],
+])('a key file %s is read', async (name, rewrite) => {
+  const file = name.replaceAll(' ', '-')
+  const [type, body] = readFileSync(`${makeKey(at(file))}.pub`, 'utf8').split(' ')
+  rewrite(at(file))
+  const key = await main.invoke('keys.import', { filePath: `~/${file}` })
+  await main.invoke('keys.copyPrivate', { keyId: key.id })
+  writeFileSync(at(file), main.desktop.clipboardText)
+  expect(String(execFileSync('ssh-keygen', ['-y', '-f', at(file)]))).toContain(`${type} ${body}`)
+})
+
 test('a key is imported from a file and exported with a passphrase, and no window gets it', async () => {
   const { invoke, desktop } = main
   const publicKey = readFileSync(`${makeKey(at('id'))}.pub`, 'utf8')
   const other = readFileSync(`${makeKey(at('other'))}.pub`, 'utf8')
   await expect(invoke('keys.import', { filePath: '~/id', publicKey: other })).rejects.toThrow('not the public half')
   await expect(invoke('keys.parse', { filePath: '/dev/zero' })).rejects.toThrow('not a device')
+  // Looking for the end of the line once took minutes, in which nothing else answered.
+  await expect(invoke('keys.parse', { data: `ssh-rsa ${' '.repeat(900_000)}x` })).rejects.toThrow('cannot be read')
   expect(await invoke('keys.parse', { data: publicKey })).toMatchObject({ kind: 'public', comment: 'test' })
 
   const key = await invoke('keys.import', { filePath: '~/id', publicKey })

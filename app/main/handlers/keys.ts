@@ -11,6 +11,7 @@ import { validationError } from '#services/vault-rules'
 import type { AppContainer } from '../container/container.ts'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
 import { writeWhole } from '../disk/write-whole.ts'
+import { decodeText } from '../import/readers.ts'
 import type { Router } from '../ipc/router.ts'
 import { redactEntity } from '../ipc/secret-mask.ts'
 
@@ -153,14 +154,16 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
   })
 }
 
-async function keyText({ data, filePath = '' }: InvokeInput<'keys.parse'>, home: string): Promise<string> {
-  if (data !== undefined) return data
-  const bytes = await readChosenFile(expandHome(filePath, home), {
-    maxBytes: KEY_INPUT_MAX_BYTES,
-    notAFile: 'Choose a key file, not a device or a folder',
-    tooLarge: 'That file is too large to be a key',
-  })
-  return bytes.toString()
+const KEY_FILE = {
+  maxBytes: KEY_INPUT_MAX_BYTES,
+  notAFile: 'Choose a key file, not a device or a folder',
+  tooLarge: 'That file is too large to be a key',
 }
 
-const firstLine = (text: string): string => text.trim().replace(/\s*\n.*/s, '')
+/** Without the indentation of a key that was copied out of another file, such as YAML: ssh and OpenSSL refuse it. */
+async function keyText({ data, filePath = '' }: InvokeInput<'keys.parse'>, home: string): Promise<string> {
+  const text = data ?? decodeText(await readChosenFile(expandHome(filePath, home), KEY_FILE))
+  return text.replace(/^[ \t]+/gm, '')
+}
+
+const firstLine = (text: string): string => text.trim().split('\n', 1)[0]!.trimEnd()

@@ -8,17 +8,22 @@ afterEach(() => void vi.useRealTimers())
 
 /** Connects one session to one window. Tests tell the chunks apart by their lengths. */
 function attach() {
-  const world = { isLocked: false, windows: 1, shown: [] as number[], end: () => {} }
+  const world = { isLocked: false, windows: 1, shown: [] as number[], nextShells: [] as number[], end: () => {} }
   const released: number[] = []
   let listener: (data: Uint8Array) => Promise<void>
+  let startNextShell = () => {}
   const bridge = new StreamBridge(
-    (_id, data) => (world.windows > 0 ? (world.shown.push(data.length), 1) : 0),
+    ({ data, isNextShell }) => {
+      if (isNextShell) world.nextShells.push(data.length)
+      return world.windows > 0 ? (world.shown.push(data.length), 1) : 0
+    },
     () => world.isLocked,
   )
   bridge.setOwner('id', OWNER)
   bridge.attach(
     {
       onData: (_id, onData) => ((listener = onData), () => {}),
+      onNextShell: (_id, onNextShell) => ((startNextShell = onNextShell), () => {}),
       onClosed: (_id, onClosed) => ((world.end = onClosed), () => {}),
     },
     'id',
@@ -26,6 +31,7 @@ function attach() {
   return {
     bridge,
     world,
+    startNextShell: () => startNextShell(),
     print: (...lengths: number[]) => {
       for (const length of lengths) void listener(new Uint8Array(length)).then(() => released.push(length))
     },
@@ -75,6 +81,18 @@ test('output is held while locked and stays in order; acknowledgements lost mean
     [1, 2, 3, 4],
     [1, 2],
   ])
+})
+
+test('the first output of the next shell is marked, also if the reconnect was not seen under the lock', () => {
+  const { bridge, world, print, startNextShell } = attach()
+  print(1)
+  world.isLocked = true
+  print(2)
+  startNextShell()
+  print(3, 4)
+  world.isLocked = false
+  bridge.flush()
+  expect([world.shown, world.nextShells]).toEqual([[1, 2, 3, 4], [3]])
 })
 
 test.each([

@@ -1,14 +1,21 @@
+import type { EventPayload } from '#contract/ipc/messages'
+
 /** How long a window may acknowledge nothing before its output counts as acknowledged. */
 export const ACK_TIMEOUT_MS = 15_000
 
 /** What the bridge needs of the session manager. Each method returns the function that unsubscribes. */
 export interface SessionOutput {
   onData(sessionId: string, listener: (data: Uint8Array) => Promise<void>): () => void
+  onNextShell(sessionId: string, listener: () => void): () => void
   onClosed(sessionId: string, listener: () => void): () => void
 }
 /** Sends output to the owner, or to every window if there is none; returns how many it reached. */
-export type OutputEmitter = (sessionId: string, data: Uint8Array, owner: number | undefined) => number
+export type OutputEmitter = (output: EventPayload<'session.data'>, owner: number | undefined) => number
 
+interface Chunk {
+  output: EventPayload<'session.data'>
+  release: () => void
+}
 interface InFlight {
   /** The total of delivered bytes after this chunk. */
   threshold: number
@@ -18,7 +25,7 @@ interface Stream {
   emitted: number
   acked: number
   inFlight: InFlight[]
-  held: { data: Uint8Array; release: () => void }[]
+  held: Chunk[]
   timer: NodeJS.Timeout | undefined
   lastActivity: number
   unsubscribe: () => void
@@ -53,12 +60,16 @@ export class StreamBridge {
       unsubscribe: () => {},
     }
     this.#streams.set(sessionId, stream)
+    let isNextShell = false
+    const stopNextShell = source.onNextShell(sessionId, () => (isNextShell = true))
     const stopData = source.onData(
       sessionId,
       (data) =>
         new Promise((release) => {
-          if (this.#isLocked() || stream.held.length > 0) stream.held.push({ data, release })
-          else this.#deliver(sessionId, stream, data, release)
+          const chunk = { output: { sessionId, data, ...(isNextShell && { isNextShell }) }, release }
+          isNextShell = false
+          if (this.#isLocked() || stream.held.length > 0) stream.held.push(chunk)
+          else this.#deliver(stream, chunk)
         }),
     )
     const stopClosed = source.onClosed(sessionId, () => {
@@ -67,6 +78,7 @@ export class StreamBridge {
       this.#settleAll(stream)
     })
     stream.unsubscribe = () => {
+      stopNextShell()
       stopData()
       stopClosed()
     }
@@ -96,9 +108,9 @@ export class StreamBridge {
   /** Called after an unlock. Acknowledgements were dropped while locked, so whatever was in flight counts as shown. */
   flush(): void {
     if (this.#isLocked()) return
-    for (const [sessionId, stream] of this.#streams) {
+    for (const stream of this.#streams.values()) {
       this.#settleAll(stream)
-      for (const { data, release } of stream.held.splice(0)) this.#deliver(sessionId, stream, data, release)
+      for (const chunk of stream.held.splice(0)) this.#deliver(stream, chunk)
     }
   }
 
@@ -117,12 +129,12 @@ export class StreamBridge {
   }
 
   heldBytes(sessionId: string): number {
-    return this.#streams.get(sessionId)?.held.reduce((total, { data }) => total + data.length, 0) ?? 0
+    return this.#streams.get(sessionId)?.held.reduce((total, { output }) => total + output.data.length, 0) ?? 0
   }
 
-  #deliver(sessionId: string, stream: Stream, data: Uint8Array, release: () => void): void {
-    if (this.#emit(sessionId, data, this.#owners.get(sessionId)) === 0) return release()
-    stream.emitted += data.length
+  #deliver(stream: Stream, { output, release }: Chunk): void {
+    if (this.#emit(output, this.#owners.get(output.sessionId)) === 0) return release()
+    stream.emitted += output.data.length
     stream.inFlight.push({ threshold: stream.emitted, release })
     stream.lastActivity = performance.now()
     stream.timer ??= this.#watchSilence(stream, this.#silenceMs)

@@ -58,7 +58,12 @@ const sends = {
 } satisfies Record<SendChannel, Schema>
 
 const events = {
-  'session.data': z.object({ sessionId: SessionId, data: Bytes }),
+  'session.data': z.object({
+    sessionId: SessionId,
+    data: Bytes,
+    /** The first output after a reconnect. States that would tell are not sent while the application is locked. */
+    isNextShell: z.boolean().optional(),
+  }),
   'session.state': z.object({
     sessionId: SessionId,
     state: SessionState,

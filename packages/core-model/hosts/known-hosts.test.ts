@@ -48,7 +48,9 @@ test.each([
   ['|2|AAAA|AAAA', 'web1', false],
   ['|1|!|AAAA', 'web1', false],
   ['|1|AAAA', 'web1', false],
-])('%j covers %s: %s', (pattern, host, isCovered) => expect(hostPatternMatches(pattern, host, 22)).toBe(isCovered))
+  [`${'web2,'.repeat(5000)}web1`, 'web1', true],
+  [`${'*web2,'.repeat(5000)}web1`, 'web1', false],
+])('%.40j covers %s: %s', (pattern, host, isCovered) => expect(hostPatternMatches(pattern, host, 22)).toBe(isCovered))
 
 test('a malicious pattern does not slow down matching', () => {
   expect(globMatches(`${'*a'.repeat(5000)}*b`, 'a'.repeat(10_000))).toBe(false)

@@ -38,6 +38,12 @@ export function matchKnownHost(
   return changed ? { status: 'mismatch', entry: changed } : { status: 'unknown' }
 }
 
+/**
+ * Room for a hundred domains. The longest field that can be saved would take 0.16 s at every connection, and a teammate
+ * may have saved many. Names without wildcards are compared quickly, however long the list.
+ */
+const MAX_WILDCARD_LENGTH = 2048
+
 type HmacSha1 = (key: Uint8Array, message: Uint8Array) => Uint8Array
 const portableHmac: HmacSha1 = (key, message) => hmac(sha1, key, message)
 
@@ -53,6 +59,7 @@ export function hostPatternMatches(
 ): boolean {
   const name = knownHostPatternFor(host.toLowerCase(), port)
   if (hostPattern.startsWith('|')) return isHashOf(hostPattern, name, hmacSha1)
+  if (hostPattern.length > MAX_WILDCARD_LENGTH && hostPattern.includes('*')) return false
   let isCovered = false
   for (const piece of hostPattern.toLowerCase().split(',')) {
     const glob = piece.trim()

@@ -31,7 +31,7 @@ test.each([
   ['[]', /^The file is not a Velmarch snippets file$/],
   ['null', /^The file is not a Velmarch snippets file$/],
   ['{"format":"other"}', /^The file is not a Velmarch snippets file$/],
-  ['{"format":"velmarch-snippets","version":2,"snippets":[]}', /^The snippets file is not valid: ./],
+  ['{"format":"velmarch-snippets","version":2,"snippets":[]}', /made by a newer version/],
   [
     '{"format":"velmarch-snippets","version":1,"snippets":[{"name":"","script":""}]}',
     /^The snippets file is not valid: ./,

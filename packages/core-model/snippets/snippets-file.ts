@@ -53,6 +53,8 @@ export function readSnippetsFile(text: string): SnippetsFile {
   const file = parseJson(text)
   if (typeof file !== 'object' || file === null || !('format' in file) || file.format !== SNIPPETS_FORMAT)
     throw invalid('The file is not a Velmarch snippets file')
+  if ('version' in file && Number(file.version) > SNIPPETS_FORMAT_VERSION)
+    throw invalid('The snippets file was made by a newer version of Velmarch')
   const { data, error } = SnippetsFile.safeParse(file)
   if (data) return data
   const issues = error.issues.slice(0, 5)

@@ -2,10 +2,11 @@ import type { Group, Host } from '#core-model/hosts/hosts'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { ImportDraft } from '#core-model/records/import-records'
 import { csvCell, csvCellValue } from '#core-model/text/csv'
+import { cutText } from '#core-model/text/cut-text'
 import type { ExportSource, ImportInput } from '#services/context'
 import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import { DraftBuilder, fileOf, loginConfig, type Place } from '../draft.ts'
-import { partsOf, portOf } from '../text.ts'
+import { partsOf } from '../text.ts'
 
 const CSV_TEMPLATE_COLUMNS = [
   'label',
@@ -19,8 +20,8 @@ const CSV_TEMPLATE_COLUMNS = [
   'vault',
 ] as const
 type Column = (typeof CSV_TEMPLATE_COLUMNS)[number]
+const COLUMN_NAMES = new Set<string>(CSV_TEMPLATE_COLUMNS)
 
-const VALID_PROTOCOLS = ['ssh', 'telnet', 'mosh', 'serial', 'local']
 const MAX_GROUP_LEVELS = 100
 
 interface Row {
@@ -39,9 +40,13 @@ export async function parseCsv(input: ImportInput): Promise<ImportDraft> {
     if (isCutOff) draft.skip('The file ends inside a quoted cell; this row is not imported', place)
     else if (!columns) {
       columns = columnsOf(cells, input.mapping)
-      if (columns.has('label') && columns.has('address')) continue
-      draft.warn("CSV header has no mapping for the required 'label'/'address' columns", fileOf(input))
-      break
+      if (!columns.has('label') || !columns.has('address')) {
+        draft.warn("CSV header has no mapping for the required 'label'/'address' columns", fileOf(input))
+        break
+      }
+      const others = [...columns.keys()].filter((name) => name && !COLUMN_NAMES.has(name))
+      if (others.length > 0)
+        draft.warn(`Columns that are not imported: ${cutText(others.join(', '), 500)}`, fileOf(input))
     } else if (cells.length > 1 || cells[0])
       addRow(draft, (column) => cells[columns?.get(column) ?? -1]?.trim() ?? '', place)
   }
@@ -75,15 +80,8 @@ function addRow(draft: DraftBuilder, cell: (column: Column) => string, place: Pl
   const [label, address] = [cell('label'), cell('address')]
   if (!label || !address)
     return draft.skip(`Row missing required label/address (label="${label}", address="${address}")`, place)
-  const port = portOf(cell('port'))
-  if (cell('port') && !port) draft.warn(`Invalid port '${cell('port')}' for host '${label}'; defaulting to 22`, place)
-  const protocol = cell('protocol').toLowerCase()
-  if (protocol && !VALID_PROTOCOLS.includes(protocol))
-    draft.warn(`Unknown protocol '${cell('protocol')}' for host '${label}' (ignored)`, place)
-
   const config = {
-    ...(port && (protocol === 'telnet' ? { telnetPort: port } : { sshPort: port })),
-    ...(protocol === 'mosh' && { moshEnabled: true }),
+    ...draft.connectionConfig(label, cell('protocol'), cell('port'), place),
     ...loginConfig({ user: cell('username'), password: cell('password') }),
   }
   const parentDraftId = draft.groupAt(cell('group'), '/')
@@ -97,15 +95,15 @@ async function* rowsOf(text: string): AsyncGenerator<Row> {
   let line = 1
   let isQuoted = false
   let closedAt = -1
-  for (const { 0: token, index } of text.matchAll(/[^",;\r\n]+|./gs)) {
-    if (token === '\n') line++
+  for (const { 0: token, index } of text.matchAll(/[^",;\t\r\n]+|\r\n|./gs)) {
+    if (/^[\r\n]/.test(token)) line++
     if (token === '"') {
       // Two consecutive quotes stand for one in the text.
       if (!isQuoted && closedAt === index) cell += token
       if (isQuoted) closedAt = index + 1
       isQuoted = !isQuoted
     } else if (isQuoted || !`${separator}\r\n`.includes(token)) cell += token
-    else if (token !== '\r') {
+    else {
       row.cells.push(csvCellValue(cell))
       cell = ''
       if (token === separator) continue
@@ -118,10 +116,13 @@ async function* rowsOf(text: string): AsyncGenerator<Row> {
     yield { ...row, cells: [...row.cells, csvCellValue(cell)], isCutOff: isQuoted }
 }
 
-/** Where a comma is the decimal sign, spreadsheets put semicolons between the cells. */
-function separatorOf(text: string): ',' | ';' {
+/**
+ * Where a comma is the decimal sign, spreadsheets put semicolons between the cells. Copied cells, and a spreadsheet's
+ * Unicode text, have tabs.
+ */
+function separatorOf(text: string): string {
   const header = /^[^\r\n]*/.exec(text)![0].replace(/"[^"]*"/g, '')
-  return header.includes(';') && !header.includes(',') ? ';' : ','
+  return [',', ';', '\t'].find((separator) => header.includes(separator)) ?? ','
 }
 
 /**

@@ -3,7 +3,7 @@ import type { ImportDraft } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { yieldIfOverdue } from '#store/time-slice'
 import { DraftBuilder, fileOf, loginConfig } from '../draft.ts'
-import { partsOf, portOf } from '../text.ts'
+import { partsOf } from '../text.ts'
 
 const TOP_LISTS = ['hosts', 'sessions', 'connections', 'items']
 const FOLDER_LISTS = [...TOP_LISTS, 'children', 'folders']
@@ -53,16 +53,25 @@ async function walk(draft: DraftBuilder, value: unknown, groupId: string | null)
 
 async function addHost(draft: DraftBuilder, entry: Entry, parentDraftId: string | null): Promise<void> {
   const address = textOf(entry, ADDRESS)
-  if (!address) return
+  if (!address) return draft.skip('Skipped a JSON entry whose address is not text')
   const label = textOf(entry, NAME) ?? address
-  const login = { user: textOf(entry, USERNAME), password: textOf(entry, PASSWORD), port: portOf(entry.get('port')) }
+  const login = { user: textOf(entry, USERNAME), password: textOf(entry, PASSWORD) }
   const keyPath = textOf(entry, KEY_FILE)
   const keyDraftId = keyPath && (await draft.addKey(keyPath))
   // Some programs store the key itself under "key".
   const shownPath = keyPath?.replace(/\n.*/s, '…')
   if (keyPath && !keyDraftId) draft.warn(`Key file '${shownPath}' for '${label}' could not be read`)
   const tagNames = tagsOf(entry.get('tags'))
-  draft.addHost({ parentDraftId, label, address, config: loginConfig(login), tagNames, keyDraftId })
+  const port = entry.get('port')
+  const config = {
+    ...draft.connectionConfig(
+      label,
+      textOf(entry, ['protocol']),
+      typeof port === 'number' ? `${port}` : textOf(entry, ['port']),
+    ),
+    ...loginConfig(login),
+  }
+  draft.addHost({ parentDraftId, label, address, config, tagNames, keyDraftId })
 }
 
 function entryOf(value: object): Entry {

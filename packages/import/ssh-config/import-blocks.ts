@@ -2,6 +2,7 @@
 import { EnvName } from '#core-model/base'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { ImportWarning } from '#core-model/records/import-records'
+import { cutText } from '#core-model/text/cut-text'
 import type { ImportInput, ReadFile } from '#services/context'
 import { isPattern } from '#core-model/hosts/ssh-config'
 import type { ForwardSpec } from '../addresses.ts'
@@ -47,6 +48,8 @@ export async function readImportBlocks(
   const blocks = new BlockIndex<ImportBlock>(() => ({ settings: {}, env: new Map(), identityFiles: [], forwards: [] }))
   const aliases = new Map<string, Place>()
   const matchWarnings: ImportWarning[] = []
+  /** The directives that no record can hold, as first written. */
+  const unused = new Map<string, string>()
   const directives = expandFile(
     { path: input.path ?? '<ssh_config>', text: input.content },
     {
@@ -62,8 +65,10 @@ export async function readImportBlocks(
   for await (const directive of directives) {
     if (directive.keyword === 'host') nameAliases(draft, directive, aliases)
     else if (directive.keyword === 'match') matchWarnings.push(draft.warn('', placeOf(directive, 'Match')))
-    else if (!directive.header.match) applyDirective(draft, blocks.contentOf(directive.header), directive)
+    else if (!directive.header.match) applyDirective(draft, blocks.contentOf(directive.header), directive, unused)
   }
+  if (aliases.size > 0 && unused.size > 0)
+    draft.warn(`Settings that are not imported: ${cutText([...unused.values()].join(', '), 500)}`)
 
   for (const warning of matchWarnings)
     warning.message =
@@ -114,7 +119,12 @@ function nameAliases(draft: DraftBuilder, directive: ConfigDirective, aliases: M
   }
 }
 
-function applyDirective(draft: DraftBuilder, block: ImportBlock, directive: ConfigDirective): void {
+function applyDirective(
+  draft: DraftBuilder,
+  block: ImportBlock,
+  directive: ConfigDirective,
+  unused: Map<string, string>,
+): void {
   const { settings } = block
   const { keyword, args, name } = directive
   const arg = args[0] || undefined
@@ -164,6 +174,9 @@ function applyDirective(draft: DraftBuilder, block: ImportBlock, directive: Conf
       for (const [variable, value] of args.map((text) => splitOnce(text, '=')).filter((pair) => pair !== undefined))
         if (EnvName.safeParse(variable).success) block.env.set(variable, value)
         else warn('SetEnv', `SetEnv name '${variable}' is not supported; ignored`)
+      return
+    default:
+      unused.set(keyword, unused.get(keyword) ?? name)
   }
 }
 

@@ -9,7 +9,7 @@ import { partsOf } from '../text.ts'
 import { isGlobal } from './blocks.ts'
 import { exportedLabels } from './export.ts'
 import { GROUP_KEYS, type GroupSettings, type ImportedConfig, readImportBlocks } from './import-blocks.ts'
-import { expandHostName, expandProxyJump, isPlainName, unlessNone } from './lines.ts'
+import { expandHostName, expandKeyPath, expandProxyJump, isPlainName, unlessNone } from './lines.ts'
 
 export const MAX_CHAIN_HOPS = 8
 /**
@@ -134,11 +134,14 @@ class HostBuilds {
 function resolveImportHost(name: string, { blocks }: ImportedConfig): Resolved {
   const matching = blocks.blocksFor(name)
   const first = (key: 'hostName' | 'proxyJump') => matching.find(({ content }) => content[key])?.content[key]
+  const identityFilesOf = (isShared: boolean) =>
+    matching.flatMap(({ header, content }) => (isGlobal(header) === isShared ? content.identityFiles : []))
+  const identityFiles = identityFilesOf(false)
   return {
     ...settingsOf(matching),
     address: expandHostName(first('hostName') ?? '%h', name),
     proxyJump: first('proxyJump'),
-    identityFiles: matching.flatMap(({ header, content }) => (isGlobal(header) ? [] : content.identityFiles)),
+    identityFiles: identityFiles.length > 0 ? identityFiles : identityFilesOf(true),
     forwards: matching.flatMap(({ isOwn, content }) => (isOwn ? content.forwards : [])),
   }
 }
@@ -166,16 +169,18 @@ function copySetting<Key extends keyof GroupSettings>(key: Key, from: GroupSetti
   to[key] = from[key]
 }
 
-async function addKey(draft: DraftBuilder, { alias, place, identityFiles }: HostBuild): Promise<string | undefined> {
-  const [path] = identityFiles
-  if (!path) return undefined
+async function addKey(draft: DraftBuilder, build: HostBuild): Promise<string | undefined> {
+  const { alias, place, identityFiles } = build
+  const written = unlessNone(identityFiles[0])
+  if (!written) return undefined
+  const path = expandKeyPath(written, alias, targetOf(build))
   const { message, directive } = unreadKeyWarning(path, alias)
   if (identityFiles.length > 1)
     draft.warn(`Host '${alias}' has multiple IdentityFile directives; only the first is imported`, {
       ...place,
       directive,
     })
-  const keyDraftId = await draft.addKey(path)
+  const keyDraftId = await draft.shareKey(path)
   if (!keyDraftId) draft.warn(message, { ...place, directive })
   return keyDraftId
 }

@@ -75,9 +75,17 @@ export function jumpHop({ user, host, port = 22 }: Target): string | undefined {
 }
 
 /** Without a user, the jump host's own one applies. */
-export function expandProxyJump(proxyJump: string, alias: string, { user = '', host, port = 22 }: Target): string {
+export function expandProxyJump(proxyJump: string, alias: string, target: Target): string {
+  return expandTokens(proxyJump, alias, target).replace(/(?<=^|,)\s*@/g, '')
+}
+
+export function expandKeyPath(path: string, alias: string, target: Target): string {
+  return expandTokens(path.replace(/^%d(?=[/\\])/, '~'), alias, target)
+}
+
+function expandTokens(text: string, alias: string, { user = '', host, port = 22 }: Target): string {
   const tokens: Record<string, string> = { '%%': '%', '%h': host, '%n': alias, '%p': String(port), '%r': user }
-  return proxyJump.replace(/%[%hnpr]/g, (token) => tokens[token]!).replace(/(?<=^|,)\s*@/g, '')
+  return text.replace(/%[%hnpr]/g, (token) => tokens[token]!)
 }
 
 export function expandHostName(hostName: string, name: string): string {

@@ -3,7 +3,7 @@ import { type EntityType, newRecord } from '#core-model/base'
 import type { SshKey } from '#core-model/keys/credentials'
 import { cutText } from '#core-model/text/cut-text'
 import type { Entity } from '#core-model/records/entities'
-import { messageOf } from '#core-model/errors'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
@@ -293,7 +293,7 @@ class Commit {
       await step()
       return true
     } catch (error) {
-      this.#warn(`${failure}: ${messageOf(error)}`)
+      this.#warn(`${failure}: ${reasonOf(error)}`)
       return false
     }
   }
@@ -305,6 +305,15 @@ class Commit {
   #warn(message: string): void {
     this.#report.warnings.push({ message })
   }
+}
+
+/** Names the first invalid field of a record. */
+function reasonOf(error: unknown): string {
+  const { issues }: { issues?: readonly { path: PropertyKey[]; message: string }[] } = Object(
+    isVelmarchError(error) && error.details,
+  )
+  const issue = issues?.[0]
+  return issue ? `${issue.path.join('.')}: ${issue.message}` : messageOf(error)
 }
 
 function ruleKey(rule: Omit<ImportDraft['rules'][number], 'hostDraftId'> & { hostId: string }): string {

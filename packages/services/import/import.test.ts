@@ -64,7 +64,7 @@ test('an imported host connects as in its source, and other invalid entries only
     skipped: 2,
     warnings: [
       { file: 'C:\\keys\\k2', message: 'Key file not imported: not a key' },
-      { message: 'Host "bad" not imported: Invalid entity' },
+      { message: 'Host "bad" not imported: address: Invalid IPv4/IPv6/hostname' },
       { message: `Host chain of ${web.id} references a host that was not imported` },
     ],
   })

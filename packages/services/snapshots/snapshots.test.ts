@@ -158,6 +158,14 @@ test('if a snapshot cannot be read back, the operation that needs it fails, and 
   expect([...files.keys()].filter((name) => name.startsWith('snap-'))).toHaveLength(1)
 })
 
+test('a snapshot of a profile whose passphrase was forgotten is named as unreadable by the next one', async () => {
+  const { id } = (await snapshots.create('manual'))!
+  const secrets = { get: async () => null, set: async () => {} }
+  const next = await openProfile(':memory:', { secrets, snapshots: { storage, appVersion: '1.0.0' } })
+  await expect(next.app.snapshots.preview(id)).rejects.toMatchObject({ code: 'SNAPSHOT_UNREADABLE' })
+  await next.app.close()
+})
+
 test('a vault that this device may no longer store is removed from every snapshot', async () => {
   await profile.save(hostIn(profile.personal), hostIn(profile.team))
   const { id } = (await snapshots.create('manual'))!

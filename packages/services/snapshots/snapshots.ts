@@ -10,6 +10,7 @@ import type { RestoreChoices } from '#core-model/records/restore-plan'
 import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import { fromLongB64U, toLongB64U } from '#crypto/long-bytes'
 import { type JsonParts, parseWithLists } from '#crypto/long-json'
+import { attempt } from '#crypto/provider'
 import { BackupPayload, encodeVault, readVaults } from '../backup/payload.ts'
 import { previewRestore, restoreChosen } from '../backup/plan.ts'
 import type { EntityService } from '../context.ts'
@@ -220,7 +221,9 @@ export class SnapshotService {
     const opened = []
     for (const { vaultId, sealed } of sections) {
       const envelope = await fromLongB64U(sealed).catch(() => Promise.reject(unreadable('a vault is damaged')))
-      opened.push(this.#entities.context.store.openSnapshot(`${id}:${vaultId}`, envelope))
+      const open = () => this.#entities.context.store.openSnapshot(`${id}:${vaultId}`, envelope)
+      // After a fresh start without the passphrase, the folder still holds the snapshots of the old key.
+      opened.push(attempt(open, () => unreadable('it was made with another key, or is damaged')))
     }
     return opened
   }

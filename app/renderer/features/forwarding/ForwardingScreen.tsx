@@ -10,7 +10,6 @@ import { Button } from '../../kit/controls/Button.tsx'
 import { PointerSwitch } from '../../kit/controls/Switch.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
-import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { GlyphTile } from '../../kit/display/GlyphTile.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
@@ -206,6 +205,7 @@ function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onToggle, ...
       monoSubtitle
       meta={startsLine(t, rule, host?.label)}
       state={dot}
+      problem={problem}
       leading={<GlyphTile glyph={<ForwardingIcon />} tone={isRunning ? 'primary' : 'neutral'} />}
       trailing={
         <PointerSwitch key={rule.id} label={t('switchLabel', { name })} checked={isRunning} onToggle={onToggle} />
@@ -213,13 +213,7 @@ function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onToggle, ...
       menu={menu && (() => withLinks(menu()))}
       menuLabel={t('actions.moreFor', { name })}
       rowProps={{ ...listed.rowProps, onDoubleClick: onToggle }}
-    >
-      {problem && (
-        <ErrorText small className="-mt-1 pl-11">
-          {problem}
-        </ErrorText>
-      )}
-    </ListRow>
+    />
   )
 }
 

@@ -67,12 +67,14 @@ test('approving starts the rule, and does not stop one that was started meanwhil
   expect(main.asked('fwd.stop')).toEqual([])
 })
 
-test('a refused start shows its reason at the rule, until the forward reports a new state', async () => {
+test('a refused start shows its reason at the rule, without moving the next one, until a new state is reported', async () => {
   const main = await openRules({
     'fwd.start': () => Promise.reject(new VelmarchError('FWD_BIND_IN_USE', 'Port taken')),
   })
+  const height = row('database').element().clientHeight
   await row('database').getByRole('switch').click()
   await expect.element(row('database').getByRole('alert')).toHaveTextContent('Port taken')
+  expect(row('database').element().clientHeight).toBe(height)
   expect(useToastStore.getState().toasts).toEqual([])
   main.emit('fwd.state', status('error', { error: { code: 1, kind: 'CONNECTION_LOST', message: 'Link lost' } }))
   await expect.element(row('database').getByRole('alert')).toHaveTextContent('Link lost')

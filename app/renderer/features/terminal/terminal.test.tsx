@@ -2,6 +2,7 @@ import { flushSync } from 'react-dom'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { VelmarchError } from '#core-model/errors'
+import { utf8 } from '#core-model/bytes'
 import { newId } from '#core-model/ids'
 import { defaultSettings } from '#core-model/settings/settings'
 import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
@@ -264,6 +265,24 @@ test('the first shell of a new session starts below the text of the last one', a
   await print('s2', 'new$ ')
   const { active } = getController(paneId)!.raw.buffer
   expect([0, 1].map((row) => active.getLine(row)!.translateToString(true).trim())).toEqual(['old$', 'new$'])
+})
+
+test.each([
+  ['of which the window has heard', true],
+  ['under the lock', false],
+])('the shell after a reconnect %s starts below the text of the last one', async (_when, isHeard) => {
+  const { main, open } = await openWorkspace()
+  const paneId = await open()
+  const print = (text: string, isNextShell?: true) =>
+    main.emit('session.data', { sessionId: 's1', data: utf8(text), isNextShell })
+  // All of it arrives before the terminal has parsed any.
+  print('old$ ')
+  if (isHeard) main.emit('session.state', { sessionId: 's1', state: 'reconnecting', attempt: 1 })
+  print('new$ ', true)
+  const { active } = getController(paneId)!.raw.buffer
+  await expect
+    .poll(() => [0, 1].map((row) => active.getLine(row)!.translateToString(true).trim()))
+    .toEqual(['old$', 'new$'])
 })
 
 test('the shell after a reconnect does not inherit the terminal modes of the previous program', async () => {

@@ -1,6 +1,7 @@
 import type { KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { create } from 'zustand'
 import { commandLetter } from '../../commands/accelerators.ts'
+import { controls } from './focus.ts'
 import { toast, useToastStore } from './toast.ts'
 import { dialogOpen, isEditable, menuOpen } from './key-target.ts'
 import { leaveDialogs } from './leave-dialogs.ts'
@@ -153,12 +154,14 @@ const FOCUS_FRAMES = 30
  */
 export function holdKeys(): () => Promise<void> {
   const before = document.activeElement
+  /** Tab included, as a character. */
   let text = ''
   function hold(event: KeyboardEvent): void {
     const { key, ctrlKey, altKey, metaKey } = event
     if (event.defaultPrevented || ctrlKey || altKey || metaKey) return
     if (Array.from(key).length === 1) text += key
-    else if (key === 'Backspace') text = text.replace(/.$/su, '')
+    else if (key === 'Tab' && !event.shiftKey) text += '\t'
+    else if (key === 'Backspace') text = text.replace(/[^\t]$/u, '')
     else if (key !== 'Enter') return
     event.preventDefault()
     event.stopImmediatePropagation()
@@ -168,8 +171,17 @@ export function holdKeys(): () => Promise<void> {
     for (let frame = 0; frame < FOCUS_FRAMES && document.activeElement === before; frame++)
       await new Promise(requestAnimationFrame)
     removeEventListener('keydown', hold, true)
-    if (text !== '') document.execCommand('insertText', false, text)
+    for (const [at, part] of text.split('\t').entries()) {
+      if (at > 0) focusNext()
+      if (part !== '') document.execCommand('insertText', false, part)
+    }
   }
+}
+
+function focusNext(): void {
+  const focused = document.activeElement as HTMLElement
+  const all = controls(focused.closest('[role=dialog]') ?? document.body)
+  all[all.indexOf(focused) + 1]?.focus()
 }
 
 /** Whether somebody types or is about to, so that nothing may take the focus by itself. */

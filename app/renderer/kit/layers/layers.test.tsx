@@ -16,7 +16,7 @@ import { toggleFocusedHelp } from '../help/help-scope.ts'
 import { InfoTip } from '../help/InfoTip.tsx'
 import { applyLanguageChoice, i18n } from '../../i18n/i18n.ts'
 import { Input } from '../controls/Input.tsx'
-import { followKeys } from './keyboard.ts'
+import { followKeys, holdKeys } from './keyboard.ts'
 import { keepLostFocus } from './lost-focus.ts'
 import { type MenuEntry, orderMenuEntries } from './menu-entries.ts'
 import { Menu } from './Menu.tsx'
@@ -77,6 +77,21 @@ describe('a dialog', () => {
     )
     cancel.click()
     expect(await promise).toBe('Open')
+  })
+
+  test('gets what was typed while it was loading, in the fields that it was meant for', async () => {
+    const fields = ['Name', 'Address'].map((label) => <Input key={label} aria-label={label} data-takes-keys="" />)
+    const { rerender } = await draw(<Button>Open</Button>)
+    const typeHeldKeys = holdKeys()
+    await userEvent.keyboard('web{Tab}{Backspace}10.0')
+    await rerender(
+      <Dialog open title="Edit" onOpenChange={() => {}}>
+        {fields}
+      </Dialog>,
+    )
+    await typeHeldKeys()
+    await expect.element(page.getByLabelText('Name')).toHaveValue('web')
+    await expect.element(page.getByLabelText('Address')).toHaveValue('10.0')
   })
 
   test('that must be answered stays open, and keeps the focus', async () => {
@@ -189,7 +204,7 @@ describe('a dialog', () => {
     expect(scrollers).toEqual([dialog().element()])
   })
 
-  test('keeps the focus in its place when the focused control is removed, and Tab goes on from there', async () => {
+  test.each(['removed', 'disabled'])('keeps the focus in its place when the focused control is %s', async (how) => {
     onTestFinished(keepLostFocus())
     await open({
       children: (
@@ -197,7 +212,11 @@ describe('a dialog', () => {
           {(isSet, set) => (
             <p>
               <Button>Record</Button>
-              {isSet && <Button onClick={() => set(false)}>Clear</Button>}
+              {(isSet || how === 'disabled') && (
+                <Button disabled={!isSet} onClick={() => set(false)}>
+                  Clear
+                </Button>
+              )}
             </p>
           )}
         </Owner>
@@ -205,7 +224,7 @@ describe('a dialog', () => {
       footer: <Button>Save</Button>,
     })
     await userEvent.keyboard('{Tab}{Tab}{Enter}')
-    await expect.element(button('Clear')).not.toBeInTheDocument()
+    await expect.poll(() => document.activeElement?.tagName).toBe('P')
     await userEvent.keyboard('{Enter}{Tab}')
     await expect.element(button('Record')).toHaveFocus()
     ;(dialog().element() as HTMLElement).focus()

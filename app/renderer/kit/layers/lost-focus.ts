@@ -1,20 +1,22 @@
 import { focusScreen, pageTitle } from '../screens/screen-focus.ts'
 
 /**
- * A control that is removed takes the focus with it, such as "Clear" once it has cleared, or the button of an empty list.
- * Until the returned function is called, the focus then stays in its place: in a dialog on what surrounded the control,
- * so that Tab goes on from there and Enter presses nothing else, and in a screen on the title of its page.
+ * A control that is removed takes the focus with it, such as "Clear" once it has cleared, or the button of an empty list,
+ * and so does one that is disabled, such as "−" at the lowest value. Until the returned function is called, the focus then
+ * stays in its place: on what surrounded the control, so that Tab goes on from there and Enter presses nothing else. Only
+ * from a removed one of a screen does it go to the title of the page.
  */
 export function keepLostFocus(): () => void {
   function onFocusOut({ target, relatedTarget }: FocusEvent): void {
     const home = target instanceof HTMLElement && target.closest('[role=dialog], [data-screen]')
     if (relatedTarget || !home) return
     const around = ancestors(target, home)
-    // The control is removed only after this event.
+    // A removed control leaves the page only after this event.
     queueMicrotask(() => {
-      const isLost = !target.isConnected && [document.body, home].includes(document.activeElement!)
+      const isGone = !target.isConnected
+      const isLost = (isGone || target.matches(':disabled')) && [document.body, home].includes(document.activeElement!)
       if (!isLost || !home.isConnected) return
-      if (home.matches('[data-screen]')) focusScreen(pageTitle())
+      if (isGone && home.matches('[data-screen]')) focusScreen(pageTitle())
       else focusPlace(around.find(({ isConnected }) => isConnected))
     })
   }

@@ -9,6 +9,8 @@ export interface ListRowProps {
   monoSubtitle?: boolean
   meta?: ReactNode
   state?: { tone: StateTone; label: string }
+  /** Follows the state on its line, so that no row below moves when it appears. */
+  problem?: string
   leading?: ReactNode
   badge?: ReactNode
   trailing?: ReactNode
@@ -21,16 +23,14 @@ export interface ListRowProps {
   /** Whether the list's keyboard cursor is on it. */
   current?: boolean
   density?: 'card' | 'dense'
-  /** Shown below the first line. */
-  children?: ReactNode
 }
 
 export function ListRow(props: ListRowProps) {
-  const { trailing, menu = [], onSelect, rowProps, selected = false, current, density = 'card', children } = props
+  const { trailing, menu = [], onSelect, rowProps, selected = false, current, density = 'card' } = props
   const isDense = density === 'dense'
   const hasMenu = menu.length > 0 || typeof menu === 'function'
   const className = cn(
-    'grid grid-cols-[minmax(0,1fr)_auto] items-center gap-x-1.5 gap-y-2 border pr-1.5',
+    'grid grid-cols-[minmax(0,1fr)_auto] items-center gap-1.5 border pr-1.5',
     isDense ? 'min-h-row rounded-md py-1 pl-2 preset:border-line/40' : 'rounded-lg py-2 pl-3',
     selected ? 'border-primary/60 bg-primary-surface' : 'bg-surface',
     !selected && (onSelect || rowProps) && 'hover:bg-surface-hover',
@@ -39,21 +39,18 @@ export function ListRow(props: ListRowProps) {
   )
   const textsClass = cn('flex min-w-0 flex-1 items-center rounded-sm text-left', isDense ? 'gap-2.5' : 'gap-3')
   const content = (
-    <>
-      <div className="flex items-center gap-3">
-        {onSelect ? (
-          <button type="button" aria-current={selected || undefined} className={textsClass} onClick={onSelect}>
-            <Texts {...props} />
-          </button>
-        ) : (
-          <div className={textsClass}>
-            <Texts {...props} />
-          </div>
-        )}
-        {trailing}
-      </div>
-      {children && <div className="col-span-full row-start-2 pr-1.5">{children}</div>}
-    </>
+    <div className="flex items-center gap-3">
+      {onSelect ? (
+        <button type="button" aria-current={selected || undefined} className={textsClass} onClick={onSelect}>
+          <Texts {...props} />
+        </button>
+      ) : (
+        <div className={textsClass}>
+          <Texts {...props} />
+        </div>
+      )}
+      {trailing}
+    </div>
   )
   if (!hasMenu)
     return (
@@ -75,7 +72,7 @@ export function ListRow(props: ListRowProps) {
   )
 }
 
-function Texts({ leading, title, badge, subtitle, monoSubtitle, meta, state }: ListRowProps) {
+function Texts({ leading, title, badge, subtitle, monoSubtitle, meta, state, problem }: ListRowProps) {
   return (
     <>
       {leading}
@@ -86,7 +83,16 @@ function Texts({ leading, title, badge, subtitle, monoSubtitle, meta, state }: L
         </span>
         {subtitle && <span className={cn('truncate text-sm text-muted', monoSubtitle && 'font-mono')}>{subtitle}</span>}
         {meta && <span className="mt-0.5 truncate text-xs text-muted">{meta}</span>}
-        {state && <StateDot {...state} className="mt-0.5" />}
+        {state && (
+          <span className="mt-0.5 flex items-center gap-2">
+            <StateDot {...state} className="shrink-0" />
+            {problem && (
+              <span role="alert" title={problem} className="truncate text-xs text-danger">
+                {problem}
+              </span>
+            )}
+          </span>
+        )}
       </span>
     </>
   )

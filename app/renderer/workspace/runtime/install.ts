@@ -39,7 +39,7 @@ import { getController, runtimes } from './runtimes.ts'
 export function installTerminalRuntime(): () => void {
   queueMicrotask(connectNewPanes)
   return stopAll(
-    on('session.data', ({ sessionId, data }) => onSessionData(sessionId, data)),
+    on('session.data', onSessionData),
     on('session.state', onSessionState),
     on('session.progress', onProgress),
     on('session.unsent', onUnsent),

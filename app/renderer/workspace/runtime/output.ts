@@ -1,3 +1,4 @@
+import type { EventPayload } from '#contract/ipc/messages'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { lastLine, OUTPUT_TAIL, outputTail } from '#core-model/terminal/last-line'
 import { send } from '../../bridge.ts'
@@ -19,10 +20,11 @@ const TAIL_BYTES = 4 * OUTPUT_TAIL
 const parsed = new Map<string, number>()
 
 /** Output is acknowledged once the widget has parsed it. This is the only flow control of the stream. */
-export function onSessionData(sessionId: string, data: Uint8Array): void {
+export function onSessionData({ sessionId, data, isNextShell }: EventPayload<'session.data'>): void {
   const acknowledge = () => acknowledgeSoon(sessionId, data.length)
   const runtime = runtimes.get(paneOfSession(sessionId) ?? '')
   if (!runtime) return acknowledge()
+  if (isNextShell) runtime.ctl.startOver()
 
   const end = data.subarray(Math.max(0, data.lastIndexOf(LINE_FEED), data.length - TAIL_BYTES))
   runtime.tail = outputTail(runtime.tail, runtime.statusDecoder.decode(end, { stream: true }))

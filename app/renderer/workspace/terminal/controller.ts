@@ -23,6 +23,7 @@ import { blinkByTimer } from './cursor-blink.ts'
 import { fitText, type TerminalSize } from './fit-text.ts'
 import { createFloodWriter } from './flood.ts'
 import { isFontLoaded, loadFont } from './font-faces.ts'
+import { innerParts } from './inner.ts'
 import { keyInput } from './keys.ts'
 import { limitWork } from './limits.ts'
 import { keepLinksWithoutMarkers } from './links.ts'
@@ -292,8 +293,12 @@ export function createTerminal(
     clear: () => terminal.write(clearAboveCursor(terminal)),
     reset: () => terminal.reset(),
     startOver() {
-      const { type, cursorX } = terminal.buffer.active
-      terminal.write(beforeNextShell({ isFullScreen: type === 'alternate', isLineStarted: cursorX > 0 }))
+      // Only once the output of the last shell is parsed is it known where that has left the cursor.
+      terminal.write('', () => {
+        const { type, cursorX } = terminal.buffer.active
+        const reset = beforeNextShell({ isFullScreen: type === 'alternate', isLineStarted: cursorX > 0 })
+        innerParts(terminal).inputHandler.parse(reset)
+      })
     },
     getSelection: () => terminal.getSelection(),
     serialize: () => serialize.serialize(),

@@ -38,6 +38,8 @@ export interface InnerLink {
 
 interface InputHandler {
   registerCsiHandler(id: { final: string }, handle: (sequence: { params: Int32Array }) => boolean): void
+  /** Acts at once, and so before everything that waits to be parsed. */
+  parse(output: string): void
   /** Prints code points that are no control characters. */
   print(codes: Uint32Array, start: number, end: number): void
   _curAttrData: { fg: number; bg: number }
