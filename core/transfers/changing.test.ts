@@ -9,7 +9,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { filesOf, startCore, startTransfer } from '../../test/core/core.ts'
 import { startChangingServer } from '../../test/servers/changing-files.ts'
@@ -66,6 +66,19 @@ test.each([
   })
   const outcome = await done
   expect([outcome.status, outcome.mixed]).toEqual(['ok', isMixed ? [`${from}/log`] : undefined])
+})
+
+test('a file is copied from a host that tells nothing about open files', async () => {
+  const host = await startSshServer({ config: ['ForceCommand internal-sftp -P fstat'], sharedWith: sshd })
+  onTestFinished(host.stop)
+  const [from, to] = [makeFolder(sshd), makeFolder(sshd)]
+  writeFileSync(`${from}/log`, Buffer.alloc(5_000_000, 'new'))
+  const { done } = await startTransfer(core, {
+    src: { target: await filesOf(core, host), paths: [`${from}/log`] },
+    dst: { target: { kind: 'local' }, dir: to },
+    conflict: 'replace',
+  })
+  expect(await done).toMatchObject({ status: 'ok' })
 })
 
 test('a link that somebody puts in place of an upload does not give away its target', async () => {

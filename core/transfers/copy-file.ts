@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { unlessMissing } from '#core-model/errors'
-import { RpcError } from '#rpc/errors'
+import { aboutFile, RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import { READ_BACK_BYTES, readContents, withFile } from '../files/contents.ts'
 import { type Facts, type FileSystem, hasKind, type OpenFile, typeOf } from '../files/file-system.ts'
@@ -33,6 +33,12 @@ export interface CopyContext extends Ends {
 
 /** Copies into the part file, verifies it and puts it in place. Returns the result of the verification, if there was one. */
 export async function copyFile(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
+  return copyOver(item, place, context).catch((error: unknown) => {
+    throw aboutFile(error, item.part!, place.path)
+  })
+}
+
+async function copyOver(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
   const { dst, options } = context
   const part = (item.part ??= claimPart(dst, place.path, options.partPath))
   const begun = options.resume || item.written !== undefined ? await unlessMissing(dst.lstat(part)) : undefined
@@ -66,9 +72,8 @@ async function fill(
       // Asked for along with the writes.
       const made = replaced && part.stat().catch(() => undefined)
       const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
-      // A smaller file is read at once.
-      const before = size > largestChunk ? source.stat() : undefined
-      before?.catch(() => {})
+      // A smaller file is read at once. Some servers tell nothing about open files.
+      const asked = size > largestChunk ? source.stat().catch(() => undefined) : undefined
       const leastChunk = Math.max(src.leastChunkBytes ?? 0, dst.leastChunkBytes ?? 0)
       try {
         await pump({ source, part, from, size, leastChunk, largestChunk, pace, signal, onWritten })
@@ -81,7 +86,8 @@ async function fill(
         if (from > 0) return 'differs'
         throw new RpcError('TRANSFER_FAILED', `Only ${written} of ${size} bytes could be read: ${shownName(item.from)}`)
       }
-      if (before && (await isMixture(item, source, await before, written, context))) context.onMixed()
+      const before = await asked
+      if (before && (await isMixture(item, source, before, written, context))) context.onMixed()
       const check = options.verify || from > 0 ? await verify(item, source, written, context) : undefined
       if (check === 'differs') return 'differs'
 
