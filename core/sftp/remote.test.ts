@@ -116,7 +116,6 @@ test.each([
       links.set(link, target)
       return OK
     },
-    [Request.LSTAT]: (request) => (links.has(request.text()) ? facts(LINK) : MISSING),
     [Request.REMOVE]: (request) => (links.delete(request.text()) ? OK : MISSING),
   })
   await expect(files.symlink('/mine/a', '/theirs/link')).rejects.toThrow('Permission denied: /theirs/link')
@@ -150,12 +149,16 @@ test('a used-up quota is called so, though the protocol has no word for it', asy
   await expect(file.write(0, Buffer.of(1))).rejects.toMatchObject({ details: { variant: 'EDQUOT' } })
 })
 
-test('where no file can be replaced, a drop between the two renames is impossible', async () => {
+test('where no file can be replaced, no drop leaves it missing, and the next replacement clears up', async () => {
   const renames: [path: string, repliesBefore: number][] = []
+  const removed: string[] = []
   let replies = 0
   const files = await filesBy({
     [Request.LSTAT]: () => facts(FILE),
-    [Request.REMOVE]: () => OK,
+    [Request.REMOVE](request) {
+      removed.push(request.text())
+      return OK
+    },
     [Request.RENAME](request) {
       queueMicrotask(() => replies++)
       return renames.push([request.text(), replies]) === 1 ? [ResponseType.STATUS, FAILURE] : OK
@@ -167,4 +170,5 @@ test('where no file can be replaced, a drop between the two renames is impossibl
     ['/old', 1],
     ['/new', 1],
   ])
+  expect(removed).toEqual(['/old.velmarchold', '/old.velmarchold'])
 })

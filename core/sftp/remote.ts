@@ -186,7 +186,9 @@ export class RemoteFiles implements FileSystem {
       if (!hasKind(error, 'SFTP_EXISTS') || typeOf(await this.lstat(to)) === 'dir') throw error
       // The old file is deleted only once the new one is in its place. Both are renamed by one packet, since a drop in
       // between would leave no file of this name.
-      const aside = `${to}.${Date.now()}.old`
+      const aside = `${to}.velmarchold`
+      // Left by a drop. The file of this name has replaced it.
+      await unlessMissing(this.unlink(aside))
       const [old, replaced] = await Promise.allSettled([this.rename(to, aside), this.rename(from, to)])
       if (old.status === 'rejected') throw old.reason
       if (replaced.status === 'rejected') {
@@ -234,11 +236,16 @@ export class RemoteFiles implements FileSystem {
   async #learnLinkOrder(linkPath: string): Promise<boolean> {
     const unused = (): string => posix.join(posix.dirname(linkPath), `.velmarch-${newId()}`)
     const [first, second] = [unused(), unused()]
-    await this.#do(linkPath, Request.SYMLINK, [wirePath(first), wirePath(second)])
-    const isLinkFirst = (await unlessMissing(this.lstat(first))) !== undefined
+    // All in one packet, so that a drop leaves no link behind.
+    const [made, ...removed] = await Promise.allSettled([
+      this.#do(linkPath, Request.SYMLINK, [wirePath(first), wirePath(second)]),
+      this.#do(first, Request.REMOVE, [wirePath(first)]),
+      this.#do(second, Request.REMOVE, [wirePath(second)]),
+    ])
+    if (made.status === 'rejected') throw made.reason
+    if (removed.some(({ status }) => status === 'fulfilled')) return removed[0]!.status === 'fulfilled'
     // An account that may not delete files can still create links.
-    await this.unlink(isLinkFirst ? first : second).catch(() => {})
-    return isLinkFirst
+    return (await unlessMissing(this.lstat(first))) !== undefined
   }
 
   /**

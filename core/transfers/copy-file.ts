@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { unlessMissing } from '#core-model/errors'
-import { RpcError } from '#rpc/errors'
+import { aboutFile, RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import { READ_BACK_BYTES, readContents, withFile } from '../files/contents.ts'
 import { type Facts, type FileSystem, hasKind, type OpenFile, typeOf } from '../files/file-system.ts'
@@ -33,6 +33,12 @@ export interface CopyContext extends Ends {
 
 /** Copies into the part file, verifies it and puts it in place. Returns the result of the verification, if there was one. */
 export async function copyFile(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
+  return copyOver(item, place, context).catch((error: unknown) => {
+    throw aboutFile(error, item.part!, place.path)
+  })
+}
+
+async function copyOver(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
   const { dst, options } = context
   const part = (item.part ??= claimPart(dst, place.path, options.partPath))
   const begun = options.resume || item.written !== undefined ? await unlessMissing(dst.lstat(part)) : undefined

@@ -1,9 +1,9 @@
 import { unlessMissing } from '#core-model/errors'
-import { RpcError } from '#rpc/errors'
+import { aboutFile, RpcError } from '#rpc/errors'
 import type { Result } from '#rpc/methods'
 import type { LeftOut } from '#rpc/types'
 import { freeName, numberedName } from '../files/entries.ts'
-import { type Facts, fileError, hasKind, reasonOf, typeOf } from '../files/file-system.ts'
+import { type Facts, fileError, hasKind, typeOf } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
 import { forEachAtOnce } from '../files/walk.ts'
@@ -282,7 +282,9 @@ export class Copy {
     // The link is created first: if the file system has no links, the existing file must stay.
     const partPath = partStem(dst, path) + PART_SUFFIX
     await unlessMissing(dst.unlink(partPath))
-    await dst.symlink(target, partPath)
+    await dst.symlink(target, partPath).catch((error: unknown) => {
+      throw aboutFile(error, partPath, path)
+    })
     await unlessMissing(dst.unlink(path))
     await dst.rename(partPath, path)
   }
@@ -330,7 +332,7 @@ export class Copy {
     this.#firstError ??= error
     this.leftOut.count++
     if (this.leftOut.files.length < MOST_NAMED)
-      this.leftOut.files.push({ path: shownName(path), reason: reasonOf(error) })
+      this.leftOut.files.push({ path: shownName(path), error: error.toData() })
   }
 
   /**
@@ -367,8 +369,8 @@ function isPlace(place: Item['place']): place is Place {
 }
 
 /** Whether the destination takes nothing more, since its disk or a quota is full. */
-function isRefusal({ part, written = Infinity, facts }: Item, error: RpcError): boolean {
+function isRefusal({ place, written = Infinity, facts }: Item, error: RpcError): boolean {
   const { path, variant } = error.details ?? {}
   if (variant === 'ENOSPC' || variant === 'EDQUOT') return true
-  return hasKind(error, 'SFTP_FAILURE') && path === part && written < facts.size
+  return hasKind(error, 'SFTP_FAILURE') && isPlace(place) && path === place.path && written < facts.size
 }

@@ -118,9 +118,9 @@ async function copyWithin(files: FileSystem, from: string, to: string): Promise<
       }),
     )
     await writing.catch((error: unknown) => {
-      const [path, part, reason] = [shownName(to), shownName(from), reasonOf(toRpcError(error))]
-      const message = `${path} is incomplete (${reason}). All of its new content is in ${part}`
-      throw new RpcError('TRANSFER_INCOMPLETE', message, { path: to, part, reason })
+      const [path, part, cause] = [shownName(to), shownName(from), toRpcError(error)]
+      const message = `${path} is incomplete (${reasonOf(cause)}). All of its new content is in ${part}`
+      throw new RpcError('TRANSFER_INCOMPLETE', message, { path: to, part, cause: cause.toData() })
     })
   })
 }

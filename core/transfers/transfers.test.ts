@@ -227,9 +227,10 @@ asRoot('a tree is copied as far as possible, and a second attempt copies only th
   })
   const download = async (more?: Partial<Request>): Promise<Params<'xfer.done'>> =>
     (await startTransfer(core, request(remote, LOCAL, ['tree'], { preserveMode: true, ...more }))).done
+  const error = expect.objectContaining({ kind: 'SFTP_PERMISSION_DENIED' })
   expect(await download()).toMatchObject({
     status: 'failed',
-    leftOut: { count: 2, files: expect.arrayContaining(locked.map((path) => ({ path, reason: 'Permission denied' }))) },
+    leftOut: { count: 2, files: expect.arrayContaining(locked.map((path) => ({ path, error }))) },
   })
   execFileSync('chown', [server.username, ...locked])
   expect(await download({ resume: true })).toMatchObject({ status: 'ok', skipped: 0 })
@@ -359,7 +360,7 @@ asRoot.each([
   execFileSync('mount', ['-t', 'tmpfs', '-o', `${option},mode=777`, 'tmpfs', to])
   onTestFinished(() => void execFileSync('umount', ['-l', to]))
   writeFileSync(`${from}/large`, LARGE)
-  expect(await upload(['large'])).toMatchObject({ error: { details: { variant } } })
+  expect(await upload(['large'])).toMatchObject({ error: { details: { variant, path: `${to}/large` } } })
 })
 
 test('a host without SFTP can upload, download and resume', async () => {

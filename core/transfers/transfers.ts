@@ -1,4 +1,4 @@
-import { RpcError } from '#rpc/errors'
+import { aboutFile, RpcError } from '#rpc/errors'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { Area } from '../area.ts'
 import { withFile } from '../files/contents.ts'
@@ -38,7 +38,10 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
         const real = await files.realpath(path)
         let part = ''
         const partOf = (wanted: string): string => (part = files.paths.join(files.paths.dirname(wanted), name))
-        await (await createPart(files, real, true, partOf, 0)).close()
+        const created = await createPart(files, real, true, partOf, 0).catch((error: unknown) => {
+          throw aboutFile(error, part, path)
+        })
+        await created.close()
         return { path: part }
       },
       async 'fs.replace'({ target, path, part }) {

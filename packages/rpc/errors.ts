@@ -118,6 +118,22 @@ export class RpcError extends VelmarchError {
   }
 }
 
+/**
+ * The same error, about a file instead of its part file, which people do not know. Only a missing part file is named: it
+ * was deleted by somebody who saw it.
+ */
+export function aboutFile(failure: unknown, part: string, path: string): unknown {
+  if (!(failure instanceof RpcError) || failure.details?.path !== part) return failure
+  const { kind, message, details, rpcCode } = failure
+  if (kind === 'SFTP_NO_SUCH_FILE') return failure
+  return new RpcError(
+    kind,
+    message.replace(part, () => path),
+    { ...details, path },
+    rpcCode,
+  )
+}
+
 /** Returns protocol errors unchanged; all others get the kind "INTERNAL". */
 export function toRpcError(failure: unknown): RpcError {
   if (failure instanceof RpcError) return failure

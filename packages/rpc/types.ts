@@ -48,7 +48,7 @@ export const RpcErrorData = z.strictObject({
 /** What a copy had to leave out. Only the first files are named. */
 export const LeftOut = z.strictObject({
   count: UInt,
-  files: z.array(z.strictObject({ path: Text, reason: Text })),
+  files: z.array(z.strictObject({ path: Text, error: RpcErrorData })),
 })
 export type LeftOut = z.infer<typeof LeftOut>
 

@@ -72,7 +72,8 @@ async function setUp(options?: TestOptions) {
 
 test('every save in an editor is sent to the host as chosen, also through a link, and keeps the mode', async () => {
   const main = await setUp()
-  const { invoke, addHost, desktop, app, there, remote, openFiles, edit, save, answer, copies, kept, close } = main
+  const { invoke, addHost, desktop, app, there, remote, openFiles, edit, save, question, answer, copies, kept, close } =
+    main
   const file = remote('real', 'first', 0o750)
   const path = join(there, "$(it's): a.SH")
   fs.symlinkSync('real', path)
@@ -86,8 +87,14 @@ test('every save in an editor is sent to the host as chosen, also through a link
   expect(await answer('skip')).toMatchObject({ xferId: expect.stringMatching(/^edit_/), path, incoming: { size: 7 } })
   expect([read(file), kept()]).toEqual(['first', ['skipped']])
   save('second')
-  await answer('replace', true)
-  await eventually(() => read(file) === 'second')
+  await question()
+  save('sent with the second')
+  await eventually(() => read(tempPath) === 'sent with the second')
+  await answer('replace')
+  await eventually(() => read(file) === 'sent with the second')
+  save('third')
+  expect(await answer('replace', true)).toMatchObject({ incoming: { size: 5 } })
+  await eventually(() => read(file) === 'third')
   // Longer than any file that can be opened.
   save(Buffer.alloc(EDIT_MAX_BYTES + 2))
   await eventually(() => fs.statSync(file).size > EDIT_MAX_BYTES)

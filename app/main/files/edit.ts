@@ -119,6 +119,8 @@ export class Edit {
     await this.#keep(await readFile(this.#tempPath)).catch((error: unknown) => {
       logger.warn('keeping an unsent change failed', { error })
     })
+    // Saved again during the last question or upload, whose answer has sent this version, too.
+    if (await this.#isOnHost()) return this.#ports.unsent.drop(this.#unsentFolder)
     const action = await unlessCancelled(this.#decide(), signal)
     if (action === 'skip') return
     if (action === 'cancel') {
@@ -138,6 +140,11 @@ export class Edit {
     await this.setSent(bytes).catch((error: unknown) => logger.warn('noting an upload failed', { error }))
     // If the edit has ended meanwhile, the folder may hold a later save.
     if (!signal.aborted) await this.#ports.unsent.drop(this.#unsentFolder)
+  }
+
+  async #isOnHost(): Promise<boolean> {
+    const version = versionWith(await readFile(this.#tempPath))
+    return version === this.#sentHash && version === (await versionOf(await this.#remoteFile()))
   }
 
   async #decide(): Promise<PromptResponse<'xfer-conflict'>['action']> {

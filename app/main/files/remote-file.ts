@@ -4,6 +4,7 @@ import { EDIT_MAX_BYTES } from '#core-model/files/file-limits'
 import type { FsEntry } from '#core-model/files/fs-entry'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
+import { aboutFile } from '#rpc/errors'
 import type { FsTarget } from '#rpc/types'
 
 /** A message to the core may have 8 MiB. Smaller ones keep the wait short for terminal output queued behind them. */
@@ -68,6 +69,6 @@ export async function replaceRemote(
     // The first error says more. If it left the file incomplete, the part is needed.
     if (!isVelmarchError(error, 'TRANSFER_INCOMPLETE'))
       await core.request('fs.remove', { target, path: part, recursive: false }).catch(() => {})
-    throw error
+    throw aboutFile(error, part, path)
   }
 }

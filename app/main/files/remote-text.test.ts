@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, chownSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, chownSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { containerWithHosts } from '../../../test/main/files.ts'
@@ -62,15 +62,18 @@ test('a save is finished before its channel closes', async () => {
   expect(readdirSync(folder)).toEqual(['notes'])
 })
 
-test('what a lost connection has left of a save is gone after the next one', async () => {
+test("what a lost connection has left of a save is nobody else's change, and gone after the next one", async () => {
   const server = await startSshServer()
   onTestFinished(() => server.stop())
   const { invoke, addSlowHost } = await containerWithHosts()
   const { hostId, line } = await addSlowHost(server)
   const folder = makeFolder(server)
+  const path = join(folder, 'notes')
+  writeFileSync(path, 'old')
+  chmodSync(path, 0o666)
   const save = async () => {
     const { sftpId } = await invoke('sftp.open', { hostId })
-    return invoke('sftp.writeText', { sftpId, path: join(folder, 'notes'), text: 'x'.repeat(1_000_000) })
+    return invoke('sftp.writeText', { sftpId, path, text: 'é'.repeat(500_000), before: 'old' })
   }
   const saving = save()
   saving.catch(() => {})
@@ -79,8 +82,11 @@ test('what a lost connection has left of a save is gone after the next one', asy
   await expect(saving).rejects.toThrow()
   expect(readdirSync(folder)).toHaveLength(2)
   line.open()
+  writeFileSync(path, 'theirs')
+  await expect(save()).rejects.toMatchObject({ code: 'FILE_CHANGED' })
+  writeFileSync(path, Buffer.from('éé').subarray(0, 3))
   await save()
-  expect(readdirSync(folder)).toEqual(['notes'])
+  expect([readdirSync(folder), statSync(path).size]).toEqual([['notes'], 1_000_000])
 })
 
 test('text is saved only to the machine that it came from, whatever its host has been edited to', async () => {

@@ -3,7 +3,7 @@ import { VelmarchError, isVelmarchError, unlessMissing } from '#core-model/error
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
 import { decodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
-import { replaceRemote, versionWith } from './remote-file.ts'
+import { readRemote, type RemoteFile, replaceRemote, versionWith } from './remote-file.ts'
 
 export async function readText(
   core: CoreClient,
@@ -20,8 +20,22 @@ export async function readText(
   return { text: new TextDecoder().decode(bytes), size: bytes.length, version: versionWith(bytes) }
 }
 
-/** Refuses if somebody has changed or removed the file since it had this text. Returns the version. */
-export async function expectText(core: CoreClient, sftpId: string, path: string, text: string): Promise<string> {
+/**
+ * Refuses if somebody has changed or removed the file since it had this text. Returns the version. The file may also
+ * have a part of `unfinished`, the text of a save that has failed, or all of it if only the answer was lost.
+ */
+export async function expectText(
+  core: CoreClient,
+  sftpId: string,
+  path: string,
+  text: string,
+  unfinished: string | undefined,
+): Promise<string> {
+  if (unfinished !== undefined) {
+    const file: RemoteFile = { core, target: { kind: 'sftp', sftpId }, path }
+    const found = await unlessMissing(readRemote(file, SFTP_TEXT_MAX_BYTES))
+    if (found?.equals(Buffer.from(unfinished).subarray(0, found.length))) return versionWith(found)
+  }
   const current = await unlessMissing(readText(core, sftpId, path)).catch((error: unknown) => {
     if (isVelmarchError(error, 'FILE_TOO_LARGE') || isVelmarchError(error, 'NOT_TEXT')) return undefined
     throw error

@@ -60,22 +60,24 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
    * must find what the first has written.
    */
   const saves = new Map<string, Promise<unknown>>()
-  /** Of saves that have failed: the next one of the file replaces what a lost connection has left on the host. */
-  const partNames = new Map<string, string>()
+  /** The last save of each file, by window, if it has failed: the next one replaces what it has left on the host. */
+  const unfinished = new Map<string, { partName: string; text: string }>()
   // A window that closes during a save would leave a part of the new text beside the file.
   container.on('sftpClosing', () => waitForCleanup([...saves.values()]))
-  router.handle('sftp.writeText', async ({ sftpId, path, text, machine, before }) => {
+  router.handle('sftp.writeText', async ({ sftpId, path, text, machine, before }, { senderId }) => {
     const core = await container.core()
     // Without a channel, the core refuses.
     const channel = channelOf(sftpId)
     if (channel) assertSameMachine(channel.label, channel.machine, machine, 'file')
     const file = JSON.stringify([channel?.machine.at(-1), path])
     const save = Promise.allSettled([saves.get(file)]).then(async () => {
-      const seen = before === undefined ? undefined : await expectText(core, sftpId, path, before)
-      const partName = partNames.get(file) ?? `.velmarch-${newId()}.tmp`
-      partNames.set(file, partName)
+      const own = `${senderId} ${file}`
+      const last = unfinished.get(own)
+      const seen = before === undefined ? undefined : await expectText(core, sftpId, path, before, last?.text)
+      const partName = last?.partName ?? `.velmarch-${newId()}.tmp`
+      unfinished.set(own, { partName, text })
       const written = await writeText(core, sftpId, path, text, seen, partName)
-      partNames.delete(file)
+      unfinished.delete(own)
       return written
     })
     saves.set(file, save)

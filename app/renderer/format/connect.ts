@@ -18,19 +18,40 @@ export const formatConnectText = ({ key, params }: ConnectMessage): string =>
 export const translateConnect = (key: ConnectTextKey, params: ConnectMessage['params']): string =>
   formatConnectText({ key, params })
 
+export interface AnyError {
+  message: string
+  kind?: string
+  code?: unknown
+  details?: unknown
+}
+
 /** The message of any error, in the person's language if its code has a text or it tells who could not reach whom. */
-export function errorText(error: { message: string; kind?: string; code?: unknown; details?: unknown }): string {
+export function errorText(error: AnyError): string {
   const fault = faultOf(error)
   if (fault) return faultText(fault, translateConnect)
-  const { path, variant, ...details }: { path?: unknown; variant?: unknown } = Object(error.details)
+  const { path, variant, cause, ...details }: { path?: unknown; variant?: unknown; cause?: AnyError } = Object(
+    error.details,
+  )
   const code = [error.kind ?? error.code, variant].filter(Boolean).join('_')
   let isComplete = true
   const text: string = i18n.t(`common:failure.${code}`, {
     defaultValue: '',
-    replace: { ...details, path: typeof path === 'string' ? shownName(path) : undefined },
+    replace: {
+      ...details,
+      reason: cause && reasonText(cause),
+      path: typeof path === 'string' ? shownName(path) : undefined,
+    },
     missingInterpolationHandler: () => void (isComplete = false),
   })
   return isComplete && text ? text : error.message
+}
+
+/** The same without the file that the error is about, for a place that names the file itself. */
+export function reasonText(error: AnyError): string {
+  const text = errorText(error)
+  const { path }: { path?: unknown } = Object(error.details)
+  const end = typeof path === 'string' ? shownName(path) : ''
+  return end && text.endsWith(end) ? text.slice(0, -end.length).replace(/[\s:]+$/, '') : text
 }
 
 /** The time that the connection took, without the time spent waiting for the person. */

@@ -234,10 +234,15 @@ test('discarding keeps a part file that a later transfer uses, and ignores a mis
   expectWhole()
 })
 
-test('what another transfer has brought is no longer unfinished', async () => {
-  const { transfers, line, openFiles, reaches, upload, leaveUnfinished, expectWhole } = await setUp()
+test.each([
+  ['', false],
+  [', though its channel closes at once', true],
+])('what another transfer has brought is no longer unfinished%s', async (_, closes) => {
+  const { sessions, transfers, line, openFiles, reaches, upload, leaveUnfinished, expectWhole } = await setUp()
   await leaveUnfinished()
-  const xferId = await upload(await openFiles())
+  const target = await openFiles()
+  const xferId = await upload(target)
+  transfers.onChange(({ status }) => closes && status === 'ok' && void sessions.closeSftp(target.sftpId))
   line.open()
   await reaches(xferId, 'ok')
   await eventually(() => transfers.listUnfinished().length === 0)

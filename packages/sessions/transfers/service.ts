@@ -327,6 +327,8 @@ export class TransferService {
       if (entry.id === xferId || !isSameWay || !isThere) continue
       this.discardUnfinished(entry.id).catch((error: unknown) => {
         logger.warn('discarding an unfinished transfer failed', { id: entry.id, error: toErrorData(error) })
+        // Whoever copied may have closed the channel. The part file has usually become the file itself.
+        this.#unfinished.forget(entry.id)
       })
     }
   }

@@ -14,6 +14,13 @@ test.each([
   [{ code: 'VALIDATION', details: { variant: 'place', names: ['$NAME'] } }, /^\$NAME of this host cannot/],
   [{ code: 'SFTP_FAILURE', details: { path: '/a', variant: 'EDQUOT' } }, 'Your disk quota is used up: /a'],
   [{ code: 'SFTP_PERMISSION_DENIED' }, 'as reported'],
+  [
+    {
+      code: 'TRANSFER_INCOMPLETE',
+      details: { path: '/a', part: '/b', cause: { kind: 'SFTP_FAILURE', details: { path: '/a', variant: 'ENOSPC' } } },
+    },
+    '/a is incomplete: No space left on the disk. All',
+  ],
   [{ code: 'ELSE', details: { path: '/a' } }, 'as reported'],
 ])('the error %j is told as %j', (error, text) => {
   expect(errorText({ message: 'as reported', ...error })).toMatch(text)

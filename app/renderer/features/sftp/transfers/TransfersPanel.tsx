@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { UnfinishedXfer, XferBulkResult, XferPlaceView } from '#contract/ipc/views/transfers'
 import { formatBytes, formatEta, formatRate } from '../../../format/bytes.ts'
+import { reasonText } from '../../../format/connect.ts'
 import { shownName } from '../../../format/file-name.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
@@ -219,9 +220,9 @@ function LeftOutFiles({ count, files }: NonNullable<TransferItem['leftOut']>) {
     <Disclosure title={t('transfers.leftOutTitle')}>
       <p>{t('transfers.leftOutHint')}</p>
       <ul className="max-h-40 overflow-y-auto wrap-anywhere">
-        {files.map(({ path, reason }) => (
+        {files.map(({ path, error }) => (
           <li key={path}>
-            {path}: {reason}
+            {path}: {reasonText(error)}
           </li>
         ))}
         {count > files.length && <li>{t('transfers.leftOutMore', { count: count - files.length })}</li>}
