@@ -68,7 +68,8 @@ export class RandomEdits {
           this.#gone.push(item)
           for (const gone of wordsOf(item)) this.#deleted.add(gone)
         }
-        this.#graveyard.push(item)
+        // Other devices have no snapshot of what was never synced.
+        if (item.revision > 0) this.#graveyard.push(item)
         await inner.deleteItem(item.id)
       } else if (item.type === 'host') {
         isWritten = true
