@@ -6,7 +6,7 @@ import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
 import type { FsEntry } from '#core-model/files/fs-entry'
 import type { FsTarget } from '#rpc/types'
-import { errorKind } from './connect/errors.ts'
+import { errorKind, toErrorData } from './connect/errors.ts'
 import { baseNameOf, joinPath, parentOf } from './remote-files.ts'
 
 const TRASH_INFO_NAME = '.velmarch-trash.json'
@@ -27,8 +27,10 @@ class TrashMoveError extends VelmarchError {
   readonly path: string
   readonly reason: string
 
-  constructor(path: string, reason: string) {
-    super(TRASH_MOVE_FAILED, `${path} could not be moved to the trash: ${reason}`, { path, reason })
+  constructor(path: string, failure: unknown) {
+    const reason = messageOf(failure)
+    const cause = toErrorData(failure)
+    super(TRASH_MOVE_FAILED, `${path} could not be moved to the trash: ${reason}`, { path, reason, cause })
     this.path = path
     this.reason = reason
   }
@@ -63,7 +65,7 @@ export class SftpTrash {
     if (!first) return []
     await this.#makeRoot().catch((error: unknown) => {
       // In many restricted accounts, the home folder takes no new entries.
-      throw new TrashMoveError(first.path, messageOf(error))
+      throw new TrashMoveError(first.path, error)
     })
     const items: TrashItemView[] = []
     for (const entry of entries) items.push(await this.#moveOne(entry))
@@ -124,7 +126,7 @@ export class SftpTrash {
     } catch (error) {
       // An empty folder that remains is not listed.
       await this.#core.request('fs.remove', { target, path: folder, recursive: false }).catch(() => {})
-      throw new TrashMoveError(path, messageOf(error))
+      throw new TrashMoveError(path, error)
     }
     const data = encodeBase64(Buffer.from(JSON.stringify({ v: 1, ...info })))
     // Without an info file the item is still listed, and can be restored into a chosen folder.

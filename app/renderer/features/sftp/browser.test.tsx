@@ -226,6 +226,15 @@ describe('a file pane', () => {
     await expect.poll(() => main.asked('fs.remove').map(({ path }) => path)).toEqual(['/srv/b.png', '/srv/c.txt'])
   })
 
+  test('a file that somebody else has deleted is named, without an offer to delete the others for good', async () => {
+    const cause = { kind: 'SFTP_NO_SUCH_FILE', message: 'no', details: { path: '/srv/b.png' } }
+    await openHost({ 'sftp.trash.move': refuse('TRASH_MOVE_FAILED', 'no', { path: '/srv/b.png', cause }) })
+    await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+    await button('Move to trash').click()
+    await expect.element(page.getByText(/^No such file or folder: \/srv\/b.png/)).toBeVisible()
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  })
+
   test('a host that refuses its trash late takes no key from somebody who types elsewhere', async () => {
     const moving = Promise.withResolvers<never>()
     const { main } = await openHost({ 'sftp.trash.move': () => moving.promise })

@@ -3,6 +3,7 @@ import { VelmarchError, isVelmarchError } from '#core-model/errors'
 import { TRASH_MOVE_FAILED, isInTrash } from '#core-model/files/trash'
 import { newId } from '#core-model/ids'
 import { invoke, on } from '../../../bridge.ts'
+import { type AnyError, errorText } from '../../../format/connect.ts'
 import { detailText } from '../../../format/error-detail.ts'
 import { shownName } from '../../../format/file-name.ts'
 import { i18n } from '../../../i18n/i18n.ts'
@@ -122,9 +123,14 @@ export const moveToTrash = (pane: PaneModel, folder: Folder, entries: FsEntry[])
       return undefined
     } catch (error) {
       if (!isVelmarchError(error, TRASH_MOVE_FAILED)) throw error
-      const left = entries.slice(Math.max(0, pathsOf(entries).indexOf(detailText(error, 'path') ?? '')))
+      const path = detailText(error, 'path') ?? ''
+      const { cause }: { cause?: AnyError } = Object(error.details)
+      // Somebody else has deleted or renamed it, so there is nothing to delete in another way.
+      if (cause?.kind === 'SFTP_NO_SUCH_FILE' && detailText(cause, 'path') === path)
+        return reportFailure(i18n.t('sftp:error.trash'), cause)
+      const left = entries.slice(Math.max(0, pathsOf(entries).indexOf(path)))
       const title = i18n.t('sftp:delete.trashFailedTitle', { name: shownName(left[0]!.name) })
-      const reason = detailText(error, 'reason') ?? error.message
+      const reason = cause ? errorText(cause) : error.message
       offerFileDialog(title, pane, folder, { kind: 'trashFailed', entries: left, reason })
       return undefined
     }
