@@ -1,4 +1,5 @@
 import type { EntityType } from '#core-model/base'
+import type { Entity } from '#core-model/records/entities'
 import type { KeyRing } from '#crypto/envelope'
 import type { UserKeys } from '#crypto/keys'
 import type { Store } from '#store/store'
@@ -17,6 +18,8 @@ export class SessionKeys {
   snapshotTaken = false
   /** Items that sync has recently deleted on this device. */
   recentDeletions: { type: EntityType; at: number }[] = []
+  /** The content of the push that the server has not answered yet, by item id. Deletions have none. */
+  unanswered: ReadonlyMap<string, Entity | undefined> = new Map()
   /** When history was last sent. */
   historySentAt = -Infinity
   /** Vaults that must not be synced, with the error code that says why. */

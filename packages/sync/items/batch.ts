@@ -47,10 +47,13 @@ const HISTORY_EVERY_MS = 10 * MINUTE_MS
  */
 const PushInFlight = z.object({
   key: z.string(),
-  /** `at` is the time of the edit that was sent first. */
-  rows: z.array(z.object({ itemId: z.string(), idemKey: z.string(), at: z.number().optional() })),
+  /** `at` and `seq` identify the version that was sent first. */
+  rows: z.array(
+    z.object({ itemId: z.string(), idemKey: z.string(), at: z.number().optional(), seq: z.number().optional() }),
+  ),
 })
 type PushInFlight = z.infer<typeof PushInFlight>
+type SentRow = PushInFlight['rows'][number]
 
 export interface Batch {
   key: string
@@ -94,6 +97,7 @@ export async function nextBatch(
     if (rows.length === 0) return undefined
 
     const first = new Map(isSentAgain ? inFlight?.rows.map((row) => [row.itemId, row]) : [])
+    await noteDeletedSince(context, rows, first)
     const maxLength = isSentAgain ? SENT_AGAIN_MAX_LENGTH : BATCH_MAX_LENGTH
     const prepared = await prepareAll(context, rows, writable, maxLength, first)
     const going = prepared.filter((one) => 'change' in one)
@@ -105,9 +109,11 @@ export async function nextBatch(
       key: (isSentAgain && inFlight?.key) || newId(),
       rows: going.map(
         ({ row: { itemId, idemKey }, payload }) =>
-          first.get(itemId) ?? { itemId, idemKey, at: payload?.entity.updatedAt },
+          first.get(itemId) ?? { itemId, idemKey, at: payload?.entity.updatedAt, seq: payload?.entity.seq },
       ),
     }
+    if (!isSentAgain)
+      context.session.unanswered = new Map(going.map(({ row, payload }) => [row.itemId, payload?.entity]))
     await context.write(async (inner) => {
       for (const one of prepared) await recordUnsent(inner, one, report)
       if (going.length > 0) await inner.meta.set(IN_FLIGHT, push)
@@ -119,7 +125,14 @@ export async function nextBatch(
         sent: new Map(
           going.map(({ payload, deletion, isWithdrawal, row: { vaultId } }, at) => [
             push.rows[at]!.itemId,
-            { ...push.rows[at]!, vaultId, payload, deletion, isWithdrawal },
+            {
+              ...push.rows[at]!,
+              vaultId,
+              payload,
+              deletion,
+              isWithdrawal,
+              first: context.session.unanswered.get(push.rows[at]!.itemId),
+            },
           ]),
         ),
         isCut: !isSentAgain && (rows.length === pushBatch || prepared.length < rows.length || held.size > 0),
@@ -127,6 +140,27 @@ export async function nextBatch(
     // Rows that cannot be sent stay in the queue. If there were others, they have left it, and more may follow.
     if (prepared.every((one) => 'failure' in one)) return undefined
   }
+}
+
+/**
+ * Records that were deleted after they had been sent, and before an answer. Their deletion must name that version, which
+ * others may have by now.
+ */
+async function noteDeletedSince(
+  { write }: EngineContext,
+  rows: readonly OutboxEntry[],
+  first: ReadonlyMap<string, SentRow>,
+): Promise<void> {
+  const deleted = rows.filter(({ op, itemId }) => op === 'delete' && first.get(itemId)?.seq !== undefined)
+  if (deleted.length === 0) return
+  await write(async (inner) => {
+    const marks = new Marks(inner)
+    for (const { itemId: id, vaultId } of deleted) {
+      const { at: updatedAt = 0, seq } = first.get(id)!
+      await marks.noteSent({ id, vaultId }, { updatedAt, seq })
+    }
+    await marks.save()
+  })
 }
 
 /**
@@ -204,7 +238,7 @@ async function prepare(
   if (!key) return { row, failure: 'NO_VAULT_KEY' }
   const change = { id, vaultId, type, baseRevision: String(row.baseRevision), keyVersion: key.keyVersion }
   if (op === 'delete') {
-    const deletion = nextDeletion(row.createdAt, await marks.of({ id, vaultId }), store.movedTo(id))
+    const deletion = nextDeletion(row, await marks.of({ id, vaultId }), store.movedTo(id))
     const data = deletion ? encodeReplacement(crypto, key, { id, type, vaultId }, deletion) : null
     return { row, change: { ...change, deleted: true, data }, payload: null, deletion, secrets: {}, isWithheld: false }
   }

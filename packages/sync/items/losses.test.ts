@@ -252,3 +252,86 @@ test('a profile that is restored from an older copy repeats nothing that it has 
     expect([await hosts(device), await hosts(second)]).toEqual([['edited: newer'], ['edited: newer']])
   })
 })
+
+/** The server gets what the device sends, but its answers are lost until the returned function is called. */
+const loseAnswers = ({ proxy }: Awaited<ReturnType<typeof twoDevices>>) =>
+  proxy.on('sync.push', async (_, forward) => {
+    await forward()
+    return undefined
+  })
+
+test.each(['older', 'newer'])(
+  'a host that was deleted before the answer to its first push arrived does not return with an %s server',
+  async (age) => {
+    const all = await twoDevices()
+    const { server, first, second, vault } = all
+    const beforeAll = server.backUp()
+    const host = hostIn(vault, { label: 'web', notes: 'old' })
+    await first.store.putItem(host)
+    const stop = loseAnswers(all)
+    await first.engine.syncNow()
+    stop()
+    await first.store.deleteItem(host.id)
+    const beforeDeletion = server.backUp()
+    if (age === 'newer') await sync(first)
+    await sync(second)
+    await (age === 'newer' ? beforeDeletion : beforeAll)()
+    await sync(second, first, second, first)
+    for (const device of [first, second]) expect(await hosts(device)).toEqual([])
+  },
+)
+
+test('what is written into a host whose deletion is being sent survives the edit of another device', async () => {
+  const all = await twoDevices()
+  const { proxy, first, second, vault } = all
+  const host = hostIn(vault, { label: 'web', notes: 'old' })
+  await first.store.putItem(host)
+  const stop = loseAnswers(all)
+  await first.engine.syncNow()
+  stop()
+  await first.store.deleteItem(host.id)
+  let pushes = 0
+  const drop = proxy.on('sync.push', async (__, forward) => {
+    if (pushes++ > 0) return undefined
+    // An editor was still open.
+    await edit(first, { ...host, notes: 'ours' })
+    return forward()
+  })
+  await first.engine.syncNow()
+  drop()
+  await sync(second)
+  await edit(second, { ...host, notes: 'theirs' })
+  await sync(second, first, second)
+  for (const device of [first, second]) expect(await hosts(device)).toEqual(['web (conflict): ours', 'web: theirs'])
+})
+
+test('the deletion of a host that was never sent does not delete what another device has made of it', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { label: 'web', notes: 'from a backup file' })
+  await first.store.putItem(host)
+  await first.store.deleteItem(host.id)
+  const restore = server.backUp()
+  await second.store.putItem(host)
+  await edit(second, { ...host, notes: 'edited' })
+  await sync(second)
+  await restore()
+  await sync(first, second, first)
+  for (const device of [first, second]) expect(await hosts(device)).toEqual(['web: edited'])
+})
+
+test('edits of different fields are merged, although the answer to the last push was lost', async () => {
+  const all = await twoDevices()
+  const { first, second, vault } = all
+  const host = hostIn(vault, { label: 'web', notes: 'old' })
+  await first.store.putItem(host)
+  await sync(first, second)
+  await edit(first, { ...host, notes: 'sent' })
+  const stop = loseAnswers(all)
+  await first.engine.syncNow()
+  stop()
+  await edit(first, { ...host, notes: 'sent and edited' })
+  await sync(second)
+  await edit(second, { ...host, notes: 'sent', label: 'renamed' })
+  await sync(second, first, second)
+  for (const device of [first, second]) expect(await hosts(device)).toEqual(['renamed: sent and edited'])
+})

@@ -3,7 +3,7 @@ import type { Entity } from '#core-model/records/entities'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from './context.ts'
-import { type Deletion, type Mark, markOf, relationOf, type Version } from './versions.ts'
+import { type Deletion, type Mark, markOf, relationOf, type Version, versionAfter } from './versions.ts'
 
 type Item = Readonly<Pick<Entity, 'id' | 'vaultId'>>
 type Shard = Record<string, Mark>
@@ -32,6 +32,11 @@ export class Marks {
   /** Called when a version was stored, or when the server has accepted it. */
   async note(item: Item, version: Version): Promise<void> {
     this.#set(await this.#shardOf(item.id), item.id, markOf(version, item.vaultId, await this.of(item)))
+  }
+
+  /** Called when a version was sent that follows the noted one, and may or may not have arrived. */
+  async noteSent(item: Item, version: Version): Promise<void> {
+    await this.note(item, versionAfter(await this.of(item), version))
   }
 
   /** Called when the item is deleted, here or elsewhere. */

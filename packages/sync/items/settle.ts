@@ -26,6 +26,8 @@ export interface SentChange {
   idemKey: string
   /** The time of the edit that was sent first, which the server has stored if the change was sent again. */
   at?: number | undefined
+  /** The content that was sent first, unless the application was restarted since. */
+  first?: Entity | undefined
   /** Null for a deletion. */
   payload: ServedItem | null
   deletion?: Deletion | undefined
@@ -132,8 +134,8 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
     if (!isEdited(settling)) unchanged.push({ entity: version, options: { fromSync: { revision } } })
     else {
       // Stores what the server has, so that the later edit can be merged with those of others.
-      const isKnown = taken && (theirs || taken.entity.updatedAt === change.at)
-      await store.putItem(isKnown ? taken.entity : version, { fromSync: { revision } })
+      const known = theirs ? taken?.entity : change.first
+      await store.putItem(known ?? version, { fromSync: { revision } })
       // Two edits within a millisecond are still two versions.
       const updatedAt = Math.max(item.updatedAt, (change.at ?? 0) + 1)
       await queueOn(store, [{ ...version, updatedAt }])

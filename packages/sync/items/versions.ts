@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { Id } from '#core-model/base'
 import type { Entity } from '#core-model/records/entities'
 import { textHash } from '#core-model/records/stamps'
+import type { OutboxEntry } from '#store/side-tables'
 
 /**
  * Identifies a version of an item: a number that increases with each push, and the time of the edit.
@@ -125,9 +126,17 @@ export function nextVersion(
   return { updatedAt, seq: Math.min(next, HIGHEST), past }
 }
 
-/** The deletion to send. It keeps the number of what was deleted, since older versions of the application compare it. */
-export function nextDeletion(deletedAt: number, mark: Mark | undefined, movedTo?: string): Deletion | undefined {
-  if (!mark) return undefined
+/**
+ * The deletion to send. It keeps the number of what was deleted, since older versions of the application compare it.
+ * Without a mark, what this device has deleted either came from such a version, or no server has ever had it. Only the
+ * first may delete what others have.
+ */
+export function nextDeletion(
+  { createdAt: deletedAt, baseRevision }: Pick<OutboxEntry, 'createdAt' | 'baseRevision'>,
+  mark: Mark | undefined,
+  movedTo?: string,
+): Deletion | undefined {
+  if (!mark) return baseRevision > 0 ? undefined : { deleted: true, updatedAt: deletedAt, past: [], movedTo }
   const { at, seq, past } = mark
   if (!mark.deleted)
     return { deleted: true, updatedAt: Math.max(deletedAt, at + 1), seq, past: pastWith(mark), movedTo }
@@ -148,6 +157,12 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
     ...(vaultId && { vaultId }),
   }
 }
+
+/** A version that was written on this device, with what it had seen then. */
+export const versionAfter = (known: Mark | undefined, version: Version): Version => ({
+  ...version,
+  past: known ? pastWith(known).filter((stamp) => !isSame(stamp, stampOf(version))) : [],
+})
 
 const pastWith = ({ at, seq = 0, past = [] }: Mark): Stamp[] => [[seq, at] as Stamp, ...past].slice(0, PAST_MAX)
 const joinPasts = (one: readonly Stamp[], other: readonly Stamp[]): Stamp[] =>
