@@ -1,5 +1,6 @@
 import { canonicalJson } from '#core-model/canonical-json'
 import type { Host } from '#core-model/hosts/hosts'
+import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
 import { contentOf, entityStamp, idFromText } from '#core-model/records/stamps'
 
@@ -15,7 +16,8 @@ export function isCopiedInConflict(entity: Entity): entity is Copied {
 }
 
 /** Each device that finds the same conflict makes the same copy, so that there is only one. */
-export function makeConflictCopy(entity: Copied): Copied {
+export function makeConflictCopy(entity: Entity): Entity {
+  if (!isCopiedInConflict(entity)) return { ...entity, id: newId(), seq: undefined }
   const named = (name: string) => name.slice(0, NAME_MAX_LENGTH - CONFLICT_SUFFIX.length) + CONFLICT_SUFFIX
   const copy = { ...entity, id: idFromText(entityStamp(entity)), createdAt: entity.updatedAt, seq: undefined }
   // The copy must not be deleted with the instance.

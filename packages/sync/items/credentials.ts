@@ -76,6 +76,11 @@ export function stripCredentials(
   return { entity, secrets: {} }
 }
 
+export function withoutPasswords(entity: Entity): Entity {
+  if (entity.type === 'identity') return { ...entity, password: null }
+  return isConfigured(entity) ? { ...entity, config: withoutSecrets(entity.config) } : entity
+}
+
 export async function saveStrippedSecrets(store: Store, itemId: string, secrets: Stripped['secrets']): Promise<void> {
   for (const field of SECRET_FIELDS) {
     const text = secrets[field]

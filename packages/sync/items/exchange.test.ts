@@ -143,7 +143,7 @@ test('a password that is not synced survives each push of its host, and is delet
   expect(await get(second, host)).toMatchObject({ config: {} })
   first.settings['sync.syncCredentials'] = true
   await sync(first, second)
-  expect(await get(second, host)).toMatchObject({ config: { password: 'new' } })
+  expect(await hostsOf(second)).toMatchObject([{ id: host.id, config: { password: 'new' } }])
   expect(await get(second, identity)).toMatchObject({ password: 'hunter2' })
 })
 

@@ -65,6 +65,21 @@ export const plannedDeletions = (store: Store) => readDeletions(store, PLANNED)
 export const heldDeletions = (store: Store) => readDeletions(store, HELD)
 export const planDeletions = (store: Store, planned: readonly PlannedDeletion[]) => store.meta.set(PLANNED, planned)
 
+/** Adds deletions, and drops those of items that the server has again, also if they wait for a person. */
+export async function replanDeletions(
+  store: Store,
+  added: readonly PlannedDeletion[],
+  returned: ReadonlySet<string>,
+): Promise<void> {
+  const replaced = returned.union(new Set(added.map(({ id }) => id)))
+  const before = await plannedDeletions(store)
+  const left = before.filter(({ id }) => !replaced.has(id))
+  if (left.length < before.length || added.length > 0) await planDeletions(store, [...left, ...added])
+  const held = await heldDeletions(store)
+  const stillHeld = held.filter(({ id }) => !returned.has(id))
+  if (stillHeld.length < held.length) await store.meta.set(HELD, stillHeld)
+}
+
 /** Applies the planned deletions, or holds them for a person. */
 export async function settleDeletions(context: EngineContext, report: SyncReport): Promise<void> {
   const planned = await plannedDeletions(context.store)
@@ -98,13 +113,6 @@ export async function heldSummary(store: Store): Promise<HeldDeletions | undefin
   const byType = Map.groupBy(held, ({ type }) => type)
   const counts = [...byType].map(([type, { length }]) => [type, { remove: length, of: live.get(type) ?? 0 }])
   return { total: held.length, byType: Object.fromEntries(counts) }
-}
-
-/** Drops held deletions of items that the server has again. */
-export async function unhold(store: Store, itemIds: ReadonlySet<string>): Promise<void> {
-  const held = await heldDeletions(store)
-  const left = held.filter(({ id }) => !itemIds.has(id))
-  if (left.length < held.length) await store.meta.set(HELD, left)
 }
 
 export async function resolveHeld(context: EngineContext, choice: 'apply' | 'keep'): Promise<void> {

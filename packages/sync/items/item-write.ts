@@ -2,11 +2,12 @@ import type { Entity, Vault } from '#core-model/records/entities'
 import { CREDENTIAL_TYPES } from '#services/credential-policy'
 import type { Store } from '#store/store'
 import type { WriteOptions } from '#store/types'
+import { isSameWriting } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
-import { isLocalOnlyByPolicy, withLocalCredentials } from './credentials.ts'
+import { isLocalOnlyByPolicy, withLocalCredentials, withoutPasswords } from './credentials.ts'
 import { Marks } from './marks.ts'
 import { clearQuarantine, type ItemKey } from './quarantine.ts'
-import type { Deletion } from './versions.ts'
+import { type Comparison, type Deletion, type Mark, relationOf } from './versions.ts'
 import { type ServedItem, versionOf } from './wire.ts'
 
 /** What a stage needs within one transaction. Its creator must save the marks at the end. */
@@ -25,6 +26,22 @@ export const itemWrite = (context: EngineContext, store: Store): ItemWrite => ({
   store,
   marks: new Marks(store),
 })
+
+/** What the server's version is to the newest one that this device has seen. */
+export async function relationTo(
+  { context, store }: ItemWrite,
+  mark: Mark | undefined,
+  served: ServedItem | { deletion: Deletion | undefined },
+): Promise<Comparison> {
+  if ('deletion' in served) return relationOf(mark, served.deletion, context)
+  const relation = relationOf(mark, versionOf(served), context)
+  if (relation !== 'same') return relation
+  const { entity } = served
+  const whole = await store.getWhole(entity.id)
+  const synced = (await store.getItem(entity.id))?.dirty ? whole?.base : whole?.entity
+  // The same version is sent with or without its passwords, as its author's settings are at that time.
+  return !synced || isSameWriting(withoutPasswords(synced), withoutPasswords(entity)) ? 'same' : 'twin'
+}
 
 /** Stores versions from the server, together with the secrets that this device keeps. */
 export async function putFromServer(

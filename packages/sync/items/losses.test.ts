@@ -335,3 +335,15 @@ test('edits of different fields are merged, although the answer to the last push
   await sync(second, first, second)
   for (const device of [first, second]) expect(await hosts(device)).toEqual(['renamed: sent and edited'])
 })
+
+test('of two different versions with the same number and time, neither is lost', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const restore = server.backUp()
+  const host = hostIn(vault, { label: 'web', notes: 'one' })
+  await first.store.putItem(host)
+  await sync(first)
+  await restore()
+  await second.store.putItem({ ...host, notes: 'other' })
+  await sync(second, first, second)
+  for (const device of [first, second]) expect(await hosts(device)).toEqual(['web (conflict): one', 'web: other'])
+})

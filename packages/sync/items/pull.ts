@@ -3,16 +3,16 @@ import type { SyncReport } from '#core-model/account/sync-records'
 import { EntityType } from '#core-model/base'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import type { Entity, Vault } from '#core-model/records/entities'
+import type { Vault } from '#core-model/records/entities'
 import type { ItemWire, SyncPullResponse } from '#contract/api/sync'
 import type { Store } from '#store/store'
-import type { StoredRecord } from '#store/types'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
-import { isSameWriting } from './conflicts.ts'
+import { carryOut, type Decided } from './carry-out.ts'
 import type { EngineContext } from './context.ts'
 import { hasWithheldEdit } from './credentials.ts'
-import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions, unhold } from './held.ts'
-import { deleteFromSync, itemWrite, putFromServer, queueOn, type ServedVersion } from './item-write.ts'
+import { decideDelivery } from './decisions.ts'
+import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions } from './held.ts'
+import { itemWrite, relationTo } from './item-write.ts'
 import { changedKeyInUse, KeyAges, noteKeyInUse } from './key-age.ts'
 import { backfillMarks } from './marks.ts'
 import {
@@ -20,14 +20,13 @@ import {
   ID_TAKEN,
   idList,
   type ItemKey,
-  quarantine,
   quarantined,
   restartLeftOut,
   SYNC_ROLLBACK,
 } from './quarantine.ts'
 import { mayAdd, queueLost, restartMovedVaults } from './source.ts'
-import { type Deletion, type Mark, markOf, relationOf } from './versions.ts'
-import { decodeDeletion, decodeWire, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
+import { markOf } from './versions.ts'
+import { openServed, type Served } from './wire.ts'
 
 const logger = createLogger('core-sync:pull')
 
@@ -46,9 +45,6 @@ interface VaultRead {
    */
   unseen: Set<string> | undefined
 }
-
-/** An item from the server, after decryption. */
-type Served = { wire: ItemWire } & (ServedItem | { failure: VelmarchError } | { deletion: Deletion | undefined })
 
 /** Reads the changes of all open vaults. Skips items with a local change: their push resolves the conflict. */
 export async function pull(context: EngineContext, report: SyncReport): Promise<void> {
@@ -90,7 +86,7 @@ export async function retryQuarantine(context: EngineContext, report: SyncReport
   }
   if (outdated.length > 0) await context.write((store) => clearQuarantine(store, outdated))
   if (wires.length === 0) return
-  const served = await openServed(context, vaults, wires, report)
+  const served = await openAll(context, vaults, wires, report)
   const again = { ...report, pulled: 0 }
   await context.write((store) => applyServed(context, store, vaults, served, again))
   report.pulled += again.pulled
@@ -148,7 +144,7 @@ async function storePage(
   if (page.items.length === 0 && !hasNews) return noteKeysInUse(context, answered)
 
   const vaults = new Map([...reads].map(([id, { vault }]) => [id, vault]))
-  const served = await openServed(context, vaults, page.items, report)
+  const served = await openAll(context, vaults, page.items, report)
   for (const { id, vaultId } of page.items) reads.get(vaultId)?.unseen?.delete(id)
   await context.write(async (store) => {
     await applyServed(context, store, vaults, served, report)
@@ -174,7 +170,7 @@ async function noteKeysInUse(context: EngineContext, reads: readonly VaultRead[]
       await context.write((store) => noteKeyInUse(context, store, vault.id))
 }
 
-async function openServed(
+async function openAll(
   context: EngineContext,
   vaults: ReadonlyMap<string, Vault>,
   wires: readonly ItemWire[],
@@ -201,14 +197,13 @@ async function openServed(
 }
 
 async function open(context: EngineContext, wire: ItemWire, ages: KeyAges): Promise<Served> {
-  if (wire.deleted) return { wire, deletion: await decodeDeletion(context, wire) }
   try {
-    if (await ages.isWrittenLate(wire))
+    if (!wire.deleted && (await ages.isWrittenLate(wire)))
       throw new VelmarchError(SYNC_ROLLBACK, 'The server sent a new item that was written with an old key')
-    return { wire, ...(await decodeWire(context, wire)) }
   } catch (error) {
     return { wire, failure: toVelmarchError(error) }
   }
+  return openServed(context, wire)
 }
 
 /**
@@ -223,105 +218,54 @@ async function applyServed(
 ): Promise<void> {
   if (served.length === 0) return
   const write = itemWrite(context, store)
-  const waiting = await store.outbox.find(served.map(({ wire }) => wire.id))
-  // Nobody sends the deletions of a vault that has left its account or folder. The item may come back in another one.
+  const ids = served.map(({ wire }) => wire.id)
+  await forgetUnsentDeletions(store, vaults, ids)
+  const waiting = await store.outbox.find(ids)
+  const known = await store.getItems(ids)
+  const owners = new Map<string, string>()
+  const decided: Decided[] = []
+  for (const one of served) {
+    const { id, vaultId, revision } = one.wire
+    const ours = known.get(id)
+    const vault = vaults.get(vaultId)
+    const item = { ...one, id, vaultId, revision: Number(revision), ours }
+    const owner = ours?.vaultId ?? waiting.get(id)?.vaultId ?? owners.get(id) ?? vaultId
+    owners.set(id, owner)
+    if (owner !== vaultId) {
+      const failure = new VelmarchError(ID_TAKEN, 'Another vault has this id')
+      decided.push({ ...item, failure, steps: ['deletion' in one ? 'clear quarantine' : 'refuse theirs'] })
+      continue
+    }
+    const mark = (await write.marks.of(one.wire)) ?? (ours && markOf(ours, vaultId))
+    const steps = decideDelivery({
+      ours,
+      theirs: one,
+      relation: 'failure' in one ? undefined : await relationTo(write, mark, one),
+      isEdited: waiting.has(id) || (ours !== undefined && hasWithheldEdit(ours, mark)),
+      mayWrite: vault?.permission !== 'view',
+      mayAdd: ours !== undefined && mayAdd(context, vault, ours),
+      isPersonal: vault?.kind === 'personal',
+      isNumberedInOrder: context.isNumberedInOrder,
+      now: context.clock(),
+    })
+    decided.push({ ...item, steps })
+  }
+  await carryOut(write, vaults, decided, report)
+  await write.marks.save()
+  report.pulled += decided.filter(({ steps }) => steps.includes('store theirs') || steps.includes('delete')).length
+}
+
+/** Nobody sends the deletions of a vault that has left its account or folder. The item may come back in another one. */
+async function forgetUnsentDeletions(
+  store: Store,
+  vaults: ReadonlyMap<string, Vault>,
+  itemIds: readonly string[],
+): Promise<void> {
   const left = new Set((await store.listVaults()).flatMap(({ id, kind }) => (kind === 'local' ? id : [])))
-  const unsent = [...waiting.values()].filter(
+  const unsent = [...(await store.outbox.find(itemIds)).values()].filter(
     ({ op, vaultId }) => op === 'delete' && left.has(vaultId) && !vaults.has(vaultId),
   )
   await store.outbox.ack(unsent.map(({ seq }) => seq))
-  for (const { itemId } of unsent) waiting.delete(itemId)
-  const planned = new Map((await plannedDeletions(store)).map((deletion) => [deletion.id, deletion]))
-  const plannedBefore = planned.size
-  const live = new Map<string, ServedVersion>()
-  const gone = []
-  const unusable = []
-  const sentAgain: StoredRecord[] = []
-  const deletedAgain = []
-  const known = await store.getItems(served.map(({ wire }) => wire.id))
-  for (const one of served) {
-    const { id, vaultId, revision: text } = one.wire
-    const revision = Number(text)
-    const local = known.get(id)
-    const owner = local?.vaultId ?? waiting.get(id)?.vaultId ?? live.get(id)?.entity.vaultId ?? vaultId
-    if (owner !== vaultId) {
-      if ('deletion' in one) await clearQuarantine(store, [one.wire])
-      else unusable.push({ wire: one.wire, failure: new VelmarchError(ID_TAKEN, 'Another vault has this id') })
-      continue
-    }
-    const mark = (await write.marks.of(one.wire)) ?? (local && markOf(local, vaultId))
-    if (waiting.has(id) || (local && hasWithheldEdit(local, mark))) continue
-    if ('deletion' in one) {
-      const { deletion } = one
-      const relation = relationOf(mark, deletion, context)
-      const isReplaced = relation === 'newer' || relation === 'same'
-      if (!local) gone.push({ id, vaultId, revision, deletion })
-      else if (isReplaced || local.localOnly || !canWrite(vaults, local))
-        planned.set(id, { id, vaultId, type: local.type, revision: Math.max(revision, local.revision), deletion })
-      else if (mayAdd(context, vaults.get(vaultId), local)) sentAgain.push(local)
-      continue
-    }
-    if ('failure' in one) {
-      if (one.failure.code === SYNC_WITHHELD) await keepWithheld(store, one, local)
-      else unusable.push(one)
-      continue
-    }
-    const relation = relationOf(mark, versionOf(one), context)
-    // Nobody deletes settings: another record has taken them over, perhaps in the folder that the vault was in.
-    const isTakenOver = !local && one.entity.type === 'synced_settings'
-    if (relation === 'older' && !isTakenOver) {
-      // Files of a shared folder may return by themselves. A server's only excuse is a deletion that it never heard of,
-      // because the person's vault was in a folder at that time.
-      const isExcused = !context.isNumberedInOrder || (!local && vaults.get(vaultId)?.kind === 'personal')
-      if (!isExcused) unusable.push({ wire: one.wire, failure: rollback(mark, one) })
-      else if (local) sentAgain.push(local)
-      else deletedAgain.push({ id, options: { fromSync: { revision } } })
-    } else if (relation === 'forked' && local && !isSameWriting(local, one.entity) && canWrite(vaults, local)) {
-      sentAgain.push(local)
-    } else {
-      live.set(id, { entity: one.entity, origin: one.origin, revision })
-      planned.delete(id)
-      if (local && isRecordedAgain(local, one.entity)) await context.dropLocalTraces(store, id)
-    }
-  }
-  await putFromServer(write, vaults, [...live.values()])
-  // Their push then meets the served version, and both are merged or kept.
-  await queueOn(store, sentAgain)
-  await store.deleteItems(deletedAgain)
-  await store.outbox.deleteAgain(deletedAgain.map(({ id }) => id))
-  await deleteFromSync(write, gone)
-  await quarantine(context, store, unusable, report)
-  await unhold(store, new Set(live.keys()))
-  if (planned.size > 0 || plannedBefore > 0) await planDeletions(store, [...planned.values()])
-  await write.marks.save()
-  report.pulled += live.size + gone.length
-}
-
-/** The server no longer has the item. Its author may ask the others to send it again. */
-async function keepWithheld(
-  store: Store,
-  { wire, failure }: { wire: ItemWire; failure: VelmarchError },
-  local: StoredRecord | undefined,
-): Promise<void> {
-  await clearQuarantine(store, [wire])
-  if (!local) return
-  await store.putItem(local, { fromSync: { revision: Number(wire.revision) } })
-  if (Object(failure.details).isWanted) await queueOn(store, [local])
-}
-
-const canWrite = (vaults: ReadonlyMap<string, Vault>, { vaultId }: StoredRecord): boolean =>
-  vaults.get(vaultId)?.permission !== 'view'
-
-/** Whether the log was recorded again, so that the chunks on this device are outdated. */
-function isRecordedAgain(local: StoredRecord, served: Entity): boolean {
-  return local.type === 'session_log' && served.type === 'session_log' && local.endedAt !== served.endedAt
-}
-
-function rollback(mark: Mark | undefined, { entity }: ServedItem): VelmarchError {
-  return new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version of this item than this device holds', {
-    held: mark?.seq ?? null,
-    served: entity.seq ?? null,
-  })
 }
 
 /**

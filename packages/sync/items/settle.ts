@@ -1,23 +1,19 @@
 import type { SyncReport } from '#core-model/account/sync-records'
-import { VelmarchError } from '#core-model/errors'
-import { newId } from '#core-model/ids'
 import type { Entity, Vault } from '#core-model/records/entities'
-import { isHistoryType } from '#core-model/records/history'
-import type { ItemWire, SyncPushResult } from '#contract/api/sync'
+import type { SyncPushResult } from '#contract/api/sync'
 import type { OutboxEntry } from '#store/side-tables'
-import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
-import { toVelmarchError } from '../client/errors.ts'
-import { isCopiedInConflict, isSameContent, isSameWriting, makeConflictCopy } from './conflicts.ts'
+import { carryOut, type Decided } from './carry-out.ts'
+import { isSameContent } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
-import { hasWithheldEdit, withLocalCredentials, withStoredSecrets } from './credentials.ts'
-import { keptItems, planDeletions, plannedDeletions } from './held.ts'
-import { deleteFromSync, type ItemWrite, putFromServer, queueOn } from './item-write.ts'
+import { hasWithheldEdit, withLocalCredentials } from './credentials.ts'
+import { type Conflict, decideConflict, isSending } from './decisions.ts'
+import { keptItems } from './held.ts'
+import { type ItemWrite, putFromServer, queueOn, relationTo } from './item-write.ts'
 import { settingsAtSignOut } from './kept-vaults.ts'
-import { mergeEdits } from './merge.ts'
-import { clearQuarantine, quarantine, SYNC_ROLLBACK } from './quarantine.ts'
-import { type Deletion, isBasedOn, type Mark, relationOf } from './versions.ts'
-import { decodeDeletion, decodeWire, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
+import { clearQuarantine, quarantine } from './quarantine.ts'
+import { type Deletion, isBasedOn, isMarked } from './versions.ts'
+import { openServed, type Served, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
 
 /** A change as it was sent to the server. */
 export interface SentChange {
@@ -37,20 +33,13 @@ export interface SentChange {
   base?: Entity | undefined
 }
 
-/** The server's result for a change. In a conflict, `theirs` is the server's version; undefined if it was deleted. */
+/** The server's result for a change. After a conflict, `served` is what it has instead. */
 export interface Answer {
   itemId: string
   revision: number
   isConflict: boolean
-  theirs?: (ServedItem & { wire: ItemWire }) | { wire: ItemWire; failure: VelmarchError } | undefined
-  deletion?: Deletion | undefined
+  served: Served | undefined
 }
-
-/**
- * "queued": there is a new change to push. "kept": the old change still waits, since the server's version cannot be
- * read.
- */
-type Outcome = 'settled' | 'queued' | 'kept'
 
 /** A change with a result, and the current state of its item and outbox row. */
 interface Settling {
@@ -62,16 +51,13 @@ interface Settling {
 
 export async function readAnswers(context: EngineContext, results: readonly SyncPushResult[]): Promise<Answer[]> {
   const answers = []
-  for (const { id, status, revision, server } of results) {
-    const answer: Answer = { itemId: id, revision: Number(revision), isConflict: status === 'conflict' }
-    if (server?.deleted) answer.deletion = await decodeDeletion(context, server)
-    else if (server)
-      answer.theirs = await decodeWire(context, server).then(
-        (served) => ({ wire: server, ...served }),
-        (error: unknown) => ({ wire: server, failure: toVelmarchError(error) }),
-      )
-    answers.push(answer)
-  }
+  for (const { id, status, revision, server } of results)
+    answers.push({
+      itemId: id,
+      revision: Number(revision),
+      isConflict: status === 'conflict',
+      served: server && (await openServed(context, server)),
+    })
   return answers
 }
 
@@ -85,28 +71,36 @@ export async function settleAnswers(
 ): Promise<{ settled: number; hasQueued: boolean }> {
   const { store } = write
   const rows = await store.outbox.find([...sent.keys()])
-  const accepted: Settling[] = []
-  const outcomes: Outcome[] = []
+  const settling: Settling[] = []
   for (const answer of answers) {
     const change = sent.get(answer.itemId)
-    if (!change) continue
-    const settling = { answer, change, row: rows.get(answer.itemId), item: await store.getItem(answer.itemId) }
-    if (!answer.isConflict) report.pushed++
-    if (change.isWithdrawal) outcomes.push(await settleWithdrawal(write, vaults, settling))
-    else if (!answer.isConflict || isOurs(settling)) accepted.push(settling)
-    else outcomes.push(await resolveConflict(write, vaults, settling, report))
+    if (change)
+      settling.push({ answer, change, row: rows.get(answer.itemId), item: await store.getItem(answer.itemId) })
   }
+  report.pushed += settling.filter(({ answer }) => !answer.isConflict).length
+  const { accepted = [], withdrawn = [], unreadable = [], refused = [] } = Object.groupBy(settling, outcomeOf)
   await accept(write, accepted)
+  let hasQueued = accepted.some(isEdited)
+  for (const one of withdrawn) hasQueued = (await settleWithdrawal(write, vaults, one)) || hasQueued
+  await keepWaiting(write, unreadable, report)
+  const decided = await resolveConflicts(write, vaults, refused, report)
   return {
-    settled: accepted.length + outcomes.filter((outcome) => outcome !== 'kept').length,
-    hasQueued: outcomes.includes('queued') || accepted.some(isEdited),
+    settled: settling.length - unreadable.length,
+    hasQueued: hasQueued || decided.some(({ steps }) => isSending(steps)),
   }
 }
 
-/** Whether the server already has the same content. */
-function isOurs({ answer: { theirs }, change: { payload } }: Settling): boolean {
-  return payload !== null && theirs !== undefined && 'entity' in theirs && isSameContent(payload.entity, theirs.entity)
+function outcomeOf({ answer, change }: Settling): 'accepted' | 'withdrawn' | 'unreadable' | 'refused' {
+  const { isConflict, served } = answer
+  if (change.isWithdrawal) return 'withdrawn'
+  if (!isConflict) return 'accepted'
+  if (served && 'failure' in served) return served.failure.code === SYNC_WITHHELD ? 'refused' : 'unreadable'
+  // The server already has the same content.
+  const theirs = entityOf(answer)
+  return change.payload && theirs && isSameContent(change.payload.entity, theirs.entity) ? 'accepted' : 'refused'
 }
+
+const entityOf = ({ served }: Answer): ServedItem | undefined => (served && 'entity' in served ? served : undefined)
 
 const isEdited = ({ row, change }: Settling): boolean => row !== undefined && row.idemKey !== change.idemKey
 
@@ -116,8 +110,9 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
   const acknowledged = []
   for (const settling of accepted) {
     const { answer, change, row, item } = settling
-    const { revision, theirs, itemId: id } = answer
-    const taken = theirs && 'entity' in theirs ? theirs : change.payload
+    const { revision, itemId: id } = answer
+    const theirs = entityOf(answer)
+    const taken = theirs ?? change.payload
     const key = { id, vaultId: change.vaultId }
     if (taken) await marks.note(key, { ...versionOf(taken), ...(!theirs && change.at && { updatedAt: change.at }) })
     else await marks.remove(key, change.deletion)
@@ -150,156 +145,87 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
   )
 }
 
-/** If another device was first, its edit is taken before the server forgets it. */
+/** If another device was first, its edit is taken before the server forgets it. Returns whether a change is waiting. */
 async function settleWithdrawal(
   write: ItemWrite,
   vaults: ReadonlyMap<string, Vault>,
   settling: Settling,
-): Promise<Outcome> {
+): Promise<boolean> {
   const { context, store, marks } = write
   const { answer, row, item } = settling
-  const { itemId: id, revision, theirs } = answer
+  const { itemId: id, revision } = answer
   const isWanted = !item && context.syncCredentials()
-  const newer = theirs && 'entity' in theirs ? theirs : undefined
+  const newer = entityOf(answer)
   if (newer && (item ? !hasWithheldEdit(item, await marks.of(item)) : isWanted))
     await putFromServer(write, vaults, [{ ...newer, revision }])
   else if (item) await store.putItem(item, { fromSync: { revision } })
   else await store.deleteItems([{ id, options: { fromSync: { revision } } }])
-  if (!row) return 'settled'
+  if (!row) return false
   if (isEdited(settling) || (newer && !isWanted)) {
     await store.outbox.rebase(row.seq, revision)
-    return 'queued'
+    return true
   }
   await store.outbox.ack([row.seq])
-  return 'settled'
+  return false
 }
 
-/**
- * Another device was first. What only one side has changed is merged; otherwise its version wins, and if a person wrote
- * ours, it is kept as a copy. A deletion loses against an edit of such an item, and is repeated on top of an edit of any
- * other.
- */
-async function resolveConflict(
+/** These changes stay in the queue, since nobody can tell what they clash with. */
+async function keepWaiting(
+  { context, store }: ItemWrite,
+  unreadable: readonly Settling[],
+  report: SyncReport,
+): Promise<void> {
+  for (const { answer, row } of unreadable) {
+    if (!answer.served || !('failure' in answer.served)) continue
+    await quarantine(context, store, [answer.served], report)
+    if (row) await store.outbox.fail(row.seq, answer.served.failure.code)
+  }
+}
+
+/** Another device was first with these. */
+async function resolveConflicts(
   write: ItemWrite,
   vaults: ReadonlyMap<string, Vault>,
-  { answer: { itemId, revision, theirs, deletion }, change, row, item }: Settling,
+  refused: readonly Settling[],
   report: SyncReport,
-): Promise<Outcome> {
-  const { context, store, marks } = write
-  const key = { id: itemId, vaultId: change.vaultId }
-  if (theirs && 'failure' in theirs) {
-    if (theirs.failure.code === SYNC_WITHHELD) {
-      if (item && !item.localOnly) await queueOn(store, [item], revision)
-      else if (row) await store.outbox.rebase(row.seq, revision)
-      return 'queued'
-    }
-    await quarantine(context, store, [theirs], report)
-    if (row) await store.outbox.fail(row.seq, theirs.failure.code)
-    return 'kept'
+): Promise<Decided[]> {
+  const { store } = write
+  const kept = new Set(refused.length > 0 ? await keptItems(store) : [])
+  const decided = []
+  for (const settling of refused) {
+    const { answer, change, item: ours } = settling
+    const { itemId: id, revision, served } = answer
+    const steps = decideConflict(await readConflict(write, settling, kept.has(id)))
+    decided.push({ ...served, id, vaultId: change.vaultId, revision, ours, steps })
   }
-  const whole = await store.getWhole(itemId)
-  if (row) await store.outbox.ack([row.seq])
-  // Two people have run the same command, or one has cleared the history. Neither has to hear of it.
-  const type = theirs?.entity.type ?? item?.type
-  if (type && isHistoryType(type)) {
-    if (theirs) await putFromServer(write, vaults, [{ ...theirs, revision }])
-    else await deleteFromSync(write, [{ ...key, revision, deletion }])
-    if (!item || !theirs || isSameCommand(item, theirs.entity)) return 'settled'
-    // In a full list, new entries take the place of old ones. Both devices have chosen the same one.
-    await store.putItem({ ...item, id: newId(), seq: undefined })
-    return 'queued'
-  }
-  const mark = await marks.of(key)
-  const version = theirs ? versionOf(theirs) : deletion
-  const relation = relationOf(mark, version, context)
-  if (item && (relation === 'older' || relation === 'same')) {
-    if (theirs && relation === 'older' && context.isNumberedInOrder) {
-      const failure = new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version of this item')
-      await quarantine(context, store, [{ wire: theirs.wire, failure }], report)
-    }
-    await queueOn(store, [item], revision)
-    return 'queued'
-  }
-  // The current version: the item may have been edited or deleted since it was sent.
-  const ours = row?.op === 'delete' ? undefined : (whole?.entity ?? change.payload?.entity)
-  if (!ours && !theirs) {
-    await deleteFromSync(write, [{ ...key, revision, deletion }])
-    if (relation === 'newer' || relation === 'same') return 'settled'
-    // Other devices may still hold the version that only this deletion has seen.
-    await store.outbox.deleteAgain([itemId])
-    return 'queued'
-  }
-  if (item && !theirs && (await keptItems(store)).includes(itemId)) {
-    // Others have marked the item as deleted, and accept it only with a number above all that they have seen.
-    await marks.remove(key, deletion)
-    await queueOn(store, [item], revision)
-    return 'queued'
-  }
-
-  // This profile was restored from an older copy, and had sent the same edit before.
-  const isRepeated =
-    version && change.payload && row?.idemKey === change.idemKey && isBasedOn(version, versionOf(change.payload))
-  if (ours && theirs) {
-    const known = await withLocalCredentials(store, theirs)
-    const lastSynced = isRepeated || isUnedited(ours, mark) ? ours : whole?.base
-    const base = change.base ?? (relation === 'newer' ? lastSynced : await settingsAtSignOut(store, ours))
-    const merged = mergeEdits(base, ours, known)
-    if (merged) {
-      await putFromServer(write, vaults, [{ ...theirs, revision }])
-      if (isSameContent({ ...merged, updatedAt: 0 }, { ...known, updatedAt: 0 })) return 'settled'
-      await store.putItem({ ...merged, updatedAt: Math.max(context.clock(), known.updatedAt + 1) })
-      return 'queued'
-    }
-  }
-  // Whoever has deleted it had seen this version.
-  if (item && deletion && relation === 'newer' && (isRepeated || isUnedited(item, mark))) {
-    await planDeletion(store, item, revision, deletion)
-    return 'settled'
-  }
-  report.conflicts++
-  const isCopied = ours && isCopiedInConflict(ours) && !(theirs && isSameWriting(ours, theirs.entity))
-  if (isCopied) {
-    // Includes the secrets that are stored separately under the item's id.
-    const copy = makeConflictCopy(await withStoredSecrets(store, ours))
-    // Another device may have made it already, and the person may have deleted it.
-    if (!(await store.getItem(copy.id)) && !(await marks.of(copy))) await store.putItem(copy)
-  }
-  if (!theirs) {
-    if (isCopied) await deleteFromSync(write, [{ ...key, revision, deletion }])
-    else if (item) await planDeletion(store, item, revision, deletion)
-    return isCopied ? 'queued' : 'settled'
-  }
-  await putFromServer(write, vaults, [{ ...theirs, revision }])
-  // The server has lost the deletion of this version or a later one.
-  const isDeletedAlready = relation === 'older' || relation === 'same'
-  if (!ours && (isDeletedAlready || !isCopiedInConflict(theirs.entity))) {
-    await store.deleteItem(itemId)
-    return 'queued'
-  }
-  const kept = !ours && relation === 'forked' && (await store.getItem(itemId))
-  // Others must learn that the version which was deleted is gone. It may still be in a folder.
-  if (kept) await queueOn(store, [kept])
-  return isCopied || kept ? 'queued' : 'settled'
+  await store.outbox.ack(refused.flatMap(({ row }) => row?.seq ?? []))
+  await carryOut(write, vaults, decided, report)
+  return decided
 }
 
-const isSameCommand = (one: Entity, other: Entity): boolean =>
-  one.type === 'command_history' && other.type === 'command_history' && one.command === other.command
-
-/** Whether the item only waits to be sent again. */
-const isUnedited = ({ seq, updatedAt }: Entity, mark: Mark | undefined): boolean =>
-  mark !== undefined && seq === mark.seq && updatedAt === mark.at
-
-/** No copy is kept of such an item, so its deletion follows the usual rules: a person decides if there are many. */
-async function planDeletion(
-  store: Store,
-  item: StoredRecord,
-  revision: number,
-  deletion: Deletion | undefined,
-): Promise<void> {
-  const { id, vaultId, type } = item
-  // Keeps the old revision: if the person keeps the item, its push must conflict with the deletion, to get a number
-  // above it.
-  await store.putItem(item, { fromSync: { revision: item.revision } })
-  const planned = { id, vaultId, type, revision: Math.max(revision, item.revision), deletion }
-  await planDeletions(store, [...(await plannedDeletions(store)), planned])
+async function readConflict(write: ItemWrite, { answer, change, row }: Settling, isKept: boolean): Promise<Conflict> {
+  const { context, store, marks } = write
+  const { itemId: id, served } = answer
+  const theirs = entityOf(answer)
+  const deletion = served && 'deletion' in served ? served.deletion : undefined
+  const version = theirs ? versionOf(theirs) : deletion
+  const mark = await marks.of({ id, vaultId: change.vaultId })
+  const relation = await relationTo(write, mark, theirs ?? { deletion })
+  const whole = await store.getWhole(id)
+  const ours = whole?.entity
+  // If this profile was restored from an older copy, it had sent the same edit before.
+  const sent = row?.idemKey === change.idemKey && change.payload ? versionOf(change.payload) : undefined
+  const isSeen = (sent && version && isBasedOn(version, sent)) || (ours !== undefined && isMarked(ours, mark))
+  const lastSynced = relation === 'newer' ? whole?.base : ours && (await settingsAtSignOut(store, ours))
+  return {
+    ours,
+    theirs: theirs && (await withLocalCredentials(store, theirs)),
+    relation,
+    isSeen: isSeen && version !== undefined && relation === 'newer',
+    base: change.base ?? lastSynced,
+    isWithheld: served !== undefined && 'failure' in served,
+    isKept,
+    isNumberedInOrder: context.isNumberedInOrder,
+    now: context.clock(),
+  }
 }

@@ -57,6 +57,11 @@ export interface Mark {
  * - `forked`: neither author had seen the other's version, since one of them was lost. Both must survive.
  */
 export type Relation = 'newer' | 'same' | 'older' | 'forked'
+/**
+ * A `twin` has the stamp of ours, but other content: two devices have written at the same moment, and chosen the same
+ * number.
+ */
+export type Comparison = Relation | 'twin'
 
 /**
  * A device that was away for more edits of an item than this counts as seen by their authors. Each takes about 20 bytes,
@@ -101,6 +106,10 @@ export function relationOf(
   if (ours[0] < oldestOf(served.past, theirs)) return 'newer'
   return theirs[0] < oldestOf(mark.past, ours) ? 'older' : 'forked'
 }
+
+/** Whether this is the version that the mark stands for, and not a later edit. */
+export const isMarked = ({ seq, updatedAt }: Version, mark: Mark | undefined): boolean =>
+  mark !== undefined && seq === mark.seq && updatedAt === mark.at
 
 /** Whether the author had seen the earlier version, or it is the same. */
 export function isBasedOn(version: Version, earlier: Version): boolean {

@@ -6,6 +6,7 @@ import type { ItemWire } from '#contract/api/sync'
 import { isRecord, openItem, sealItem } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
 import { withUnknownFieldsOf } from '#store/unknown-fields'
+import { toVelmarchError } from '../client/errors.ts'
 import type { EngineContext } from './context.ts'
 import { Deletion, Origin, type Version } from './versions.ts'
 
@@ -15,6 +16,9 @@ export interface ServedItem {
   /** Missing if an older version of the application sent the item. */
   origin?: Origin | undefined
 }
+
+/** What the server has of an item: a version, its deletion, or something that this device cannot read. */
+export type Served = { wire: ItemWire } & (ServedItem | { deletion: Deletion | undefined } | { failure: VelmarchError })
 
 /** The code of what was sent in place of an item that stays on the device of its author. */
 export const SYNC_WITHHELD = 'SYNC_WITHHELD'
@@ -54,8 +58,17 @@ export function encodeReplacement(
   return toB64U(sealItem(crypto, key, keyVersion, item, content))
 }
 
+export async function openServed(context: EngineContext, wire: ItemWire): Promise<Served> {
+  if (wire.deleted) return { wire, deletion: await decodeDeletion(context, wire) }
+  try {
+    return { wire, ...(await decodeWire(context, wire)) }
+  } catch (error) {
+    return { wire, failure: toVelmarchError(error) }
+  }
+}
+
 /** Undefined if the author or the server is an older version of the application. */
-export async function decodeDeletion(
+async function decodeDeletion(
   { crypto, session }: EngineContext,
   { id, type, vaultId, data }: ItemWire,
 ): Promise<Deletion | undefined> {

@@ -28,7 +28,8 @@ test('a restored vault has the newer items of this device, but none that others 
 
   await admin.store.deleteItem(old.id)
   await sync(admin)
-  await owner.store.putItems([{ entity: { ...web, label: 'web 2' } }, { entity: hostIn(vault, { label: 'new' }) }])
+  const edited = { ...web, label: 'web 2', updatedAt: web.updatedAt + 1 }
+  await owner.store.putItems([{ entity: edited }, { entity: hostIn(vault, { label: 'new' }) }])
   await stepUp(ben)
   await amend(ben, teamId, (statement) => draftDeleteVault(statement, vault.id))
   owner.engine.markVaultsStale()
