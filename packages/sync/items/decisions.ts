@@ -99,7 +99,10 @@ export function decideDelivery(delivery: Delivery): Step[] {
     return ours ? ['send'] : ['repeat deletion']
   }
   if (relation === 'forked' && ours && mayWrite && !isSameWriting(ours, theirs.entity)) return ['send']
-  if (relation === 'twin' && ours && mayWrite) return mergeOrCopy(ours, theirs.entity, undefined, now)
+  if (relation === 'twin' && ours && mayWrite) {
+    const conflict = { ours, theirs: theirs.entity, relation, isNumberedInOrder, now }
+    return decideConflict({ ...conflict, base: undefined, isSeen: false, isWithheld: false, isKept: false })
+  }
   const isRecordedAgain =
     ours?.type === 'session_log' && theirs.entity.type === 'session_log' && ours.endedAt !== theirs.entity.endedAt
   return isRecordedAgain ? ['store theirs', 'drop log content'] : ['store theirs']

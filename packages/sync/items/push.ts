@@ -145,6 +145,7 @@ async function finish(
 ): Promise<boolean> {
   if (changes.some(({ type, deleted }) => isHistoryType(type) && !deleted))
     context.session.historySentAt = context.clock()
+  context.session.unanswered = new Map()
   const answers = await readAnswers(context, results)
   return context.write(async (store) => {
     const write = itemWrite(context, store)

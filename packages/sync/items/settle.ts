@@ -20,9 +20,11 @@ export interface SentChange {
   vaultId: string
   /** The key of its outbox row when it was first sent. A different key means that the item was edited since. */
   idemKey: string
-  /** The time of the edit that was sent first, which the server has stored if the change was sent again. */
+  /**
+   * The time and the content of the edit that was sent first, which the server has stored if the change was sent again.
+   * The content is known until the application is restarted.
+   */
   at?: number | undefined
-  /** The content that was sent first, unless the application was restarted since. */
   first?: Entity | undefined
   /** Null for a deletion. */
   payload: ServedItem | null
@@ -189,9 +191,10 @@ async function resolveConflicts(
   refused: readonly Settling[],
   report: SyncReport,
 ): Promise<Decided[]> {
+  if (refused.length === 0) return []
   const { store } = write
-  const kept = new Set(refused.length > 0 ? await keptItems(store) : [])
-  const decided = []
+  const kept = new Set(await keptItems(store))
+  const decided: Decided[] = []
   for (const settling of refused) {
     const { answer, change, item: ours } = settling
     const { itemId: id, revision, served } = answer
