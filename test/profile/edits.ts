@@ -68,8 +68,7 @@ export class RandomEdits {
           this.#gone.push(item)
           for (const gone of wordsOf(item)) this.#deleted.add(gone)
         }
-        // Other devices have no snapshot of what was never synced.
-        if (item.revision > 0) this.#graveyard.push(item)
+        this.#graveyard.push(item)
         await inner.deleteItem(item.id)
       } else if (item.type === 'host') {
         isWritten = true

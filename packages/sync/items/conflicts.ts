@@ -17,6 +17,7 @@ export function isCopiedInConflict(entity: Entity): entity is Copied {
 
 /** Each device that finds the same conflict makes the same copy, so that there is only one. */
 export function makeConflictCopy(entity: Entity): Entity {
+  // An entry of the history, which only this device has.
   if (!isCopiedInConflict(entity)) return { ...entity, id: newId(), seq: undefined }
   const named = (name: string) => name.slice(0, NAME_MAX_LENGTH - CONFLICT_SUFFIX.length) + CONFLICT_SUFFIX
   const copy = { ...entity, id: idFromText(entityStamp(entity)), createdAt: entity.updatedAt, seq: undefined }
