@@ -188,14 +188,14 @@ export class AuthBroker {
   }
 
   /** Asks before the hop is dialled. Null if the person enters none. */
-  async promptUsername(scope: AuthScope, index: number): Promise<string | null> {
+  async promptUsername(connId: string, scope: AuthScope, index: number): Promise<string | null> {
     const hop = scope.hops[index]!
     const canSave = await this.canSave(hop)
     const known = this.rememberedUsername(hop)
     if (known) return known
     const question: PromptPayload<'auth'> = {
-      // These two empty values tell the window that the question is not from a server.
-      connId: '',
+      connId,
+      // Tells the window that the question is not from a server.
       username: '',
       hop: index,
       label: hop.label,

@@ -79,7 +79,7 @@ export class ConnectionPool {
 
   constructor(deps: SessionDeps) {
     this.#deps = deps
-    this.#attempts = new Attempts(deps)
+    this.#attempts = new Attempts(deps, (connId) => this.#held.has(connId))
     this.auth = this.#attempts.auth
     this.teamHosts = new TeamHostGuard(deps)
     this.#subscriptions = [
@@ -304,8 +304,8 @@ export class ConnectionPool {
     }
     await this.#wake(attempt, resolved)
 
+    const { connId } = attempt
     const result = await this.#attempts.dial(attempt).catch((error: unknown) => this.#fail(attempt, error))
-    const { connId } = result
     // The connection closed in the same chunk as the response, before anybody could use it.
     if (attempt.closed) throw connectionLost(attempt.closed.error?.message)
     const connection = { connId, hostId: resolved.hostId, resolved, built, result, refs: 1, closed: false }
@@ -320,10 +320,10 @@ export class ConnectionPool {
     return connection
   }
 
-  async #askUsername({ scope, options }: Attempt, hop: number): Promise<string> {
+  async #askUsername({ connId, scope, options }: Attempt, hop: number): Promise<string> {
     const { label } = scope.hops[hop]!
     if (!scope.interactive) throw new VelmarchError('NEEDS_INPUT', `A username is required for ${label}`, { hop })
-    const username = await unlessCancelled(this.auth.promptUsername(scope, hop), options.signal)
+    const username = await unlessCancelled(this.auth.promptUsername(connId, scope, hop), options.signal)
     if (username === null) throw new VelmarchError('AUTH_CANCELLED', 'Authentication cancelled', { hop, label })
     return username
   }
