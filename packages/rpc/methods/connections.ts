@@ -113,6 +113,8 @@ export const connectionMethods = {
       termType: Text,
       ...TermSize,
       connectTimeoutMs: z.int().min(1).optional(),
+      /** Chosen by the caller, for "stream.close" if the answer never came. */
+      sid: Id.optional(),
     }),
     result: Stream,
   },

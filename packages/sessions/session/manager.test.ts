@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { RpcError } from '#rpc/errors'
 import type { RequestMethod } from '#rpc/methods'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { freePort } from '../../../test/servers/servers.ts'
@@ -241,6 +242,22 @@ test('closing all also closes connections that others use, and no new one is ope
   await sessions.closeAll()
   await noLoginIsLeft()
   await expect(sessions.withHostConnection(hostId, async () => {})).rejects.toMatchObject({ code: 'CANCELLED' })
+})
+
+test('a telnet host that is reached while its session is being closed is not left connected', async () => {
+  const { sessions, core } = await startSessions()
+  const ended = Promise.withResolvers<unknown>()
+  const target = await serve((socket) => socket.on('close', ended.resolve).resume())
+  const request = core.request.bind(core)
+  core.request = async (method, params, options) => {
+    if (method !== 'telnet.open') return request(method, params, options)
+    await request(method, params)
+    // The answer and the cancel cross.
+    void sessions.close(id)
+    throw new RpcError('CANCELLED', 'cancelled')
+  }
+  const id = sessions.start(openRequest(target, 'telnet'))
+  await ended.promise
 })
 
 test('a prompt mark in the very first output arrives when the session is already attached', async () => {

@@ -2,6 +2,7 @@ import { faultText } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { VelmarchError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
+import { newId } from '#core-model/ids'
 import { effective } from '#core-model/policy/policy'
 import type { SerialParams, SessionOpenRequest } from '#core-model/connect/session-request'
 import { RpcError } from '#rpc/errors'
@@ -129,8 +130,11 @@ async function openTelnet(opening: Opening, target: RemoteTarget, resolved: Reso
     connectTimeoutMs: connectTimeoutMs(config, deps.settings()),
   }
   const route = { hops: [{ label, endpoint: params.endpoint, auth: NO_LOGIN }], proxy }
-  const open = () => deps.core.request('telnet.open', { ...params, ...size() }, { signal })
+  const sid = newId()
+  const open = () => deps.core.request('telnet.open', { ...params, ...size(), sid }, { signal })
   const stream = await streamOf(opening, open).catch((error: unknown) => {
+    // The core may have opened it before it heard of the cancel. Usually there is nothing to close.
+    if (signal.aborted) deps.core.request('stream.close', { sid }).catch(() => {})
     throw describeConnectError(error, route)
   })
   return { stream, machine: [`${address} ${port}`], isAccepted }
