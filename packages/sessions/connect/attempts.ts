@@ -53,7 +53,12 @@ export class Attempts {
   constructor(deps: SessionDeps, isOpen: (connId: string) => boolean) {
     this.#deps = deps
     this.#isOpen = isOpen
-    const ports: SessionDeps = { ...deps, prompts: { request: (...question) => this.#ask(...question) } }
+    const ports: SessionDeps = {
+      ...deps,
+      // The link to the ssh config is set only later.
+      linkedConnect: async (hostId) => (await deps.linkedConnect?.(hostId)) ?? null,
+      prompts: { request: (...question) => this.#ask(...question) },
+    }
     this.hostKeys = new HostKeyPolicy(ports)
     this.auth = new AuthBroker(ports)
     const { core } = deps

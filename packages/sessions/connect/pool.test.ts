@@ -69,6 +69,8 @@ asRoot('a host that was edited is not shared with connections to where it led be
   expect(await share()).toBe(old)
   await save({ ...host, address: jump.host, config: { ...host.config, sshPort: jump.port } })
   expect(await sessions.hostStatus(host.id)).toEqual({ state: 'not-connected' })
+  // What is found out there does not describe the host any more.
+  expect(await sessions.osDetect.detectAndStore(old)).toBeNull()
   expect((await share()).built.spec.hops[0]!.endpoint.port).toBe(jump.port)
   await save(host)
   expect(await share()).toBe(old)
@@ -169,22 +171,28 @@ asRoot(
   },
 )
 
-asRoot.each(['vault', 'machine'])(
+asRoot.each(['vault', 'machine', 'account', 'machine, behind another jump host'])(
   'whoever wants a password to be saved is connected, and told if its host leads to another %s meanwhile',
   async (other) => {
     const { pool, prompts, addHost, entities, save, team } = await start()
-    const host = await addHost(server, BY_PASSWORD)
+    const bastion = await addHost(jump)
+    const host = await addHost(server, { ...BY_PASSWORD, hostChain: other.includes('jump') ? [bastion.id] : [] })
+    const edited = {
+      machine: { ...host, config: { ...host.config, sshPort: jump.port } },
+      account: { ...host, config: { ...host.config, username: 'somebody' } },
+      'machine, behind another jump host': { ...bastion, config: { ...bastion.config, sshPort: server.port } },
+    }
     const unsaved: string[] = []
     pool.auth.onUnsaved((label) => unsaved.push(label))
     prompts.answers.auth = async () => {
       if (other === 'vault') await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
-      else await save({ ...host, config: { ...host.config, sshPort: jump.port } })
+      else await save(edited[other as keyof typeof edited])
       return { answers: [TEST_PASSWORD], save: true }
     }
     await pool.open({ hostId: host.id })
     expect(unsaved).toEqual([host.label])
     const stored = await entities.listAll('host')
-    expect(stored.map(({ config }) => config.password)).toEqual([undefined])
+    expect(stored.map(({ config }) => config.password)).toEqual([undefined, undefined])
   },
 )
 

@@ -17,7 +17,8 @@ import { connectionLost, describeConnectError, errorKind, failedHopOf, toErrorDa
 import { appendHistory } from './history.ts'
 import type { HostKeyOutcome } from './host-keys.ts'
 import type { SessionDeps } from './ports.ts'
-import { applyLinked, type BuiltSpec, buildConnectSpec, planOf, routeOf } from './spec.ts'
+import { type BuiltSpec, buildConnectSpec, planOf, routeOf } from './spec.ts'
+import { addLinked } from './still-leads.ts'
 import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
 import { TeamHostGuard } from './team-guard.ts'
 import { findVault, scopeOf } from './vaults.ts'
@@ -183,12 +184,6 @@ export class ConnectionPool {
     return resolved && this.#find(resolved)
   }
 
-  /** False if its host was edited since, and now leads to another machine or account. */
-  async isCurrent({ hostId, built }: PoolConnection): Promise<boolean> {
-    const resolved = hostId === null ? undefined : await this.resolve({ hostId }).catch(() => undefined)
-    return !resolved || routeOf(await this.#build(resolved)) === routeOf(built)
-  }
-
   follow(newIds: Readonly<Record<string, string>>): void {
     for (const connection of this.#held.values())
       connection.hostId = newIds[connection.hostId ?? ''] ?? connection.hostId
@@ -273,12 +268,11 @@ export class ConnectionPool {
       policyFor: (vaultIds: (string | null)[]) => deps.policy(scopeOf(vaults, vaultIds)),
     }
     const built = buildConnectSpec(target.ctx, settings, target, options, deps.clock())
-    for (const [index, { hostId, vaultId }] of built.hops.entries()) {
+    await addLinked(deps, built)
+    for (const [index, { vaultId }] of built.hops.entries()) {
       const hop = built.spec.hops[index]!
       const knownKeyTypes = await this.#attempts.hostKeys.knownKeyTypes(hop.endpoint, vaultId)
       hop.algorithms = { ...hop.algorithms, knownKeyTypes }
-      const linked = hostId && (await deps.linkedConnect?.(hostId))
-      if (linked) applyLinked(built.spec, index, linked)
       hop.auth.username ||= this.auth.rememberedUsername(built.hops[index]!) ?? ''
     }
     return built

@@ -10,9 +10,10 @@ import type { ConnectContext, ConnectLeg, ResolvedHostConfig } from '#core-model
 import type { Settings } from '#core-model/settings/settings'
 import type { ConnectSpec, HopSpec, KeyMaterial } from '#rpc/types'
 import type { LinkedConnect } from './ports.ts'
-import { type ConnectTarget, QUICK_VAULT_ID } from './target.ts'
+import { type ConnectTarget, QUICK_VAULT_ID, type ResolvedTarget } from './target.ts'
 
 export const DEFAULT_SSH_PORT = 22
+const DEFAULT_TELNET_PORT = 23
 /** Prefix for the reference of a key from the person's ssh config; its path follows. */
 export const LINKED_KEY_PREFIX = 'file:'
 
@@ -98,6 +99,15 @@ export function routeOf(
     .slice(0, hop + 1)
     .map(({ endpoint, auth }) => [endpoint.host.toLowerCase(), endpoint.port, auth.username])
   return JSON.stringify([proxy && [proxy.type, proxy.host, proxy.port], proxyCommand, logins])
+}
+
+/** Telnet uses no jump hosts, and its hosts ask for the login in the terminal. */
+export function telnetSpec(
+  { label, address, ctx: { resolved } }: ResolvedTarget,
+  port = resolved.telnetPort.value ?? DEFAULT_TELNET_PORT,
+): ConnectSpec {
+  const endpoint = { host: normalizeHostAddress(address), port }
+  return { hops: [{ label, endpoint, auth: { username: '', allowPrompt: false } }], proxy: proxyOf(resolved) }
 }
 
 /** Mosh sends UDP packets directly to the host, so it cannot use jump hosts or proxies. */
