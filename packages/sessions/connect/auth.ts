@@ -89,8 +89,8 @@ export class AuthBroker {
     this.#passphrases.clear()
   }
 
-  rememberedUsername(hop: HopMeta): string | undefined {
-    return this.#usernames.get(hop.hopKey)
+  rememberedUsername(built: BuiltSpec, hop: number): string | undefined {
+    return this.#usernames.get(unnamedRouteOf(built, hop))
   }
 
   rememberedPassword(built: BuiltSpec, hop: number): string | undefined {
@@ -98,7 +98,7 @@ export class AuthBroker {
   }
 
   forgetTyped(built: BuiltSpec, hop: number): void {
-    this.#usernames.delete(built.hops[hop]!.hopKey)
+    this.#usernames.delete(unnamedRouteOf(built, hop))
     this.#passwords.delete(routeOf(built, hop))
   }
 
@@ -192,9 +192,11 @@ export class AuthBroker {
 
   /** Asks before the hop is dialled. Null if the person enters none. */
   async promptUsername(connId: string, scope: AuthScope, index: number): Promise<string | null> {
-    const hop = scope.hops[index]!
+    const built = scope.built!
+    const hop = built.hops[index]!
+    const route = unnamedRouteOf(built, index)
     const canSave = await this.canSave(hop)
-    const known = this.rememberedUsername(hop)
+    const known = this.#usernames.get(route)
     if (known) return known
     const question: PromptPayload<'auth'> = {
       connId,
@@ -211,16 +213,16 @@ export class AuthBroker {
       progressId: scope.progressId,
     }
     const answer = await this.#askTogether(
-      hop.hopKey,
+      route,
       (signal) => this.#ports.prompts.request('auth', question, signal),
       (username) => ({ answers: [username] }),
     )
     if ('cancel' in answer) return null
     const username = answer.answers[0]?.trim()
     if (!username) return null
-    if (answer.save && canSave) await this.saveOnHost(scope.built!, index, { username })
-    this.#usernames.set(hop.hopKey, username)
-    this.#typed.emit(hop.hopKey, username)
+    if (answer.save && canSave) await this.saveOnHost(built, index, { username })
+    this.#usernames.set(route, username)
+    this.#typed.emit(route, username)
     return username
   }
 
@@ -292,6 +294,13 @@ export class AuthBroker {
     const savedFor = await approvedPlace(this.#ports.meta, hostId)
     await writer.save({ ...record, type: 'personal_credential', targetHostId: hostId, username, password, savedFor })
   }
+}
+
+/** The way to a host before it is known who logs in. Two records of one machine may be meant for two accounts. */
+function unnamedRouteOf({ spec, hops }: BuiltSpec, index: number): string {
+  const hop = spec.hops[index]!
+  const unnamed = { ...hop, auth: { ...hop.auth, username: '' } }
+  return `${hops[index]!.hostId} ${routeOf({ spec: { ...spec, hops: spec.hops.with(index, unnamed) } }, index)}`
 }
 
 export async function keyLabelOf({ entities }: Pick<Ports, 'entities'>, keyRef: string): Promise<string | undefined> {

@@ -273,7 +273,7 @@ export class ConnectionPool {
       const hop = built.spec.hops[index]!
       const knownKeyTypes = await this.#attempts.hostKeys.knownKeyTypes(hop.endpoint, vaultId)
       hop.algorithms = { ...hop.algorithms, knownKeyTypes }
-      hop.auth.username ||= this.auth.rememberedUsername(built.hops[index]!) ?? ''
+      hop.auth.username ||= this.auth.rememberedUsername(built, index) ?? ''
     }
     return built
   }

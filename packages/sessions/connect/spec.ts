@@ -26,12 +26,7 @@ export interface BuildOptions {
   policyFor(vaultIds: (string | null)[]): EffectivePolicy
 }
 
-export interface HopMeta extends ConnectTarget, ConnectLeg {
-  /**
-   * Identifies the machine by the whole route to it: the same address behind two jump hosts may belong to two machines.
-   */
-  hopKey: string
-}
+export type HopMeta = ConnectTarget & ConnectLeg
 
 /** The reference of a saved key is its id. */
 export interface BuiltSpec {
@@ -60,10 +55,8 @@ export function buildConnectSpec(
     const hostId = host.vaultId === QUICK_VAULT_ID ? null : host.id
     return { label: host.label, address: host.address, hostId, vaultId: host.vaultId, resolved, missingLogin }
   })
-  const legs = [...jumps, { label, address, hostId, vaultId, resolved, missingLogin }]
-  const build = { ...options, context, settings, now, policy: options.policyFor(legs.map((leg) => leg.vaultId)) }
-  const places = legs.map((leg) => `${leg.hostId ?? 'addr'}:${leg.address.toLowerCase()}:${leg.resolved.sshPort.value}`)
-  const hops = legs.map((leg, index) => ({ ...leg, hopKey: places.slice(0, index + 1).join(' ') }))
+  const hops = [...jumps, { label, address, hostId, vaultId, resolved, missingLogin }]
+  const build = { ...options, context, settings, now, policy: options.policyFor(hops.map((hop) => hop.vaultId)) }
   const spec: ConnectSpec = {
     hops: hops.map((hop) => hopSpec(hop, build)),
     proxy: proxyOf(resolved),
@@ -89,7 +82,7 @@ export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConn
 
 /**
  * Equal for two connections that lead to the same account of the same machine, or of the jump host with this index. A
- * host's id stays when it is edited.
+ * host's id stays when it is edited, and the same address behind two jump hosts may belong to two machines.
  */
 export function routeOf(
   { spec: { hops, proxy, proxyCommand } }: Pick<BuiltSpec, 'spec'>,
