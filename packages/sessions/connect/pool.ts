@@ -17,7 +17,7 @@ import { connectionLost, describeConnectError, errorKind, failedHopOf, toErrorDa
 import { appendHistory } from './history.ts'
 import type { HostKeyOutcome } from './host-keys.ts'
 import type { SessionDeps } from './ports.ts'
-import { type BuiltSpec, buildConnectSpec, planOf, routeOf } from './spec.ts'
+import { type BuiltSpec, buildConnectSpec, isSameRoute, planOf } from './spec.ts'
 import { addLinked } from './still-leads.ts'
 import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
 import { TeamHostGuard } from './team-guard.ts'
@@ -237,8 +237,8 @@ export class ConnectionPool {
     const { hostId } = resolved
     const toHost = () => this.#held.values().filter((connection) => connection.hostId === hostId)
     if (hostId === null || toHost().next().done) return undefined
-    const route = routeOf(await this.#build(resolved))
-    return toHost().find(({ built }) => routeOf(built) === route)
+    const now = await this.#build(resolved)
+    return toHost().find(({ built }) => isSameRoute(now, built))
   }
 
   async #openNew(resolved: ResolvedTarget, options: OpenOptions): Promise<PoolConnection> {

@@ -94,6 +94,17 @@ export function routeOf(
   return JSON.stringify([proxy && [proxy.type, proxy.host, proxy.port], proxyCommand, logins])
 }
 
+/** Whether a host leads to where it led before, or its jump host with this index does. */
+export function isSameRoute(now: Pick<BuiltSpec, 'spec'>, before: BuiltSpec, hop?: number): boolean {
+  const hops = now.spec.hops.map((one, index) => {
+    // If the host had no user name, the person has typed one, and the host still has none.
+    const isTyped = !before.hops[index]?.resolved.effectiveUsername.value
+    const typed = isTyped ? before.spec.hops[index]?.auth.username : undefined
+    return { ...one, auth: { ...one.auth, username: one.auth.username || (typed ?? '') } }
+  })
+  return routeOf({ spec: { ...now.spec, hops } }, hop) === routeOf(before, hop)
+}
+
 /** Telnet uses no jump hosts, and its hosts ask for the login in the terminal. */
 export function telnetSpec(
   { label, address, ctx: { resolved } }: ResolvedTarget,

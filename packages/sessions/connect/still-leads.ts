@@ -1,6 +1,6 @@
 import type { SessionProtocol } from '#core-model/connect/session-request'
 import type { SessionDeps } from './ports.ts'
-import { applyLinked, type BuildOptions, type BuiltSpec, buildConnectSpec, routeOf, telnetSpec } from './spec.ts'
+import { applyLinked, type BuildOptions, type BuiltSpec, buildConnectSpec, isSameRoute, telnetSpec } from './spec.ts'
 import { resolveTarget } from './target.ts'
 
 /** None of these decides where a connection leads. */
@@ -14,17 +14,15 @@ const ROUTE_ONLY: BuildOptions = { passphrases: new Map(), sharedVault: false, p
 export async function stillLeads(
   deps: Pick<SessionDeps, 'entities' | 'vaults' | 'settings' | 'clock' | 'connectContext' | 'linkedConnect'>,
   hostId: string | null,
-  { spec: before }: Pick<BuiltSpec, 'spec'>,
+  before: BuiltSpec,
   { hop, protocol }: { hop?: number; protocol?: SessionProtocol } = {},
 ): Promise<boolean | undefined> {
   const resolved = hostId === null ? undefined : await resolveTarget(deps, { hostId }).catch(() => undefined)
   if (!resolved) return undefined
-  if (protocol === 'telnet') return routeOf({ spec: telnetSpec(resolved) }) === routeOf({ spec: before })
+  if (protocol === 'telnet') return isSameRoute({ spec: telnetSpec(resolved) }, before)
   const now = buildConnectSpec(resolved.ctx, deps.settings(), resolved, ROUTE_ONLY, deps.clock())
   await addLinked(deps, now)
-  // Without a user name of its own, a host leads to the account that the person has chosen.
-  for (const [index, { auth }] of now.spec.hops.entries()) auth.username ||= before.hops[index]?.auth.username ?? ''
-  return routeOf(now, hop) === routeOf({ spec: before }, hop)
+  return isSameRoute(now, before, hop)
 }
 
 /** Adds the settings that the person's ssh config has for the hops. */

@@ -232,7 +232,7 @@ export class SessionManager implements SessionHooks {
     if (!session?.resolved) return null
     const { resolved, origin } = session
     const { hostId, protocol } = session.info()
-    const before = protocol === 'telnet' ? { spec: telnetSpec(resolved) } : origin?.built
+    const before = protocol === 'telnet' ? { spec: telnetSpec(resolved), hops: [] } : origin?.built
     return before && (await stillLeads(this.#deps, hostId, before, { protocol })) ? secretScopeOf(resolved) : null
   }
 
