@@ -206,10 +206,13 @@ export class SessionLayer {
     const extras = new SessionExtras(manager, deps)
     const touches = new TouchNotices(manager, deps)
     const offs = [
-      manager.onSession(({ sessionId }) => this.bridge.attach(manager, sessionId)),
+      manager.onSession((session) => this.bridge.attach(session)),
       manager.onSessionRemoved((sessionId) => this.bridge.detach(sessionId)),
       manager.onState((event) => events.emit('session.state', event)),
-      manager.onState(({ sessionId, state }) => state === 'ready' && manager.detectOs(sessionId)),
+      manager.onState(({ sessionId, state }) => {
+        const { connection } = manager.session(sessionId)
+        if (state === 'ready' && connection) void manager.osDetect.detectAndStore(connection)
+      }),
       manager.onCutLine((sessionId, isCut) => events.emit('session.cutLine', { sessionId, isCut })),
       manager.onUnsent((text) => events.emit('session.unsent', text)),
       manager.progress.onChange((id, progress) => {

@@ -55,7 +55,7 @@ test('the channels of a broken connection are removed', async () => {
   const lost: string[] = []
   sessions.onSftpLost((sftpId) => lost.push(sftpId))
   await terminal.type('kill -9 $PPID\r')
-  await eventually(() => sessions.info(terminal.id)?.state === 'error')
+  await eventually(() => sessions.find(terminal.id)?.info()?.state === 'error')
   expect(sessions.listSftps()).toEqual([])
   expect(lost.toSorted()).toEqual(files.map(({ sftpId }) => sftpId).toSorted())
   await expect(sessions.openSftp(terminal.id)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
