@@ -17,7 +17,7 @@ const PARALLEL = 4
 const ROUNDS = 3
 
 const [server, core, { app, personal, save }] = await Promise.all([startSshServer(), startCore(), openProfile()])
-const deps = { ...profileDeps(() => app), core, prompts: new ScriptedPrompts() }
+const deps = { ...profileDeps(() => app), linkedConnect: async () => null, core, prompts: new ScriptedPrompts() }
 const sessions = new SessionManager(deps)
 const macros = new MacroRunner()
 const { key, host } = hostRecords(server, personal)

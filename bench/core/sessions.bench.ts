@@ -15,7 +15,7 @@ const PRINT = `stty -opost; yes 'the service answered in 12 ms, as it should' | 
 const ROUNDS = 5
 
 const [server, core, { app, store, personal, save }] = await Promise.all([startSshServer(), startCore(), openProfile()])
-const deps = { ...profileDeps(() => app), core, prompts: new ScriptedPrompts() }
+const deps = { ...profileDeps(() => app), linkedConnect: async () => null, core, prompts: new ScriptedPrompts() }
 const sessions = new SessionManager(deps)
 const extras = new SessionExtras(sessions, deps)
 const plain = hostRecords(server, personal)

@@ -46,7 +46,7 @@ export async function openPorts(options?: Partial<AppOpenOptions>) {
   const profile = await openProfile(undefined, options)
   onTestFinished(() => profile.app.close())
   const prompts = new ScriptedPrompts()
-  return { ...profile, prompts, deps: { ...profileDeps(() => profile.app), prompts } }
+  return { ...profile, prompts, deps: { ...profileDeps(() => profile.app), linkedConnect: async () => null, prompts } }
 }
 
 /** The session services with their own core and profile. Closed after the test. */

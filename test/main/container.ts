@@ -1,3 +1,4 @@
+import { deepEqual } from 'node:assert/strict'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -8,6 +9,7 @@ import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
+import type { Session } from '#sessions/session/session'
 import { memoryProtocols } from '#sessions/links'
 import type { AppContainer } from '../../app/main/container/container.ts'
 import type { AppContainerOptions } from '../../app/main/context/options.ts'
@@ -98,6 +100,7 @@ export async function startContainer(options: TestOptions = {}): Promise<TestCon
   const dir = options.dir ?? (await mkdtemp(join(tmpdir(), 'velmarch-')))
   const { main, desktop, sidecar } = await makeMainProcess(dir, options)
   await main.start([options.args ?? []])
+  const assertNothingStays = watchSessions(main.profile.container)
   await main.openFirstWindow()
 
   const newest = () => new TestWindow(desktop.windows().at(-1)!, main.router)
@@ -118,10 +121,33 @@ export async function startContainer(options: TestOptions = {}): Promise<TestCon
     until,
     openWindow: () => main.windows.openWindow().then(newest),
     async close() {
+      assertNothingStays()
       if (!desktop.isQuitting) desktop.quit()
       await desktop.ended
       if (!options.dir) await rm(dir, { recursive: true, force: true })
+      assertNothingStays()
     },
+  }
+}
+
+/**
+ * Returns a function that throws if a closed session has left something behind: a listener, or its stream in the bridge,
+ * which would then not accept it again.
+ */
+function watchSessions({ bridge, on }: AppContainer): () => void {
+  const closed = new Set<Session>()
+  on('sessionsMade', ({ manager }) => {
+    manager.onSession((session) => session.hooks.removed.on(() => closed.add(session)))
+  })
+  return () => {
+    for (const session of closed) {
+      const listeners = () => Object.values(session.hooks).reduce((sum, { listenerCount }) => sum + listenerCount, 0)
+      const before = listeners()
+      bridge.attach(session)
+      const isAttached = listeners() > before
+      bridge.detach(session.id)
+      deepEqual({ before, isAttached, after: listeners() }, { before: 0, isAttached: true, after: 0 })
+    }
   }
 }
 

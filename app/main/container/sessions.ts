@@ -10,6 +10,7 @@ import type { PromptRequestMessage } from '#core-model/connect/prompts'
 import type { CoreClient } from '#rpc/client'
 import { RpcErrorCode } from '#rpc/errors'
 import type { RpcErrorData } from '#rpc/types'
+import type { SessionDeps } from '#sessions/connect/ports'
 import { errorKind } from '#sessions/connect/errors'
 import { SessionExtras } from '#sessions/typing/session-extras'
 import { TouchNotices } from '#sessions/connect/touch-notices'
@@ -201,7 +202,12 @@ export class SessionLayer {
   #wire(core: CoreClient): SessionWiring {
     const events = this.#events
     const context = this.#context
-    const deps = { ...profileDeps(() => context.app, context.options.home), core, prompts: this.prompts }
+    const deps: SessionDeps = {
+      ...profileDeps(() => context.app, context.options.home),
+      linkedConnect: (hostId) => context.linkedConnect(hostId),
+      core,
+      prompts: this.prompts,
+    }
     const manager = new SessionManager(deps)
     const extras = new SessionExtras(manager, deps)
     const touches = new TouchNotices(manager, deps)

@@ -194,9 +194,7 @@ export class AuthBroker {
     const known = this.rememberedUsername(hop)
     if (known) return known
     const question: PromptPayload<'auth'> = {
-      // These two empty values tell the window that the question is not from a server.
-      connId: '',
-      username: '',
+      asksForUsername: true,
       hop: index,
       label: hop.label,
       kind: 'keyboard-interactive',

@@ -277,7 +277,7 @@ export class ConnectionPool {
       const hop = built.spec.hops[index]!
       const knownKeyTypes = await this.#attempts.hostKeys.knownKeyTypes(hop.endpoint, vaultId)
       hop.algorithms = { ...hop.algorithms, knownKeyTypes }
-      const linked = hostId && (await deps.linkedConnect?.(hostId))
+      const linked = hostId && (await deps.linkedConnect(hostId))
       if (linked) applyLinked(built.spec, index, linked)
       hop.auth.username ||= this.auth.rememberedUsername(built.hops[index]!) ?? ''
     }

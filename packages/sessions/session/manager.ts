@@ -173,7 +173,10 @@ export class SessionManager {
   /** Stops all work without emitting events or closing anything. */
   async dispose(): Promise<void> {
     this.#isOver = true
-    for (const session of this.#sessions.values()) session.dispose()
+    for (const session of this.#sessions.values()) {
+      session.dispose()
+      session.endHooks()
+    }
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.forwards.dispose()
     const saved = this.transfers.dispose()
@@ -322,7 +325,7 @@ export class SessionManager {
 
   async reachability(hostId: string): Promise<Reachability> {
     const target = await this.connections.resolve({ hostId })
-    return probeReachability(this.#deps.core, target, await this.#deps.linkedConnect?.(hostId))
+    return probeReachability(this.#deps.core, target, await this.#deps.linkedConnect(hostId))
   }
 
   installKeyOnHost(hostId: string, publicKey: string): Promise<KeyInstallation> {
@@ -341,6 +344,7 @@ export class SessionManager {
     this.status.untrack(id)
     session.hooks.removed.emit()
     this.#removed.emit(id)
+    session.endHooks()
   }
 }
 

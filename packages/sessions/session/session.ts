@@ -325,6 +325,11 @@ export class Session {
     this.#line.dispose()
   }
 
+  /** After its last event, or instead of it. */
+  endHooks(): void {
+    for (const hook of Object.values(this.hooks)) hook.clear()
+  }
+
   /**
    * Only automatic attempts have a number, and their promise never rejects. Neither does that of an attempt that is
    * closed or replaced.
