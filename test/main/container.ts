@@ -1,4 +1,4 @@
-import { deepEqual } from 'node:assert/strict'
+import { deepEqual, equal } from 'node:assert/strict'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -9,6 +9,7 @@ import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
+import { sessionHooks } from '#sessions/session/hooks'
 import type { Session } from '#sessions/session/session'
 import { memoryProtocols } from '#sessions/links'
 import type { AppContainer } from '../../app/main/container/container.ts'
@@ -100,7 +101,7 @@ export async function startContainer(options: TestOptions = {}): Promise<TestCon
   const dir = options.dir ?? (await mkdtemp(join(tmpdir(), 'velmarch-')))
   const { main, desktop, sidecar } = await makeMainProcess(dir, options)
   await main.start([options.args ?? []])
-  const assertNothingStays = watchSessions(main.profile.container)
+  const detachedSessions = watchSessions(main.profile.container)
   await main.openFirstWindow()
 
   const newest = () => new TestWindow(desktop.windows().at(-1)!, main.router)
@@ -121,34 +122,39 @@ export async function startContainer(options: TestOptions = {}): Promise<TestCon
     until,
     openWindow: () => main.windows.openWindow().then(newest),
     async close() {
-      assertNothingStays()
-      if (!desktop.isQuitting) desktop.quit()
-      await desktop.ended
-      if (!options.dir) await rm(dir, { recursive: true, force: true })
-      assertNothingStays()
+      try {
+        detachedSessions()
+      } finally {
+        if (!desktop.isQuitting) desktop.quit()
+        await desktop.ended
+        if (!options.dir) await rm(dir, { recursive: true, force: true })
+      }
+      deepEqual(detachedSessions().flatMap(listenedHooks), [], 'something still follows a closed session')
     },
   }
 }
 
-/**
- * Returns a function that throws if a closed session has left something behind: a listener, or its stream in the bridge,
- * which would then not accept it again.
- */
-function watchSessions({ bridge, on }: AppContainer): () => void {
-  const closed = new Set<Session>()
+/** Returns the closed sessions of a container, and fails if the bridge still has the stream of one of them. */
+function watchSessions({ bridge, on }: AppContainer): () => Session[] {
+  const closed: Session[] = []
   on('sessionsMade', ({ manager }) => {
-    manager.onSession((session) => session.hooks.removed.on(() => closed.add(session)))
+    manager.onSession((session) => session.hooks.removed.on(() => closed.push(session)))
   })
   return () => {
-    for (const session of closed) {
-      const listeners = () => Object.values(session.hooks).reduce((sum, { listenerCount }) => sum + listenerCount, 0)
-      const before = listeners()
-      bridge.attach(session)
-      const isAttached = listeners() > before
-      bridge.detach(session.id)
-      deepEqual({ before, isAttached, after: listeners() }, { before: 0, isAttached: true, after: 0 })
+    for (const { id } of closed) {
+      const hooks = sessionHooks()
+      bridge.attach({ id, hooks })
+      equal(hooks.data.listenerCount, 1, 'the bridge still has the stream of a closed session')
+      bridge.detach(id)
+      equal(hooks.data.listenerCount, 0, 'the bridge still follows a session that it has detached')
     }
+    return closed
   }
+}
+
+/** The names of the hooks that something still listens to. */
+function listenedHooks({ hooks }: Session): string[] {
+  return Object.entries(hooks).flatMap(([name, { listenerCount }]) => (listenerCount > 0 ? name : []))
 }
 
 /** The start options of a run from source, without arguments. */
