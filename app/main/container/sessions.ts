@@ -150,7 +150,7 @@ export class SessionLayer {
   async closeSftp(sftpId: string): Promise<void> {
     this.sftpOwners.delete(sftpId)
     await this.#emitter.emit('sftpClosing', sftpId)
-    await this.live?.closeSftp(sftpId)
+    await this.live?.sftps.close(sftpId)
   }
 
   /** Windows then open such a host anew, instead of showing what is open. */
@@ -230,7 +230,7 @@ export class SessionLayer {
       manager.connections.onConnected(() => {
         if (this.#leftBehind.sessionIds.length > 0) void this.#reportLeftBehind()
       }),
-      manager.onSftpLost((sftpId) => events.emit('sftp.lost', { sftpId })),
+      manager.sftps.onLost((sftpId) => events.emit('sftp.lost', { sftpId })),
       manager.forwards.onStatus((status) => events.emit('fwd.state', status)),
       manager.connections.auth.onUnsaved((label) => events.emitFocused('auth.unsaved', { label })),
       core.onNotification('auth.touch', (touch) => {

@@ -112,7 +112,7 @@ describe('the operating system of a host', () => {
     ])
     await edit({ osId: 'alpine' })
     expect([await detect(), (await stored()).osId]).toEqual([null, 'alpine'])
-    const asRoot = sessions.openSftpForHost(hostId, { asRoot: true })
+    const asRoot = sessions.sftps.openFor({ hostId }, { asRoot: true })
     await expect(asRoot).rejects.toMatchObject({ code: 'VALIDATION', details: { sudo: 'not-posix' } })
     expect(sessions.connections.list()).toEqual([])
   })

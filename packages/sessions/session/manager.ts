@@ -10,7 +10,6 @@ import type { KeyInstallation } from '../authorized-keys.ts'
 import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { ConnectTracker } from '../connect/progress.ts'
-import type { RemoteTarget } from '../connect/target.ts'
 import { ForwardManager, type ForwardOptions } from '../forwards/manager.ts'
 import { readHostStatus } from '../probes/host-status.ts'
 import { MetricsReader } from '../probes/metrics.ts'
@@ -23,7 +22,7 @@ import { READY_IDLE_MS } from './prompt-watch.ts'
 import { type ReconnectOptions, ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionInfo } from './records.ts'
 import { Session, type SessionContext } from './session.ts'
-import { type SftpChannelInfo, SftpChannels, type SftpOpenOut, type SftpOptions } from '../sftp/channels.ts'
+import { SftpChannels, type SftpOpenOut, type SftpOptions } from '../sftp/channels.ts'
 import { StatusTracker } from './status.ts'
 
 const STEADY_DELAY_SEC = 60
@@ -55,7 +54,7 @@ export class SessionManager {
   readonly osDetect: OsDetectionService
   readonly #deps: SessionDeps
   readonly metrics: MetricsReader
-  readonly #sftps: SftpChannels
+  readonly sftps: SftpChannels
   readonly #context: SessionContext
   readonly #sessions = new Map<string, Session>()
   readonly #firstConnects = new Map<string, Promise<void>>()
@@ -75,9 +74,9 @@ export class SessionManager {
     this.connections = new ConnectionPool(deps)
     this.osDetect = new OsDetectionService(deps, this.connections)
     this.metrics = new MetricsReader(this.connections)
-    this.#sftps = new SftpChannels(deps, this.connections, this.progress, this.osDetect)
+    this.sftps = new SftpChannels(deps, this.connections, this.progress, this.osDetect)
     this.forwards = new ForwardManager(deps, this.connections, forwards)
-    this.transfers = new TransferService(deps, this.#sftps)
+    this.transfers = new TransferService(deps, this.sftps)
     this.#context = {
       deps,
       pool: this.connections,
@@ -90,7 +89,7 @@ export class SessionManager {
       onUnsent: (sessionId, character, charset) => this.#unsent.emit({ sessionId, character, charset }),
     }
     this.#subscriptions = [
-      this.#sftps.onChange(() => void this.transfers.sweepUnfinished()),
+      this.sftps.onChange(() => void this.transfers.sweepUnfinished()),
       deps.core.onNotification('telnet.echo', ({ sid, remoteEcho }) => {
         for (const info of this.list()) if (info.sid === sid) this.status.setRemoteEcho(info.sessionId, remoteEcho)
       }),
@@ -145,7 +144,7 @@ export class SessionManager {
   /** Records have moved to another vault, where they have new ids. What is open with them goes on there. */
   follow(newIds: Readonly<Record<string, string>>): void {
     for (const session of this.#sessions.values()) session.follow(newIds)
-    for (const service of [this.connections, this.#sftps, this.forwards, this.transfers]) service.follow(newIds)
+    for (const service of [this.connections, this.sftps, this.forwards, this.transfers]) service.follow(newIds)
   }
 
   /** Ends every transfer, session, forward and connection. Call this before `dispose` if the core keeps running. */
@@ -166,7 +165,7 @@ export class SessionManager {
     this.#isOver = true
     for (const session of this.#sessions.values()) session.fail(error)
     this.forwards.failAll(error)
-    this.#sftps.failAll()
+    this.sftps.failAll()
     return this.transfers.failAll(error)
   }
 
@@ -207,7 +206,7 @@ export class SessionManager {
 
   /** The log of a session, or of the file pane that connects under this id. */
   connectionLog(id: string): ConnLogEntry[] {
-    return this.connections.connectionLog(this.#sessions.get(id)?.connIds ?? this.#sftps.connIdsOf(id))
+    return this.connections.connectionLog(this.#sessions.get(id)?.connIds ?? this.sftps.connIdsOf(id))
   }
 
   async loginShellForHost(hostId: string): Promise<LoginShell> {
@@ -265,32 +264,12 @@ export class SessionManager {
   async openSftp(id: string, options: Omit<SftpOptions, 'progressId'> = {}): Promise<SftpOpenOut> {
     const { connection } = this.session(id)
     if (!connection) throw new VelmarchError('NOT_CONNECTED', 'Session has no live SSH connection')
-    return this.#sftps.openOn(connection, options)
-  }
-
-  openSftpFor(target: RemoteTarget, options: SftpOptions = {}): Promise<SftpOpenOut> {
-    return this.#sftps.openFor(target, options)
-  }
-
-  openSftpForHost(hostId: string, options: SftpOptions = {}): Promise<SftpOpenOut> {
-    return this.openSftpFor({ hostId }, options)
-  }
-
-  closeSftp(sftpId: string): Promise<void> {
-    return this.#sftps.close(sftpId)
+    return this.sftps.openOn(connection, options)
   }
 
   /** Cancels the connect of a file pane. To cancel that of a session, close the session. */
   cancelConnect(progressId: string): void {
-    if (!this.#sessions.has(progressId)) this.#sftps.cancelConnect(progressId)
-  }
-
-  listSftps(): SftpChannelInfo[] {
-    return this.#sftps.list()
-  }
-
-  onSftpLost(listener: (sftpId: string) => void): () => void {
-    return this.#sftps.onLost(listener)
+    if (!this.#sessions.has(progressId)) this.sftps.cancelConnect(progressId)
   }
 
   async leftBehind(): Promise<LeftBehind> {
@@ -299,12 +278,8 @@ export class SessionManager {
       if (!(await this.connections.isCurrent(connection))) connIds.add(connection.connId)
     return {
       sessionIds: this.list().flatMap(({ connId, sessionId }) => (connIds.has(connId) ? sessionId : [])),
-      sftpIds: this.listSftps().flatMap(({ connId, sftpId }) => (connIds.has(connId) ? sftpId : [])),
+      sftpIds: this.sftps.list().flatMap(({ connId, sftpId }) => (connIds.has(connId) ? sftpId : [])),
     }
-  }
-
-  liveSftpForHost(hostId: string): string | undefined {
-    return this.#sftps.liveSftpForHost(hostId)
   }
 
   withHostConnection<Value>(hostId: string, work: (connId: string) => Promise<Value>): Promise<Value> {
