@@ -17,6 +17,7 @@ const hostkey = {
 }
 const file = { name: 'a', path: '/a', type: 'file', size: 1, mode: 33188, mtime: 0, hidden: false }
 const auth = {
+  connId: 'conn_1',
   hop: 0,
   label: 'web',
   kind: 'keyboard-interactive',

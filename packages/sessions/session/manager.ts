@@ -10,6 +10,7 @@ import type { KeyInstallation } from '../authorized-keys.ts'
 import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { ConnectTracker } from '../connect/progress.ts'
+import { stillLeads } from '../connect/still-leads.ts'
 import { ForwardManager, type ForwardOptions } from '../forwards/manager.ts'
 import { readHostStatus } from '../probes/host-status.ts'
 import { MetricsReader } from '../probes/metrics.ts'
@@ -274,8 +275,8 @@ export class SessionManager {
 
   async leftBehind(): Promise<LeftBehind> {
     const connIds = new Set<string | null>()
-    for (const connection of this.connections.list())
-      if (!(await this.connections.isCurrent(connection))) connIds.add(connection.connId)
+    for (const { connId, hostId, built } of this.connections.list())
+      if ((await stillLeads(this.#deps, hostId, built)) === false) connIds.add(connId)
     return {
       sessionIds: this.list().flatMap(({ connId, sessionId }) => (connIds.has(connId) ? sessionId : [])),
       sftpIds: this.sftps.list().flatMap(({ connId, sftpId }) => (connIds.has(connId) ? sftpId : [])),

@@ -15,7 +15,9 @@ import { assertSameMachine, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
-import { type ResolvedTarget, stillLeadsTo } from '../connect/target.ts'
+import { telnetSpec } from '../connect/spec.ts'
+import { stillLeads } from '../connect/still-leads.ts'
+import type { ResolvedTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
 import { sessionHooks } from './hooks.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
@@ -281,11 +283,13 @@ export class Session {
 
   /** The records whose secrets may be typed here. Null also if the host leads elsewhere since it was edited. */
   async secretScope(): Promise<SecretScope | null> {
+    const { hostId, origin } = this
+    const { protocol } = this.request
     const resolved = this.#resolved
     if (!resolved) return null
-    const { address, ctx } = resolved
-    const place = { hostId: this.hostId, address, resolved: ctx.resolved }
-    return (await stillLeadsTo(this.#context.deps, place)) ? secretScopeOf(resolved) : null
+    const before = protocol === 'telnet' ? { spec: telnetSpec(resolved), hops: [] } : origin?.built
+    const isCurrent = before && (await stillLeads(this.#context.deps, hostId, before, { protocol }))
+    return isCurrent ? secretScopeOf(resolved) : null
   }
 
   /** Types a secret without calling the input hooks. */
