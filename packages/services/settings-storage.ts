@@ -4,6 +4,7 @@ import { SETTINGS_META, SyncedSettingsPatch } from '#core-model/settings/synced-
 import { createLogger } from '#core-model/logger'
 import { isRecord } from '#crypto/envelope'
 import { isCryptoError } from '#crypto/provider'
+import { claimId } from '#store/local-ids'
 import type { ServiceContext } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'
 
@@ -61,7 +62,7 @@ async function writeSynced(context: Context, changed: SyncedSettingsPatch): Prom
   const shortcuts = changed.shortcuts && { ...Object.fromEntries(ofNewerVersions), ...changed.shortcuts }
   const now = context.clock()
   await context.store.putItem({
-    id: newest?.id ?? settingsId(vaultId),
+    id: newest?.id ?? (await claimId(context.store, { id: settingsId(vaultId), vaultId })),
     vaultId,
     type: 'synced_settings',
     createdAt: newest?.createdAt ?? now,
