@@ -2,9 +2,10 @@ import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import type { Entity } from '#core-model/records/entities'
 import { idFromText } from '#core-model/records/stamps'
-import { withHostsOf } from '#core-model/records/workspace'
+import { hostsOf, withHostsOf } from '#core-model/records/workspace'
 import type { Store } from './store.ts'
-import { yieldIfOverdue } from './time-slice.ts'
+import { mapInSlices, yieldIfOverdue } from './time-slice.ts'
+import type { RecordOf } from './types.ts'
 
 // Ids are unique only within a vault: whoever may write to one can give a record the id of another vault's. A device
 // stores the second of them under an id of its own. Other devices, the server and backups see only the original ids.
@@ -19,6 +20,9 @@ const UNNAMED = ''
 
 const Table = z.array(z.object({ vaultId: z.string(), id: z.string(), localId: z.string() }))
 type Table = z.infer<typeof Table>
+
+/** These records refer to hosts of any vault, all others only to records of their own. */
+const REFERS_ELSEWHERE = ['personal_credential', 'workspace_template'] as const
 
 type IdOf = (vaultId: string | undefined, id: string) => string
 
@@ -85,6 +89,23 @@ export async function claimId(store: Store, record: RecordKey): Promise<string> 
   return (await claimIds(store, [record])).local(record.vaultId, record.id)
 }
 
+/**
+ * Logins and workspaces refer to hosts of any vault. Called after records came from elsewhere: until the host that is
+ * meant has come too, they must not lead to another vault's with the same id.
+ */
+export async function claimNamedHosts(store: Store): Promise<void> {
+  const named = (await mapInSlices(await store.listItems({ type: REFERS_ELSEWHERE }), hostsNamedBy)).flat()
+  const found = await store.getItems(named.map(({ id }) => id))
+  const misled = named.filter(({ vaultId, id }) => (found.get(id)?.vaultId ?? vaultId) !== vaultId)
+  if (misled.length > 0) await claimIds(store, misled)
+}
+
+function hostsNamedBy(record: RecordOf<(typeof REFERS_ELSEWHERE)[number]>): RecordKey[] {
+  if (record.type === 'personal_credential')
+    return record.targetVaultId ? [{ id: record.targetHostId, vaultId: record.targetVaultId }] : []
+  return hostsOf(record).flatMap(({ hostId: id, vaultId }) => (vaultId ? { id, vaultId } : []))
+}
+
 async function missingIds(store: Store, records: readonly RecordKey[]): Promise<Table> {
   const known = store.localIds
   const owners = await store.ownersOf(records.map(({ id }) => id))
@@ -121,8 +142,7 @@ async function repoint(store: Store, added: LocalIds): Promise<void> {
   const changed = []
   for (const record of await store.listItems()) {
     await yieldIfOverdue()
-    const refersElsewhere = record.type === 'personal_credential' || record.type === 'workspace_template'
-    if (!refersElsewhere && !vaultIds.has(record.vaultId)) continue
+    if (!vaultIds.has(record.vaultId) && !REFERS_ELSEWHERE.some((type) => type === record.type)) continue
     if (!isDeepStrictEqual(added.toLocal(record), JSON.parse(JSON.stringify(record)))) changed.push(record.id)
   }
   await store.rewriteItems(changed, (entity) => added.toLocal(entity))

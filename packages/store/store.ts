@@ -7,7 +7,16 @@ import { createLogger } from '#core-model/logger'
 import { KEY_BYTES } from '#crypto/envelope'
 import { ROW_TYPES } from '#crypto/labels'
 import type { CryptoProvider } from '#crypto/provider'
-import { deleteItem, ITEM_COLUMNS, type ItemRow, readItem, readWhole, rewriteItem, type WholeItem, writeItem } from './items.ts'
+import {
+  deleteItem,
+  ITEM_COLUMNS,
+  type ItemRow,
+  readItem,
+  readWhole,
+  rewriteItem,
+  type WholeItem,
+  writeItem,
+} from './items.ts'
 import { LocalIds } from './local-ids.ts'
 import { Records } from './records.ts'
 import { readable, RowSeal } from './row-seal.ts'

@@ -82,6 +82,15 @@ export function withHostsOf(template: WorkspaceTemplate, change: (pane: HostPane
   return { ...template, tabs: template.tabs.map((tab) => ({ ...tab, root: changed(tab.root) })) }
 }
 
+export function hostsOf(template: WorkspaceTemplate): HostPane[] {
+  const found: HostPane[] = []
+  withHostsOf(template, (pane) => {
+    found.push(pane)
+    return pane
+  })
+  return found
+}
+
 export function countPanes(node: LayoutNode): number {
   return node.type === 'pane' ? 1 : node.children.reduce((count, child) => count + countPanes(child), 0)
 }

@@ -252,7 +252,9 @@ async function prepare(
 async function placeAfterMove(store: Store, id: string): Promise<Pick<Deletion, 'movedTo' | 'movedToVaultId'>> {
   const movedTo = store.movedTo(id)
   const moved = movedTo === undefined ? undefined : await store.getItem(movedTo)
-  return moved ? { movedTo: store.localIds.original(moved.vaultId, moved.id), movedToVaultId: moved.vaultId } : { movedTo }
+  return moved
+    ? { movedTo: store.localIds.original(moved.vaultId, moved.id), movedToVaultId: moved.vaultId }
+    : { movedTo }
 }
 
 async function recordUnsent(store: Store, one: Prepared, report: SyncReport): Promise<void> {

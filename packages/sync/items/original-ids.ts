@@ -39,7 +39,10 @@ export function localResult(ids: LocalIds, vaultId: string, { id, server, ...res
   return { ...result, id: ids.local(vaultId, id), ...(server && { server: localWire(ids, server) }) }
 }
 
-export const localWire = (ids: LocalIds, wire: ItemWire): ItemWire => ({ ...wire, id: ids.local(wire.vaultId, wire.id) })
+export const localWire = (ids: LocalIds, wire: ItemWire): ItemWire => ({
+  ...wire,
+  id: ids.local(wire.vaultId, wire.id),
+})
 
 /** For items that were not stored when they came: another vault may have taken their id since. */
 export async function claimAgain({ store, write }: EngineContext, wires: readonly ItemWire[]): Promise<ItemWire[]> {
