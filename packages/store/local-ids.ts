@@ -57,13 +57,9 @@ export class LocalIds {
     return this.#original.has(id)
   }
 
-  toLocal(entity: Entity): Entity {
-    return this.table.length === 0 ? entity : withIds(entity, this.local)
-  }
+  toLocal = (entity: Entity): Entity => (this.table.length === 0 ? entity : withIds(entity, this.local))
 
-  toOriginal(entity: Entity): Entity {
-    return this.table.length === 0 ? entity : withIds(entity, this.original)
-  }
+  toOriginal = (entity: Entity): Entity => (this.table.length === 0 ? entity : withIds(entity, this.original))
 }
 
 /**
@@ -82,6 +78,11 @@ export async function claimIds(
     await repoint(inner, new LocalIds(added))
     return inner.localIds
   })
+}
+
+/** What `claimIds` would return. */
+export async function idsWith(store: Store, records: readonly RecordKey[]): Promise<LocalIds> {
+  return new LocalIds([...store.localIds.table, ...(await missingIds(store, records))])
 }
 
 /** The id under which this device stores a record whose id was computed, and could have been by others. */
