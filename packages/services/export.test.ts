@@ -20,7 +20,7 @@ import {
   snippetIn,
   tagIn,
 } from '../../test/profile/records.ts'
-import { claimId } from '#store/local-ids'
+import { claimId } from '#store/claim-ids'
 import { BackupPayload, encodePayload, readVaults } from './backup/payload.ts'
 import { importSnippetsJson } from './import/snippets.ts'
 

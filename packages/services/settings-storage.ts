@@ -4,7 +4,7 @@ import { SETTINGS_META, SyncedSettingsPatch } from '#core-model/settings/synced-
 import { createLogger } from '#core-model/logger'
 import { isRecord } from '#crypto/envelope'
 import { isCryptoError } from '#crypto/provider'
-import { claimId } from '#store/local-ids'
+import { claimId } from '#store/claim-ids'
 import type { Store } from '#store/store'
 import type { ServiceContext } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'

@@ -1,5 +1,6 @@
 import type { ItemWire, SyncPushResult } from '#contract/api/sync'
-import { claimIds, type LocalIds } from '#store/local-ids'
+import { claimIds } from '#store/claim-ids'
+import type { LocalIds } from '#store/local-ids'
 import { VelmarchError } from '#core-model/errors'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { toB64U } from '#core-model/bytes'
+import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
 import { hostsOf, type LayoutNode, type WorkspaceTemplate } from '#core-model/records/workspace'
@@ -9,6 +10,8 @@ import { base, credentialFor, groupIn, hostIn } from '../../../test/profile/reco
 import { type Person, signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { createSignedTeam, join, share, type TeamVault } from '../../../test/servers/signed-team.ts'
 import { accept, type Device, deviceOf, sync } from '../../../test/servers/synced-device.ts'
+import { quarantine, quarantined } from './quarantine.ts'
+import { emptyReport } from './report.ts'
 
 const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updatedAt: Date.now() })
 
@@ -22,7 +25,8 @@ async function write({ api }: Person, { id: vaultId, keys }: TeamVault, ...entit
   await api['sync.push']({ body: { idempotencyKey: newId(), changes } })
 }
 
-test('records of two vaults with the same ids are both there, whichever a device receives first', async () => {
+/** Ada may edit both vaults; Mallory may only view the first one. */
+async function twoVaults() {
   const server = await startAccountServer()
   const [owner, ada, mallory] = [
     await signUp(server, 'owner'),
@@ -36,7 +40,13 @@ test('records of two vaults with the same ids are both there, whichever a device
     await share(owner, teamId, vault, { person: ada, permission: 'edit' })
     await share(owner, teamId, vault, { person: mallory, permission: vault === ops ? 'edit' : 'view' })
   }
+  const device = await deviceOf(server.url, ada)
+  for (const { teamId } of teams) await accept(device.engine, teamId)
+  return { server, ada, mallory, teams, production, ops, device }
+}
 
+test('records of two vaults with the same ids are both there, whichever a device receives first', async () => {
+  const { server, ada, mallory, teams, production, ops, device: early } = await twoVaults()
   const folder = groupIn(production, { name: 'databases' })
   const host = hostIn(production, { label: 'db', address: 'db.example.org', parentGroupId: folder.id })
   const login = credentialFor(host, ada.vault, { targetVaultId: production.id, password: 'mine' })
@@ -54,8 +64,6 @@ test('records of two vaults with the same ids are both there, whichever a device
       return { title: '', root, viewMode: 'split', focusedPaneId: 'pane' }
     }),
   }
-  const early = await deviceOf(server.url, ada)
-  for (const { teamId } of teams) await accept(early.engine, teamId)
   await early.store.putItems([{ entity: folder }, { entity: host }, { entity: login }, { entity: workspace }])
   await sync(early)
 
@@ -117,4 +125,22 @@ test('records of two vaults with the same ids are both there, whichever a device
   await third!.store.deleteItem((await hostOf(third!, production)).id)
   await sync(third!, ...devices)
   for (const { store } of devices) expect(await store.listItems({ type: 'host' })).toEqual([])
+})
+
+test('what an earlier version kept back because of its id is taken up', async () => {
+  const { ada, mallory, production, ops, device } = await twoVaults()
+  const { store, session } = device
+  const host = hostIn(production)
+  await store.putItem(host)
+  await sync(device)
+  await write(mallory, ops, hostIn(ops, { id: host.id, label: 'other' }))
+  const { items, cursors } = await ada.api['sync.pull']({ body: { cursors: { [ops.id]: '0' } } })
+  const failure = new VelmarchError('SYNC_ID_TAKEN', 'Another vault has this id')
+  await quarantine({ clock: Date.now, session }, store, [{ wire: items[0]!, failure }], emptyReport())
+  await store.cursors.set(ops.id, cursors[ops.id]!)
+
+  await sync(device)
+  expect(await store.listItems({ type: 'host', vaultId: ops.id })).toMatchObject([{ label: 'other' }])
+  expect(await store.getItem(host.id)).toMatchObject(host)
+  expect(await quarantined(store)).toEqual([])
 })
