@@ -1,20 +1,23 @@
+import { isSharedVault } from '#core-model/records/approvals'
 import type { Entity } from '#core-model/records/entities'
 import { hostsOf, withHostsOf } from '#core-model/records/workspace'
 import type { Store } from '#store/store'
 
 /**
- * Completes references to hosts of any vault with the vault that is meant. Another one may have, or get, a host with the
- * same id, and devices receive them in any order.
+ * References to shared hosts name their vault. Whoever may write to another one can add a host with the same id, and
+ * devices receive them in any order.
  */
 export async function withHostVaults(store: Store, entity: Entity): Promise<Entity> {
-  if (entity.type === 'personal_credential') {
-    const { targetVaultId = (await store.getItem(entity.targetHostId))?.vaultId } = entity
-    return targetVaultId ? { ...entity, targetVaultId } : entity
+  if (entity.type !== 'personal_credential' && entity.type !== 'workspace_template') return entity
+  const shared = new Set((await store.listVaults()).filter(isSharedVault).map(({ id }) => id))
+  const hostIds =
+    entity.type === 'workspace_template' ? hostsOf(entity).map(({ hostId }) => hostId) : [entity.targetHostId]
+  const hosts = await store.getItems(hostIds)
+  const sharedVaultOf = (hostId: string) => {
+    const vaultId = hosts.get(hostId)?.vaultId
+    return vaultId !== undefined && shared.has(vaultId) ? vaultId : undefined
   }
-  if (entity.type !== 'workspace_template') return entity
-  const hosts = await store.getItems(hostsOf(entity).map(({ hostId }) => hostId))
-  return withHostsOf(entity, (pane) => {
-    const vaultId = pane.vaultId ?? hosts.get(pane.hostId)?.vaultId
-    return vaultId ? { ...pane, vaultId } : pane
-  })
+  if (entity.type === 'personal_credential')
+    return { ...entity, targetVaultId: entity.targetVaultId ?? sharedVaultOf(entity.targetHostId) }
+  return withHostsOf(entity, (pane) => ({ ...pane, vaultId: pane.vaultId ?? sharedVaultOf(pane.hostId) }))
 }

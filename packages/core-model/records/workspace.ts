@@ -15,7 +15,7 @@ export const PaneSpec = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('host'),
     hostId: Id,
-    /** The vault of the host. Records of earlier versions lack it. */
+    /** The vault of the host, if it is a shared one. Records of earlier versions lack it. */
     vaultId: Id.optional().catch(undefined),
     protocol: z.enum(['ssh', 'telnet', 'mosh']),
     title: boundedText(4096).optional(),

@@ -35,8 +35,8 @@ export interface VaultContent {
 }
 
 /**
- * A consistent copy of the visible vaults with their secrets, sorted by id, with the ids that all devices know. One that was deleted elsewhere is included if
- * it is named: this may be the last copy.
+ * A consistent copy of the visible vaults with their secrets, and with the ids that all devices know. One that was
+ * deleted elsewhere is included if it is named: this may be the last copy.
  */
 export function readVaults(
   entities: EntityService,

@@ -41,6 +41,10 @@ export function remap(record: Entity, newIds: NewIds, rootParentId: string | nul
     case 'connection_history':
     case 'command_history':
       return { ...record, hostId: one(record.hostId) }
+    case 'personal_credential': {
+      const targetHostId = newIds.get(record.targetHostId)
+      return targetHostId ? { ...record, targetHostId, targetVaultId: undefined } : record
+    }
     case 'workspace_template':
       // A pane may show a host of any vault, so it keeps a reference to a host that was not copied.
       return withHostsOf(record, (pane) => {

@@ -1,7 +1,7 @@
+import { VelmarchError } from '#core-model/errors'
 import type { ItemWire, SyncPushResult } from '#contract/api/sync'
 import { claimIds } from '#store/claim-ids'
 import type { LocalIds } from '#store/local-ids'
-import { VelmarchError } from '#core-model/errors'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
 
