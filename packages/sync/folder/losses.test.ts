@@ -63,7 +63,7 @@ test.each([
 test('an item whose id another vault has is synced with the folder like all others', async () => {
   const location = temporaryFolder()
   const [first, second] = [await openFolderDevice(), await openFolderDevice()]
-  onTestFinished(async () => void (await Promise.all([first.app.close(), second.app.close()])))
+  onTestFinished(() => Promise.all([first.app.close(), second.app.close()]).then(() => {}))
   const host = hostIn(await first.app.vaults.personal(), { label: 'own', notes: 'old' })
   await first.app.entities.save(host)
   const team = vaultWith('edit')
