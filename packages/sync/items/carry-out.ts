@@ -2,6 +2,7 @@ import type { SyncReport } from '#core-model/account/sync-records'
 import { VelmarchError } from '#core-model/errors'
 import type { Vault } from '#core-model/records/entities'
 import type { ItemWire } from '#contract/api/sync'
+import { claimId } from '#store/claim-ids'
 import type { StoredRecord } from '#store/types'
 import { makeConflictCopy } from './conflicts.ts'
 import { withStoredSecrets } from './credentials.ts'
@@ -71,9 +72,11 @@ export async function carryOut(
 /** With the secrets that are stored separately under the item's id. */
 async function keepCopy({ store, marks }: ItemWrite, id: string): Promise<void> {
   const whole = await store.getWhole(id)
-  const copy = whole && makeConflictCopy(await withStoredSecrets(store, whole.entity))
+  if (!whole) return
+  const made = makeConflictCopy(await withStoredSecrets(store, whole.entity), store.localIds.toOriginal(whole.entity))
+  const copy = { ...made, id: await claimId(store, made) }
   // Another device may have made it already, and the person may have deleted it.
-  if (copy && !(await store.getItem(copy.id)) && !(await marks.of(copy))) await store.putItem(copy)
+  if (!(await store.getItem(copy.id)) && !(await marks.of(copy))) await store.putItem(copy)
 }
 
 const rollback = () => new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version than this device holds')

@@ -15,15 +15,8 @@ import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions 
 import { itemWrite, relationTo } from './item-write.ts'
 import { changedKeyInUse, KeyAges, noteKeyInUse } from './key-age.ts'
 import { backfillMarks } from './marks.ts'
-import {
-  clearQuarantine,
-  ID_TAKEN,
-  idList,
-  type ItemKey,
-  quarantined,
-  restartLeftOut,
-  SYNC_ROLLBACK,
-} from './quarantine.ts'
+import { assertOwnIds, claimAgain } from './original-ids.ts'
+import { clearQuarantine, idList, type ItemKey, quarantined, restartLeftOut, SYNC_ROLLBACK } from './quarantine.ts'
 import { mayAdd, queueLost, restartMovedVaults } from './source.ts'
 import { markOf } from './versions.ts'
 import { openServed, type Served } from './wire.ts'
@@ -75,20 +68,22 @@ export async function retryQuarantine(context: EngineContext, report: SyncReport
   const entries = await quarantined(context.store)
   if (entries.length === 0) return
   const vaults = vaultMap(await context.openVaults())
+  const kept = entries.flatMap(({ wire, error }) => (error !== SYNC_ROLLBACK && vaults.has(wire.vaultId) ? wire : []))
+  if (kept.length === 0) return
   const outdated: ItemKey[] = []
   const wires: ItemWire[] = []
-  for (const { wire, error } of entries) {
-    if (error === SYNC_ROLLBACK || !vaults.has(wire.vaultId)) continue
+  for (const [at, wire] of (await claimAgain(context, kept)).entries()) {
     const local = await context.store.getItem(wire.id)
-    if (local && local.vaultId !== wire.vaultId) continue
-    if (local && local.revision >= Number(wire.revision)) outdated.push(wire)
-    else wires.push(wire)
+    const isOutdated = local !== undefined && local.revision >= Number(wire.revision)
+    if (!isOutdated) wires.push(wire)
+    if (isOutdated || wire.id !== kept[at]!.id) outdated.push(kept[at]!)
   }
-  if (outdated.length > 0) await context.write((store) => clearQuarantine(store, outdated))
-  if (wires.length === 0) return
   const served = await openAll(context, vaults, wires, report)
   const again = { ...report, pulled: 0 }
-  await context.write((store) => applyServed(context, store, vaults, served, again))
+  await context.write(async (store) => {
+    await applyServed(context, store, vaults, served, again)
+    await clearQuarantine(store, outdated)
+  })
   report.pulled += again.pulled
 }
 
@@ -217,25 +212,20 @@ async function applyServed(
   report: SyncReport,
 ): Promise<void> {
   if (served.length === 0) return
+  await assertOwnIds(
+    store,
+    served.map(({ wire }) => wire),
+  )
   const write = itemWrite(context, store)
   const ids = served.map(({ wire }) => wire.id)
   await forgetUnsentDeletions(store, vaults, ids)
   const waiting = await store.outbox.find(ids)
   const known = await store.getItems(ids)
-  const owners = new Map<string, string>()
   const decided: Decided[] = []
   for (const one of served) {
     const { id, vaultId, revision } = one.wire
     const ours = known.get(id)
     const vault = vaults.get(vaultId)
-    const item = { ...one, id, vaultId, revision: Number(revision), ours }
-    const owner = ours?.vaultId ?? waiting.get(id)?.vaultId ?? owners.get(id) ?? vaultId
-    owners.set(id, owner)
-    if (owner !== vaultId) {
-      const failure = new VelmarchError(ID_TAKEN, 'Another vault has this id')
-      decided.push({ ...item, failure, steps: ['deletion' in one ? 'clear quarantine' : 'refuse theirs'] })
-      continue
-    }
     const mark = (await write.marks.of(one.wire)) ?? (ours && markOf(ours, vaultId))
     const steps = decideDelivery({
       ours,
@@ -248,7 +238,7 @@ async function applyServed(
       isNumberedInOrder: context.isNumberedInOrder,
       now: context.clock(),
     })
-    decided.push({ ...item, steps })
+    decided.push({ ...one, id, vaultId, revision: Number(revision), ours, steps })
   }
   await carryOut(write, vaults, decided, report)
   await write.marks.save()

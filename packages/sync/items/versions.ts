@@ -34,6 +34,8 @@ export const Deletion = z.object({
   past: z.array(Stamp),
   /** The id under which the record goes on in another vault. */
   movedTo: Id.optional().catch(undefined),
+  /** Missing if an older version of the application wrote it. */
+  movedToVaultId: Id.optional().catch(undefined),
 })
 export type Deletion = z.infer<typeof Deletion>
 
@@ -143,13 +145,13 @@ export function nextVersion(
 export function nextDeletion(
   { createdAt: deletedAt, baseRevision }: Pick<OutboxEntry, 'createdAt' | 'baseRevision'>,
   mark: Mark | undefined,
-  movedTo?: string,
+  place: Pick<Deletion, 'movedTo' | 'movedToVaultId'> = {},
 ): Deletion | undefined {
-  if (!mark) return baseRevision > 0 ? undefined : { deleted: true, updatedAt: deletedAt, past: [], movedTo }
+  if (!mark) return baseRevision > 0 ? undefined : { deleted: true, updatedAt: deletedAt, past: [], ...place }
   const { at, seq, past } = mark
   if (!mark.deleted)
-    return { deleted: true, updatedAt: Math.max(deletedAt, at + 1), seq, past: pastWith(mark), movedTo }
-  return past && { deleted: true, updatedAt: at, seq, past: [...past], movedTo }
+    return { deleted: true, updatedAt: Math.max(deletedAt, at + 1), seq, past: pastWith(mark), ...place }
+  return past && { deleted: true, updatedAt: at, seq, past: [...past], ...place }
 }
 
 /** The mark after a version was stored. */
