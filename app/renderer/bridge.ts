@@ -4,8 +4,6 @@ import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import { errorText } from './format/connect.ts'
-import { policyErrorText } from './format/policy-error.ts'
-import { i18n } from './i18n/i18n.ts'
 
 interface Bridge {
   invoke(channel: string, input?: unknown): Promise<IpcResult>
@@ -21,7 +19,7 @@ export function bridge(): Bridge {
   return velmarch
 }
 
-/** Rejects with the code and details from the main process. Whatever a team refuses is explained in the language. */
+/** Rejects with the code and details from the main process, and with a message in the person's language. */
 export async function invoke<C extends InvokeChannel>(
   channel: C,
   ...input: InvokePayload<C> extends void ? [] : [InvokePayload<C>]
@@ -29,10 +27,7 @@ export async function invoke<C extends InvokeChannel>(
   const answer = await bridge().invoke(channel, ...input)
   if (!answer.ok) {
     const { code, details } = answer.error
-    const isRecordGone = code === 'NOT_FOUND' && 'entityId' in Object(details)
-    const text = isRecordGone ? i18n.t('keychain:detail.notFound') : errorText(answer.error)
-    const error = new VelmarchError(code, text, details)
-    throw code.startsWith('TEAM_') ? new VelmarchError(code, policyErrorText(error), details) : error
+    throw new VelmarchError(code, errorText(answer.error), details)
   }
   return answer.value as InvokeAnswer<C>
 }

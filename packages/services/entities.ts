@@ -1,7 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import type { EntityType } from '#core-model/base'
 import { cutText } from '#core-model/text/cut-text'
 import { Entity, type Vault } from '#core-model/records/entities'
-import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
@@ -81,7 +81,7 @@ class Entities implements EntityService {
 
   async require(id: string): Promise<StoredRecord> {
     const record = await this.get(id)
-    if (!record) throw new VelmarchError('NOT_FOUND', `No entity ${id}`, { entityId: id })
+    if (!record) throw errorWithText('NOT_FOUND_record', { entityId: id })
     return record
   }
 

@@ -1,6 +1,8 @@
-import { VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
+import type { VelmarchError } from '#core-model/errors'
 import type { Vault } from '#core-model/records/entities'
 import { effective, type EffectivePolicy } from '#core-model/policy/policy'
+import type { PolicyBlock } from '#core-model/policy/policy-block'
 import { policyScope } from '#core-model/policy/policy-catalogue'
 import type { ServiceContext } from './context.ts'
 
@@ -20,10 +22,20 @@ export function keepsItemsInTeam(context: Context, vault: Vault): boolean {
 /** The account server refuses new hosts of members whom the team does not let add any. */
 export function assertMayAddHost(context: Context, vault: Vault): void {
   if (vault.teamId === null || effective(policyOfVault(context, vault), 'hosts.membersMayAdd')?.value !== false) return
-  const message = "This team's policy doesn't let members add hosts to its vaults."
-  throw new VelmarchError('TEAM_POLICY_HOSTS', message, { vaultId: vault.id })
+  throw errorWithText('TEAM_POLICY_HOSTS', { vaultId: vault.id })
 }
 
 export function blocksPlaintext(context: Context, vault: Vault | undefined): boolean {
   return effective(policyOfVault(context, vault), 'export.plaintext')?.value === 'blocked'
+}
+
+/** Says which team forbids it, if that is known. */
+export function policyRefusal(
+  what: 'copyOut' | 'keysOnly' | 'plaintext' | 'privateKeys',
+  block?: Pick<PolicyBlock, 'teamId' | 'teamName' | 'key'> | null,
+): VelmarchError {
+  const { teamName: team, key, teamId } = block ?? {}
+  return team
+    ? errorWithText(`POLICY_LOCKED_${what}`, { team, key, teamId })
+    : errorWithText('POLICY_LOCKED_team', { key, teamId })
 }

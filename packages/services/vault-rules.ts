@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { RuleResult } from '#core-model/records/entity-rules'
 import { CoreModelErrorCode, VelmarchError } from '#core-model/errors'
@@ -27,8 +28,8 @@ export async function withoutHeld<Item extends StoredRecord>(context: Context, r
 
 export async function getVault(context: Context, vaultId: string): Promise<Vault> {
   const vault = (await context.store.listVaults()).find(({ id }) => id === vaultId)
-  if (!vault) throw new VelmarchError('VAULT_NOT_FOUND', 'The vault is no longer on this device')
-  if (isHeld(vault)) throw new VelmarchError('VAULT_NOT_FOUND', 'The vault is closed on this device')
+  if (!vault) throw errorWithText('VAULT_NOT_FOUND_gone')
+  if (isHeld(vault)) throw errorWithText('VAULT_NOT_FOUND_closed')
   return vault
 }
 
@@ -37,8 +38,7 @@ export function isPersonalKind({ kind }: Vault): boolean {
 }
 
 export function assertWritable({ id, name, permission }: Vault): void {
-  if (permission === 'view')
-    throw new VelmarchError('PERMISSION_DENIED', `Vault "${name}" is view-only`, { vaultId: id })
+  if (permission === 'view') throw errorWithText('PERMISSION_DENIED_viewOnly', { vaultId: id, vault: name })
 }
 
 export function throwIfInvalid(result: RuleResult): void {

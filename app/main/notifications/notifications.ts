@@ -77,6 +77,7 @@ export class DesktopNotifications {
       isClosing: () => context.isClosed,
       attention: () => this.#attention(),
       translate: () => language.notify(),
+      errorText: (error) => language.errorText(error),
       account: () => accountSnapshot(app),
       ruleName: async (ruleId) => {
         const rule = await app.entities.get(ruleId)

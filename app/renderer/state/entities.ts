@@ -102,7 +102,7 @@ export async function updateEntity<Type extends EntityType>(
   change: (newest: EntityView<Type>) => EntityInput,
 ): Promise<EntityView<Type>> {
   const newest = await newestOf(record)
-  if (!newest) throw new VelmarchError('NOT_FOUND', i18n.t('keychain:detail.notFound'))
+  if (!newest) throw new VelmarchError('NOT_FOUND', i18n.t('errors:NOT_FOUND_record'))
   try {
     const saved = await invoke('entities.save', { entity: change(newest), replaces: newest.updatedAt })
     return saved as EntityView<Type>

@@ -27,7 +27,6 @@ import { RowMenu } from '../../../kit/screens/RowMenu.tsx'
 import { ignoreFailure } from '../../../state/subscriptions.ts'
 import { errorTexts } from '../../../validation/error-text.ts'
 import { validateEmail } from '../../../validation/fields.ts'
-import { explained } from './refusals.ts'
 import { refreshTeams, useServerMail } from './team-queries.ts'
 import { hasRole, isProposing, mayChange, type MemberOfTeam, type TeamProps, nameOf, signOrPropose } from './team.ts'
 import { OwnerBadge } from './TeamSummary.tsx'
@@ -118,13 +117,11 @@ export function MemberRole({
 }) {
   const { t } = useTranslation('teamPolicy')
   const { submit, isBusy, error } = useSubmit(true, (role: string) =>
-    explained(
-      invoke('teams.setRole', {
-        teamId: team.id,
-        userId,
-        ...(role === 'admin' || role === 'member' ? { role } : { role: 'member', roleId: role }),
-      }),
-    ).finally(refreshTeams),
+    invoke('teams.setRole', {
+      teamId: team.id,
+      userId,
+      ...(role === 'admin' || role === 'member' ? { role } : { role: 'member', roleId: role }),
+    }).finally(refreshTeams),
   )
   const member = view?.members.find((candidate) => candidate.userId === userId)
   if (!view || !member || member.role === 'owner') return null
@@ -285,7 +282,7 @@ async function rotateDueVaults(teamId: string): Promise<void> {
   const vaults = await invoke('vaults.list')
   const due = vaults.filter((vault) => vault.teamId === teamId && vault.rotationRequired && vault.permission !== 'view')
   let rotated = 0
-  for (const { id: vaultId } of due) if (await attempt(() => explained(invoke('teams.rotate', { vaultId })))) rotated++
+  for (const { id: vaultId } of due) if (await attempt(() => invoke('teams.rotate', { vaultId }))) rotated++
   if (rotated > 0) toast({ title: i18n.t('account:teams.rotated'), variant: 'success' })
   refreshTeams()
 }
@@ -300,7 +297,7 @@ function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }
     validate: ({ email }) => errorTexts({ email: validateEmail(email) }),
     async submit(values) {
       const email = values.email.trim()
-      const { link } = await explained(invoke('teams.invite', { teamId: team.id, email }))
+      const { link } = await invoke('teams.invite', { teamId: team.id, email })
       setInvited({ email, link })
       form.reset()
     },
