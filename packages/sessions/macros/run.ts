@@ -3,6 +3,7 @@ import { messageOf } from '#core-model/errors'
 import { type MacroStep, type MacroWait, waitRegex } from '#core-model/snippets/macro'
 import { asksForPassword, isSecretPromptLine } from '#core-model/terminal/last-line'
 import { sleep, throwIfCancelled } from '../connect/cancel.ts'
+import { toErrorData } from '../connect/errors.ts'
 import { keysOf } from '#core-model/snippets/script-keys'
 import type { SessionManager } from '../session/manager.ts'
 import { MacroOutput } from './output.ts'
@@ -82,7 +83,7 @@ export class MacroSteps {
   async #send({ line, text }: Extract<MacroStep, { op: 'send' }>): Promise<void> {
     const rendered = await this.#script.render(text).catch((error: unknown) => {
       throwIfCancelled(this.#signal)
-      throw new MacroStop({ code: 'render', line, message: messageOf(error) })
+      throw new MacroStop({ code: 'render', line, error: toErrorData(error) })
     })
     throwIfCancelled(this.#signal)
     const id = this.#sessionId
