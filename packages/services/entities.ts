@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import type { EntityType } from '#core-model/base'
-import { cutText } from '#core-model/text/cut-text'
 import { Entity, type Vault } from '#core-model/records/entities'
+import { withNameSuffix } from '#core-model/records/record-name'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
@@ -214,27 +214,11 @@ function parseEntity(record: Entity): Entity {
 
 /** Creates a copy with a distinguishable name, which does not conflict with its source. */
 function copyOf(source: Entity): Entity {
-  const name = (text: string, max = 256) => `${cutText(text, max - COPY_SUFFIX.length)}${COPY_SUFFIX}`
-  switch (source.type) {
-    case 'host':
-      // The copy must not be deleted with the cloud instance.
-      return { ...source, label: name(source.label), cloudRef: undefined }
-    case 'identity':
-    case 'key':
-      return { ...source, label: name(source.label) }
-    case 'port_forward_rule':
-      // The copy would listen on the same port.
-      return { ...source, label: name(source.label), autoStart: 'none' }
-    case 'group':
-    case 'snippet':
-    case 'snippet_package':
-    case 'workspace_template':
-      return { ...source, name: name(source.name) }
-    case 'tag':
-      return { ...source, name: name(source.name, 64) }
-    default:
-      return source
-  }
+  const copy = withNameSuffix(source, COPY_SUFFIX)
+  // The copy must not be deleted with the cloud instance.
+  if (copy.type === 'host') return { ...copy, cloudRef: undefined }
+  // The copy would listen on the same port.
+  return copy.type === 'port_forward_rule' ? { ...copy, autoStart: 'none' } : copy
 }
 
 function isOfType<Type extends EntityType>(record: StoredRecord, type: EntityType): record is RecordOf<Type> {
