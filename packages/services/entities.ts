@@ -8,9 +8,10 @@ import { newId } from '#core-model/ids'
 import { isSharedVault } from '#core-model/records/approvals'
 import { OWN_EDITS_META, withOwnEdit } from '#core-model/records/own-edits'
 import { entityStamp, STAMPED_TYPES } from '#core-model/records/stamps'
+import { isEditable } from '#core-model/records/rights'
 import { isRecord } from '#crypto/envelope'
-import { assertWritable, getVault, heldVaultIds, validationError, withoutHeld } from './vault-rules.ts'
-import { assertMayAddHost } from './vault-policy.ts'
+import { getVault, heldVaultIds, validationError, withoutHeld } from './vault-rules.ts'
+import { assertMay } from './vault-policy.ts'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { RecordOf, StoredRecord } from '#store/types'
@@ -94,11 +95,8 @@ class Entities implements EntityService {
     const entity = parseEntity(record)
     const { id, type } = entity
     const vault = await getVault(context, entity.vaultId)
-    // A member who may only view a vault connects to its hosts, too.
-    const isOwnNote = type === 'connection_history' && vault.permission === 'view'
-    if (!isOwnNote) assertWritable(vault)
     const stored = await store.getItem(id)
-    if (!stored && type === 'host') assertMayAddHost(context, vault)
+    assertMay(context, stored ? 'edit' : 'add', entity, vault)
     if (stored && stored.type !== type) throw validationError(`Entity ${id} is a ${stored.type}, not a ${type}`)
     if (stored && stored.vaultId !== vault.id) throw validationError('Changing an entity vault requires move()', { id })
     const { verbatim = false } = options
@@ -112,7 +110,7 @@ class Entities implements EntityService {
       if ('config' in entity && entity.parentGroupId !== ownerIdOf(stored ?? entity))
         entity.config = { ...entity.config, ...(await this.#routeLeftBehind(entity)) }
     }
-    const localOnly = isOwnNote || options.localOnly || (await this.#staysOnDevice(entity, vault, stored))
+    const localOnly = !isEditable(vault) || options.localOnly || (await this.#staysOnDevice(entity, vault, stored))
     if ('config' in entity) {
       const keepsSecrets = credentialPolicyActive(context, vault)
       await this.#secrets.replace(id, keepsSecrets ? secretsOf(entity.config) : {})
@@ -141,8 +139,7 @@ class Entities implements EntityService {
     // The loop also visits the entries that it adds.
     for (const record of doomed.values()) {
       await yieldIfOverdue()
-      const vault = await getVault(context, record.vaultId)
-      if (record.type !== 'connection_history' || !record.localOnly) assertWritable(vault)
+      assertMay(context, 'delete', record, await getVault(context, record.vaultId))
       const outlived = !cascade && (record.type === 'group' || record.type === 'snippet_package')
       for (const dependant of outlived ? [] : await dependantsOf(record)) doomed.set(dependant.id, dependant)
     }

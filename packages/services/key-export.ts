@@ -5,6 +5,7 @@ import { VelmarchError } from '#core-model/errors'
 import { effective } from '#core-model/policy/policy'
 import { type PolicyBlock, teamValue } from '#core-model/policy/policy-block'
 import type { DevicePolicies, PolicyKey } from '#core-model/policy/policy-catalogue'
+import { isEditable } from '#core-model/records/rights'
 import { validationError } from './vault-rules.ts'
 import type { EntityService } from './context.ts'
 import { policyOfVault, policyRefusal } from './vault-policy.ts'
@@ -37,7 +38,7 @@ export class KeyExportService {
     const key = await keyById(this.#entities, id)
     const vault = (await this.#entities.context.store.listVaults()).find((other) => other.id === key.vaultId)
     if (key.keyType === 'hardware') throw validationError('A hardware-bound key never leaves the device', { id })
-    if (vault?.permission === 'view') {
+    if (vault && !isEditable(vault)) {
       throw errorWithText('FORBIDDEN_privateKeys', { id })
     }
     if (passphrase === '') throw validationError('An empty passphrase is not a passphrase', { id })

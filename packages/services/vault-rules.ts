@@ -2,6 +2,7 @@ import { errorWithText } from '#core-model/error-text'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { RuleResult } from '#core-model/records/entity-rules'
 import { CoreModelErrorCode, VelmarchError } from '#core-model/errors'
+import { isEditable } from '#core-model/records/rights'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 
@@ -37,8 +38,8 @@ export function isPersonalKind({ kind }: Vault): boolean {
   return kind !== 'team'
 }
 
-export function assertWritable({ id, name, permission }: Vault): void {
-  if (permission === 'view') throw errorWithText('PERMISSION_DENIED_viewOnly', { vaultId: id, vault: name })
+export function assertWritable(vault: Vault): void {
+  if (!isEditable(vault)) throw errorWithText('PERMISSION_DENIED_viewOnly', { vaultId: vault.id, vault: vault.name })
 }
 
 export function throwIfInvalid(result: RuleResult): void {

@@ -8,6 +8,7 @@ import { newId } from '#core-model/ids'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
 import { FIRST_VAULT_NAME, personalVault } from '#core-model/records/personal-vault'
+import { isEditable } from '#core-model/records/rights'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { oncePerList } from './once-per-list.ts'
@@ -68,7 +69,8 @@ export async function newPersonalRecord() {
 }
 
 export function isViewOnly(vaults: readonly Vault[] | undefined, vaultId: string | null | undefined): boolean {
-  return vaults?.find(({ id }) => id === vaultId)?.permission === 'view'
+  const vault = vaults?.find(({ id }) => id === vaultId)
+  return vault !== undefined && !isEditable(vault)
 }
 
 export const useViewOnly = (vaultId: string | null | undefined): boolean => isViewOnly(useVaults().data, vaultId)

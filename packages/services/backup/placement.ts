@@ -3,6 +3,7 @@ import { type Entity, parseStored, type Vault } from '#core-model/records/entiti
 import type { Tag } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { tagKey } from '#core-model/records/tags'
+import { isEditable } from '#core-model/records/rights'
 import { visibleVaults } from '../vault-rules.ts'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
@@ -31,7 +32,7 @@ export async function place(
   isProven: (vault: Vault) => boolean,
 ): Promise<Placement> {
   const personal = await getPersonalVault(entities.context)
-  const writable = (await visibleVaults(entities.context)).filter(({ permission }) => permission !== 'view')
+  const writable = (await visibleVaults(entities.context)).filter(isEditable)
   const placement: Placement = { targets: [], foreignIds: new Set(), refused: 0, unreadable: [] }
   for (const { vault, entities: records } of payload.vaults) {
     const here = writable.find(({ id }) => id === vault.id)
