@@ -179,7 +179,7 @@ class Commit {
       const [written, retained] = [this.#written.get(draftId), this.#retained.get(draftId)]
 
       if (written) {
-        if (!isWhole) this.#warn(`Host chain of "${written.label}" references a host that was not imported`)
+        if (!isWhole) this.#warn(`Host chain of ${written.id} references a host that was not imported`)
         await this.#attempt(`Host chain of "${written.label}" not imported`, () => save(written))
       } else if (
         retained &&
