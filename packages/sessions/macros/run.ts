@@ -1,5 +1,4 @@
 import type { MacroFailure } from '#contract/ipc/views/fleet'
-import { messageOf } from '#core-model/errors'
 import { type MacroStep, type MacroWait, waitRegex } from '#core-model/snippets/macro'
 import { asksForPassword, isSecretPromptLine } from '#core-model/terminal/last-line'
 import { sleep, throwIfCancelled } from '../connect/cancel.ts'
