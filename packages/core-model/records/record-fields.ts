@@ -132,7 +132,7 @@ export const BASE_FIELDS = {
   id: alone,
   type: alone,
   vaultId: alone,
-  createdAt: alone,
+  createdAt: byDevices,
   updatedAt: byDevices,
   seq: bySync,
   updatedBy: bySync,

@@ -3,7 +3,7 @@ import { toHex, utf8 } from '../bytes.ts'
 import { canonicalJson } from '../canonical-json.ts'
 import type { Entity } from './entities.ts'
 import { mapSecrets, SETTING_SECRETS } from './entity-secrets.ts'
-import { BASE_FIELDS } from './record-fields.ts'
+import { BASE_FIELDS, type FieldRow, RECORD_FIELDS } from './record-fields.ts'
 
 export const STAMPED_TYPES: ReadonlySet<string> = new Set(['host', 'group', 'snippet', 'identity'])
 
@@ -23,6 +23,20 @@ export function entityStamp(entity: Entity): string {
 /** What its author has written, without what syncing adds. */
 export function contentOf(record: object): Record<string, unknown> {
   return Object.fromEntries(Object.entries(record).filter(([field]) => !BY_SYNC.has(field)))
+}
+
+/** What a person has written in a record, without what devices add by themselves. */
+export function writingOf(record: Entity): object {
+  return writtenIn(record, { ...BASE_FIELDS, ...RECORD_FIELDS[record.type] })
+}
+
+function writtenIn(holder: object, rows: Readonly<Record<string, FieldRow>>): object {
+  const written = Object.entries(holder).flatMap(([name, value]) => {
+    const row = Object.hasOwn(rows, name) ? rows[name] : undefined
+    if (row?.merged === 'by sync' || row?.merged === 'by devices') return []
+    return [[name, row?.members && value ? writtenIn(value, row.members) : value]]
+  })
+  return Object.fromEntries(written)
 }
 
 export function textHash(text: string): string {

@@ -4,12 +4,14 @@ import { BASE_FIELDS, type FieldRow, RECORD_FIELDS } from '#core-model/records/r
 import { contentOf } from '#core-model/records/stamps'
 import { type SyncedSettings, SyncedSettingsPatch } from '#core-model/settings/synced-settings'
 import { isRecord } from '#crypto/envelope'
+import { isCopiedInConflict } from './conflicts.ts'
 
 type Values = Record<string, unknown>
 
 /**
- * Merges the edits of two devices: what only one of them has changed since `base` is taken from it. Undefined if a
- * person has to choose, since both have changed the same field. For settings, their version is taken then.
+ * Merges the edits of two devices: what only one of them has changed since `base` is taken from it. If both have changed
+ * the same field, a person has to choose, and the result is undefined. Of a record that is not copied for that, their
+ * version of the field is taken, so that at least no other edit is lost.
  */
 export function mergeEdits(base: Entity | undefined, ours: Entity, theirs: Entity): Entity | undefined {
   if (ours.type === 'synced_settings' && theirs.type === 'synced_settings')
@@ -18,7 +20,7 @@ export function mergeEdits(base: Entity | undefined, ours: Entity, theirs: Entit
   const merge = new Merge()
   const rows = rowsIn({ ...BASE_FIELDS, ...RECORD_FIELDS[ours.type] })
   const merged = merge.record(contentOf(base), contentOf(ours), contentOf(theirs), rows)
-  if (merge.hasConflict) return undefined
+  if (merge.hasConflict && isCopiedInConflict(ours)) return undefined
   const whole = Object.assign({}, theirs, merged, { updatedAt: Math.max(ours.updatedAt, theirs.updatedAt) + 1 })
   return Entity.safeParse(whole).success ? whole : undefined
 }
