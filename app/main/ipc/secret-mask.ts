@@ -3,6 +3,7 @@ import type { SettingsPatch, SettingsView } from '#contract/ipc/views/settings'
 import type { Entity } from '#core-model/records/entities'
 import {
   mapSecrets,
+  RESOLVED_SECRETS,
   SECRET_PLACEHOLDER,
   secretIn,
   secretFieldsOf,
@@ -59,16 +60,11 @@ const masked = (secret: SecretValue): SecretValue => (secret ? SECRET_PLACEHOLDE
 export function maskResolved(resolved: ResolvedHostConfig): ResolvedHostConfig {
   const { effectivePassword } = resolved
   const effective = { ...effectivePassword, value: effectivePassword.value && SECRET_PLACEHOLDER }
-  const shown = mapSecrets(resolved, RESOLVED_SECRETS, (value, { isSetting }) =>
-    isSetting ? masked(value) : undefined,
+  const shown = mapSecrets(resolved, RESOLVED_SECRETS, (value, { path }) =>
+    path.length > 2 ? undefined : masked(value),
   )
   return { ...shown, effectivePassword: effective }
 }
-
-const RESOLVED_SECRETS = SETTING_SECRETS.map((secret) => {
-  const [setting = '', ...rest] = secret.path
-  return { ...secret, path: [setting, 'value', ...rest], isSetting: rest.length === 0 }
-})
 
 export function rendererSettings(settings: Settings): SettingsView {
   return {

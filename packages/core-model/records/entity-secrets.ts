@@ -20,6 +20,12 @@ export const SETTING_SECRETS = secretsIn(
   Object.fromEntries(Object.entries(SETTINGS).map(([name, { is }]): [string, FieldRow] => [name, is])),
 )
 
+/** The same in the settings that a host has in the end. */
+export const RESOLVED_SECRETS = SETTING_SECRETS.map((secret) => ({
+  ...secret,
+  path: secret.path.toSpliced(1, 0, 'value'),
+}))
+
 const SECRETS: ReadonlyMap<string, readonly Secret[]> = new Map(
   Object.entries(RECORD_FIELDS).map(([type, rows]) => [type, secretsIn(rows)]),
 )

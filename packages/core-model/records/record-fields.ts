@@ -10,9 +10,15 @@ export interface FieldRow {
    */
   secret: boolean | 'login'
   merged: Merged
-  /** The members of an object, if they have different answers. */
+  /** The members of an object. */
   members?: Readonly<Record<string, FieldRow>>
 }
+
+/**
+ * Under which name a person approves a colleague's change of the field before it acts on their machine. False for what
+ * only concerns looks or waiting, and for logins, which the host checks itself.
+ */
+type Approved = string | false
 
 /**
  * What becomes of the edits of two devices. If both have changed the same, a person has to choose.
@@ -34,6 +40,9 @@ const bySync = { secret: false, merged: 'by sync' } as const
 const part = <const Whole extends string>(whole: Whole) => ({ secret: false, merged: `with ${whole}` }) as const
 const secret = ({ merged }: FieldRow) => ({ secret: true, merged }) as const
 const login = ({ merged }: FieldRow) => ({ secret: 'login', merged }) as const
+const acts = <const Name extends string, Row extends FieldRow>(name: Name, row: Row) =>
+  ({ ...row, approved: name }) as const
+const harmless = <Row extends FieldRow>(row: Row) => ({ ...row, approved: false }) as const
 const object = <Row extends FieldRow, const Members>(row: Row, rows: Members) => ({ ...row, members: rows }) as const
 
 /** Asks for the members of each object, too: one of them may be a secret. */
@@ -59,11 +68,7 @@ type Editor =
 
 interface SettingRow {
   is: FieldRow
-  /**
-   * What a person approves before a colleague's change of the setting acts on their machine, under this name. False for
-   * what only concerns looks or waiting, and for logins, which the host checks itself.
-   */
-  approved: string | false
+  approved: Approved
   edited: Editor
 }
 
@@ -148,34 +153,37 @@ const config = object(
 
 /** The fields of each record type. */
 export const RECORD_FIELDS = {
+  // What a host inherits from its group is approved setting by setting.
   host: {
-    label: alone,
-    address: alone,
-    parentGroupId: alone,
-    tagIds: members,
-    notes: alone,
-    config,
-    osId: byDevices,
-    osVersion: byDevices,
-    osLike: byDevices,
-    osName: byDevices,
-    osArch: byDevices,
-    osOverride: alone,
-    cloudRef: object(alone, { provider: alone, instanceId: alone, region: alone }),
+    label: harmless(alone),
+    address: acts('address', alone),
+    parentGroupId: harmless(alone),
+    tagIds: harmless(members),
+    notes: harmless(alone),
+    config: harmless(config),
+    osId: harmless(byDevices),
+    osVersion: harmless(byDevices),
+    osLike: harmless(byDevices),
+    osName: harmless(byDevices),
+    osArch: harmless(byDevices),
+    osOverride: harmless(alone),
+    cloudRef: harmless(object(alone, { provider: alone, instanceId: alone, region: alone })),
   },
   group: {
-    name: alone,
-    parentGroupId: alone,
-    config,
-    cloudSync: object(members, {
-      provider: part('inventory'),
-      enabled: alone,
-      regions: part('inventory'),
-      filter: part('inventory'),
-      refreshMinutes: alone,
-      // Earlier versions write it at each refresh. Now it stays on the device.
-      lastRefreshAt: byDevices,
-    }),
+    name: harmless(alone),
+    parentGroupId: harmless(alone),
+    config: harmless(config),
+    cloudSync: harmless(
+      object(members, {
+        provider: part('inventory'),
+        enabled: alone,
+        regions: part('inventory'),
+        filter: part('inventory'),
+        refreshMinutes: alone,
+        // Earlier versions write it at each refresh. Now it stays on the device.
+        lastRefreshAt: byDevices,
+      }),
+    ),
   },
   identity: { label: alone, username: part('login'), password: login(part('login')), keyId: part('login') },
   // A host has only one, so no copy can be kept of it. Both edits stay.
@@ -300,7 +308,10 @@ export const RECORD_FIELDS = {
 type Own<Type extends EntityType> = Omit<Extract<Entity, { type: Type }>, keyof Base | 'type'>
 type RowsOf<Type extends EntityType> = Type extends 'synced_settings'
   ? Record<keyof Own<Type>, FieldRow>
-  : { [Name in keyof Own<Type>]-?: Name extends 'config' ? FieldRow : RowFor<NonNullable<Own<Type>[Name]>> }
+  : {
+      [Name in keyof Own<Type>]-?: (Name extends 'config' ? FieldRow : RowFor<NonNullable<Own<Type>[Name]>>) &
+        (Type extends 'host' | 'group' ? { approved: Approved } : unknown)
+    }
 
 /** The secrets of a record type, apart from those in the settings of hosts and groups. */
 export type OwnSecret<Type extends EntityType> = {
@@ -308,3 +319,18 @@ export type OwnSecret<Type extends EntityType> = {
     ? never
     : Name
 }[keyof (typeof RECORD_FIELDS)[Type]]
+
+type ApprovedIn<Rows> = {
+  [Name in keyof Rows]: Rows[Name] extends { approved: infer As extends string } ? As : never
+}[keyof Rows]
+/** The names under which a change of a shared host is approved, apart from those of known host keys. */
+export type ApprovedField = ApprovedIn<typeof RECORD_FIELDS.host> | ApprovedIn<typeof SETTINGS>
+
+const approvable = [...Object.values(RECORD_FIELDS.host), ...Object.values(SETTINGS)]
+export const APPROVED_FIELDS: readonly ApprovedField[] = [
+  ...new Set(approvable.flatMap(({ approved }) => approved || [])),
+]
+/** Their values are never shown. */
+export const APPROVED_SECRETS: ReadonlySet<string> = new Set(
+  Object.values<SettingRow>(SETTINGS).flatMap(({ is, approved }) => (is.secret && approved) || []),
+)
