@@ -8,7 +8,6 @@ import {
   secretIn,
   secretFieldsOf,
   type SecretValue,
-  SETTING_SECRETS,
 } from '#core-model/records/entity-secrets'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { Settings } from '#core-model/settings/settings'
