@@ -1,6 +1,6 @@
 import type { EntityType } from '../base.ts'
 import type { Entity } from './entities.ts'
-import { type FieldRow, RECORD_FIELDS, SETTINGS } from './record-fields.ts'
+import { type FieldRow, RECORD_FIELDS } from './record-fields.ts'
 
 /** Replaces a saved secret in windows. They send it back if the person has not typed a new one. */
 export const SECRET_PLACEHOLDER = '••••••••'
@@ -16,9 +16,7 @@ export interface Secret {
 export type SecretValue = string | null | undefined
 
 /** The secrets among the settings of a host or a group. */
-export const SETTING_SECRETS = secretsIn(
-  Object.fromEntries(Object.entries(SETTINGS).map(([name, { is }]): [string, FieldRow] => [name, is])),
-)
+export const SETTING_SECRETS = secretsIn(RECORD_FIELDS.host.config.members)
 
 /** The same in the settings that a host has in the end. */
 export const RESOLVED_SECRETS = SETTING_SECRETS.map((secret) => ({

@@ -1,6 +1,6 @@
 import type { HelpId } from '#core-model/help/field-help'
 import { FONT_SIZE_MAX, FONT_SIZE_MIN, LINE_HEIGHT_MAX, LINE_HEIGHT_MIN } from '#core-model/appearance/fonts'
-import type { ConfigOverrides, InheritableField } from '#core-model/hosts/host-config'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { KNOCK_DELAY_MAX_MS } from '#core-model/hosts/knock'
 import { SETTINGS } from '#core-model/records/record-fields'
 import { WAKE_WAIT_MAX_SEC, WAKE_WAIT_MIN_SEC } from '#core-model/hosts/wake'
@@ -8,8 +8,8 @@ import type { TextKey } from '../../../../i18n/keys.ts'
 
 type Settings = typeof SETTINGS
 type EditedIn<Place> = {
-  [Key in InheritableField]: Settings[Key]['edited'] extends Place ? Key : never
-}[InheritableField]
+  [Key in keyof Settings]: Settings[Key]['edited'] extends Place ? Key : never
+}[keyof Settings]
 
 export type Section = 'address' | 'sign-in' | AdvancedSection
 export type AdvancedSection = 'startup' | 'network' | 'ssh' | 'terminal' | 'telnet' | 'mosh' | 'wake' | 'misc'
@@ -100,7 +100,8 @@ type Fitting<Control, Key> = Control extends { key: infer Keys }
     : never
   : never
 
-type OwnKey = { [Key in FieldKey]: (typeof CONTROLS)[Key] extends typeof own ? Key : never }[FieldKey]
+type Controls = typeof CONTROLS
+type OwnKey = { [Key in keyof Controls]: Controls[Key] extends typeof own ? Key : never }[keyof Controls]
 /** The fields of a section that have a component of their own. */
 export type OwnIn<Place extends Section> = OwnKey & EditedIn<Place>
 
@@ -136,6 +137,7 @@ const HELP_NAMES = {
 
 const isRenamed = (key: FieldKey): key is keyof typeof HELP_NAMES => key in HELP_NAMES
 
+/** The compiler asks here for the texts of a new field. */
 export const labelOf = (key: FieldKey): TextKey<'hosts'> => `hosts:editor.fields.${key}`
 export const helpOf = (key: FieldKey): HelpId => `host.${isRenamed(key) ? HELP_NAMES[key] : key}`
 
