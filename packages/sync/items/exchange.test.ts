@@ -204,7 +204,7 @@ test('a key keeps the edits of both devices, and a login is never mixed', async 
   for (const { store } of [first, second]) {
     expect(await store.listItems({ type: 'key' })).toMatchObject([{ label: 'deploy', passphrase: 'secret' }])
     const logins = (await store.listItems({ type: 'identity' })).map(({ username, password }) => [username, password])
-    expect(logins.sort()).toEqual([
+    expect(logins.toSorted()).toEqual([
       ['deploy', 'old'],
       ['root', 'new'],
     ])
