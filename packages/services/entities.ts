@@ -20,6 +20,7 @@ import { CREDENTIAL_TYPES, credentialPolicyActive, isBoundToDevice } from './cre
 import { type CredentialSecrets, secretsOf, withoutSecrets } from './credential-secrets.ts'
 import { dependantsIn, outlivingRecords, ownerIdOf } from './dependants.ts'
 import { validateDomain } from './domain-checks.ts'
+import { withHostVaults } from './host-vaults.ts'
 import { routeLeftBehind } from './inherited-route.ts'
 
 export function createEntityService(context: ServiceContext, secrets: CredentialSecrets): EntityService {
@@ -118,7 +119,7 @@ class Entities implements EntityService {
       await this.#secrets.replace(id, keepsSecrets ? secretsOf(entity.config) : {})
       if (keepsSecrets) entity.config = withoutSecrets(entity.config)
     }
-    await store.putItem(entity, { localOnly })
+    await store.putItem(verbatim ? entity : await withHostVaults(store, entity), { localOnly })
 
     const saved = await this.require(id)
     if (!isOfType<Saved['type']>(saved, type)) throw new TypeError(`${id} was stored as a ${saved.type}`)

@@ -20,6 +20,7 @@ import {
   snippetIn,
   tagIn,
 } from '../../test/profile/records.ts'
+import { claimId } from '#store/claim-ids'
 import { BackupPayload, encodePayload, readVaults } from './backup/payload.ts'
 import { importSnippetsJson } from './import/snippets.ts'
 
@@ -62,6 +63,25 @@ test('a backup can be restored in another profile, completely, and only with its
   expect(await there.entities.get(web.id)).toMatchObject({ config: { password: 'hunter2' } })
   expect(device).toEqual({ picture: 1 })
   expect(await restore(there, file)).toMatchObject({ created: {}, skipped: 0 })
+})
+
+test('a backup brings back records whose ids other vaults have, and replaces none of theirs', async () => {
+  const group = groupIn(here.personal, { name: 'own' })
+  const host = hostIn(here.personal, { label: 'own', parentGroupId: group.id })
+  await here.save(group, host)
+  const other = { id: await claimId(here.store, { id: host.id, vaultId: here.team.id }), label: 'other' }
+  await here.save(hostIn(here.team, other))
+  const planted = [groupIn(there.team, { id: group.id }), hostIn(there.team, { id: host.id, label: 'planted' })]
+  await there.save(...planted)
+
+  const file = await here.app.exporter.backup('secret')
+  expect(await restore(there, file)).toMatchObject({ created: { host: 2, group: 1 }, warnings: [] })
+  expect(await there.entities.list('host', there.team.id)).toMatchObject([{ label: 'planted' }])
+  const restored = await there.entities.list('host', there.personal.id)
+  expect(restored.map(({ label }) => label).toSorted()).toEqual(['other', 'own'])
+  const { parentGroupId } = restored.find(({ label }) => label === 'own')!
+  expect(await there.entities.get(parentGroupId!)).toMatchObject({ name: 'own', vaultId: there.personal.id })
+  expect(await restore(there, file)).toMatchObject({ created: {}, warnings: [] })
 })
 
 test("an owner's team vault is restored into the personal one, a member's only into its team", async () => {

@@ -4,6 +4,8 @@ import { SETTINGS_META, SyncedSettingsPatch } from '#core-model/settings/synced-
 import { createLogger } from '#core-model/logger'
 import { isRecord } from '#crypto/envelope'
 import { isCryptoError } from '#crypto/provider'
+import { claimId } from '#store/claim-ids'
+import type { Store } from '#store/store'
 import type { ServiceContext } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'
 
@@ -19,7 +21,8 @@ type Context = Pick<ServiceContext, 'store' | 'clock'>
 type Values = Record<string, unknown>
 
 /** Devices that create the record at the same time create the same one, so that sync merges their lists. */
-export const settingsId = (vaultId: string): string => idFromText(`settings ${vaultId}`)
+export const settingsId = (store: Store, vaultId: string): Promise<string> =>
+  claimId(store, { id: idFromText(`settings ${vaultId}`), vaultId })
 
 /** All values that the person has set, on this device or another. Not validated. */
 export async function readStoredSettings(context: Context): Promise<Values> {
@@ -61,7 +64,7 @@ async function writeSynced(context: Context, changed: SyncedSettingsPatch): Prom
   const shortcuts = changed.shortcuts && { ...Object.fromEntries(ofNewerVersions), ...changed.shortcuts }
   const now = context.clock()
   await context.store.putItem({
-    id: newest?.id ?? settingsId(vaultId),
+    id: newest?.id ?? (await settingsId(context.store, vaultId)),
     vaultId,
     type: 'synced_settings',
     createdAt: newest?.createdAt ?? now,

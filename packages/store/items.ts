@@ -67,6 +67,22 @@ export async function readWhole(sql: SqlHandle, rows: RowSeal, id: string): Prom
   return entity && { entity, base: read(row.base) }
 }
 
+/** Changes a record, and its last synced version, without making this an edit. */
+export async function rewriteItem(
+  sql: SqlHandle,
+  rows: RowSeal,
+  id: string,
+  change: (entity: Entity) => Entity,
+): Promise<StoredRecord | undefined> {
+  const whole = await readWhole(sql, rows, id)
+  if (!whole) return undefined
+  const changed = (entity: Entity) => rows.sealJson(entity.type, id, change(entity))
+  const enc = changed(whole.entity)
+  await sql.run('UPDATE items SET enc = ?, base = ? WHERE id = ?', [enc, whole.base ? changed(whole.base) : null, id])
+  const row = await sql.get<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ?`, [id])
+  return row && readItem(rows, row).record
+}
+
 /** Saves a record and queues the change for sync. Must run within a transaction. */
 export async function writeItem(
   sql: SqlHandle,

@@ -7,7 +7,17 @@ import { createLogger } from '#core-model/logger'
 import { KEY_BYTES } from '#crypto/envelope'
 import { ROW_TYPES } from '#crypto/labels'
 import type { CryptoProvider } from '#crypto/provider'
-import { deleteItem, ITEM_COLUMNS, type ItemRow, readItem, readWhole, type WholeItem, writeItem } from './items.ts'
+import {
+  deleteItem,
+  ITEM_COLUMNS,
+  type ItemRow,
+  readItem,
+  readWhole,
+  rewriteItem,
+  type WholeItem,
+  writeItem,
+} from './items.ts'
+import { LocalIds } from './local-ids.ts'
 import { Records } from './records.ts'
 import { readable, RowSeal } from './row-seal.ts'
 import { assertIntact, lossMark } from './salvage.ts'
@@ -58,6 +68,8 @@ export interface ItemFilter<Type extends EntityType> {
 
 /** Why a record cannot be read. */
 type Unreadable = 'damaged' | 'newer'
+
+const LOCAL_IDS = 'sync.localIds'
 
 /** Shared by a store and those of its transactions. */
 interface Profile {
@@ -115,6 +127,7 @@ export class Store {
   readonly #loaded = new Set<EntityType>()
   readonly #loading = new Map<EntityType, Promise<void>>()
   #vaults: Vault[] | undefined
+  #localIds = new LocalIds([])
 
   static async open({ driver, secrets, crypto, profileId, beforeMigrate }: StoreOptions): Promise<Store> {
     await crypto.ready()
@@ -138,6 +151,8 @@ export class Store {
     })
     // If the database was encrypted with another key, this throws here and not at some later read.
     if (await restoreOwnVaults(driver, store.#profile.rows)) await store.loss.set(true)
+    // If they are damaged, sync brings the records concerned once more, under other ids.
+    store.#localIds = LocalIds.parse(await store.meta.get(LOCAL_IDS).catch(() => undefined))
     return store
   }
 
@@ -148,6 +163,7 @@ export class Store {
     this.#outer = outer
     this.#records = new Records(outer && outer.#records)
     this.#vaults = outer && outer.#vaults
+    if (outer) this.#localIds = outer.#localIds
     this.outbox = outboxTable(sql)
     this.cursors = cursorTable(sql)
     this.logChunks = logChunkTable(sql, profile.rows)
@@ -234,6 +250,35 @@ export class Store {
       'SELECT id, revision FROM items WHERE vault_id = ? AND deleted = ? AND local_only = 0 AND (deleted OR revision > 0)',
       [vaultId, Number(deleted)],
     )
+  }
+
+  /** The vaults that have records with these ids, or had them and still sync their deletion. */
+  async ownersOf(ids: readonly string[]): Promise<ReadonlyMap<string, { vaultId: string; isDeleted: boolean }>> {
+    const rows = await this.#sql.all<{ id: string; vaultId: string; deleted: number }>(
+      `SELECT id, vault_id AS vaultId, deleted FROM items WHERE id IN (SELECT value FROM json_each(?))
+       AND (deleted = 0 OR vault_id IN (SELECT id FROM vaults WHERE kind <> 'local'))`,
+      [JSON.stringify(ids)],
+    )
+    return new Map(rows.map(({ id, vaultId, deleted }) => [id, { vaultId, isDeleted: deleted === 1 }]))
+  }
+
+  get localIds(): LocalIds {
+    return this.#localIds
+  }
+
+  async setLocalIds(ids: LocalIds): Promise<void> {
+    await this.meta.set(LOCAL_IDS, ids.table)
+    this.#localIds = ids
+  }
+
+  /** Changes records that are the same on other devices, which therefore need not hear of it. */
+  rewriteItems(ids: readonly string[], change: (entity: Entity) => Entity): Promise<void> {
+    return this.#commit(async (inner) => {
+      for (const id of ids) {
+        const record = await rewriteItem(inner.#sql, inner.#profile.rows, id, change)
+        if (record) inner.#records.change(record.type, id, record)
+      }
+    })
   }
 
   /** To a source of revisions that has not heard of these deletions. */
@@ -342,6 +387,9 @@ export class Store {
     return this.#commit(async (inner) => {
       await inner.#sql.run('DELETE FROM vault_keys WHERE vault_id = ?', [id])
       await inner.#sql.run('DELETE FROM vaults WHERE id = ?', [id])
+      const { table } = inner.localIds
+      const left = table.filter(({ vaultId }) => vaultId !== id)
+      if (left.length < table.length) await inner.setLocalIds(new LocalIds(left))
       inner.#vaults = undefined
     })
   }
@@ -394,6 +442,7 @@ export class Store {
     })
     inner.#records.commitTo(this.#records)
     this.#vaults = inner.#vaults
+    this.#localIds = inner.#localIds
     if (this.#outer) return result
     this.#announce(this.#records.takeChanges())
     await this.#profile.flush()

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { idFromText } from '#core-model/records/stamps'
 import { containerForTest } from '../../../test/main/container.ts'
-import { groupIn } from '../../../test/profile/records.ts'
+import { groupIn, hostIn, vaultWith } from '../../../test/profile/records.ts'
 import { startHttpServer } from '../../../test/servers/http.ts'
 
 const instance = (id: string, fields = '') => `<item><instanceId>${id}</instanceId>${fields}</item>`
@@ -68,6 +69,17 @@ test('an instance has one host, wherever the person moves it, and takes no copy 
   // Another device that refreshes at the same time creates the same record.
   aws.pages = at('192.0.2.1')
   expect(await sync()).toEqual({ added, removed: [] })
+})
+
+test('an instance has its host even if another vault has a record with the id that it would get', async () => {
+  const { container, entities, hosts, sync } = await start()
+  const { id } = await container.app.vaults.personal()
+  const team = vaultWith('edit')
+  await entities.context.store.upsertVault(team)
+  await entities.save(hostIn(team, { id: idFromText(`${id} i-1`), label: 'other' }))
+  await sync()
+  expect(await hosts()).toEqual(['i-1 i-1', 'other web.example.com'])
+  expect(await sync()).toEqual({ added: [], removed: [] })
 })
 
 test('a changed filter or region brings other hosts, and deletes none that still exists', async () => {

@@ -89,6 +89,8 @@ export type LoginPlace = z.infer<typeof LoginPlace>
 export const PersonalCredential = Base.extend({
   type: z.literal('personal_credential'),
   targetHostId: Id,
+  /** The vault of the host, if it is a shared one. Records of earlier versions lack it. */
+  targetVaultId: Id.optional().catch(undefined),
   username: boundedText(4096).nullish(),
   password: boundedText(65_536).nullish(),
   keyId: Id.nullish(),

@@ -15,6 +15,8 @@ export const PaneSpec = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('host'),
     hostId: Id,
+    /** The vault of the host, if it is a shared one. Records of earlier versions lack it. */
+    vaultId: Id.optional().catch(undefined),
     protocol: z.enum(['ssh', 'telnet', 'mosh']),
     title: boundedText(4096).optional(),
     cwd: cwdOf(true),
@@ -69,6 +71,25 @@ export const WorkspaceTemplate = Base.extend({
   tabs: z.array(WorkspaceTab).min(1).max(32),
 })
 export type WorkspaceTemplate = z.infer<typeof WorkspaceTemplate>
+
+type HostPane = Extract<PaneSpec, { kind: 'host' }>
+
+export function withHostsOf(template: WorkspaceTemplate, change: (pane: HostPane) => HostPane): WorkspaceTemplate {
+  const changed = (node: LayoutNode): LayoutNode => {
+    if (node.type === 'split') return { ...node, children: node.children.map(changed) }
+    return node.spec.kind === 'host' ? { ...node, spec: change(node.spec) } : node
+  }
+  return { ...template, tabs: template.tabs.map((tab) => ({ ...tab, root: changed(tab.root) })) }
+}
+
+export function hostsOf(template: WorkspaceTemplate): HostPane[] {
+  const found: HostPane[] = []
+  withHostsOf(template, (pane) => {
+    found.push(pane)
+    return pane
+  })
+  return found
+}
 
 export function countPanes(node: LayoutNode): number {
   return node.type === 'pane' ? 1 : node.children.reduce((count, child) => count + countPanes(child), 0)

@@ -8,6 +8,7 @@ import { TaskQueue } from '#core-model/task-queue'
 import { cutText } from '#core-model/text/cut-text'
 import { globMatches } from '#core-model/text/glob'
 import { idFromText } from '#core-model/records/stamps'
+import { claimIds } from '#store/claim-ids'
 import { cloudCredentialSecretNames } from '#services/cloud-secrets'
 import type { EntityService } from '#services/context'
 import { subtreeOf } from '#services/hosts'
@@ -174,12 +175,16 @@ async function mirror(entities: EntityService, group: CloudGroup, { regions, ins
     await entities.save({ ...host, address: addressOf(instance) })
   }
 
+  // Devices that find the same instance at the same time must not create two hosts.
+  const sharedId = ({ instanceId }: Ec2Instance) => idFromText(`${vaultId} ${instanceId}`)
+  const shared = [...instances.values()].map((instance) => ({ vaultId, id: sharedId(instance) }))
+  const ids = await claimIds(entities.context.store, shared)
+
   const { filter } = group.cloudSync
   const added = []
   for (const instance of instances.values()) {
     const { instanceId, name, region, isStopped } = instance
-    // Devices that find the same instance at the same time must not create two hosts.
-    const id = idFromText(`${vaultId} ${instanceId}`)
+    const id = ids.local(vaultId, sharedId(instance))
     const isWanted = !isStopped && (!filter || (name !== undefined && globMatches(filter, name)))
     if (!isWanted || known.has(instanceId) || known.has(id)) continue
     const host: Host = {

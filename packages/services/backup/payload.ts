@@ -35,8 +35,8 @@ export interface VaultContent {
 }
 
 /**
- * A consistent copy of the visible vaults with their secrets, sorted by id. One that was deleted elsewhere is included if
- * it is named: this may be the last copy.
+ * A consistent copy of the visible vaults with their secrets, and with the ids that all devices know. One that was
+ * deleted elsewhere is included if it is named: this may be the last copy.
  */
 export function readVaults(
   entities: EntityService,
@@ -47,11 +47,15 @@ export function readVaults(
     const vaults = (await inner.context.store.listVaults()).filter((vault) =>
       vaultIds ? vaultIds.includes(vault.id) && vault.held !== 'pending' : !isHeld(vault),
     )
+    const { toOriginal } = inner.context.store.localIds
     const contents = []
     for (const { held: _, ...vault } of vaults.sort(byId)) {
       const lists = []
       for (const type of types) lists.push(await inner.listEvenHeld(type, vault.id))
-      contents.push({ vault, entities: await mapInSlices(lists.flat().sort(byId), stripRowMeta) })
+      contents.push({
+        vault,
+        entities: await mapInSlices(lists.flat().sort(byId), (record) => toOriginal(stripRowMeta(record))),
+      })
     }
     return contents
   })

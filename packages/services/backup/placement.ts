@@ -2,9 +2,12 @@ import { isSharedVault } from '#core-model/records/approvals'
 import { type Entity, parseStored, type Vault } from '#core-model/records/entities'
 import type { Tag } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
+import { idFromText } from '#core-model/records/stamps'
 import { tagKey } from '#core-model/records/tags'
 import { visibleVaults } from '../vault-rules.ts'
-import { yieldIfOverdue } from '#store/time-slice'
+import { idsWith } from '#store/claim-ids'
+import { LocalIds, type RecordKey } from '#store/local-ids'
+import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 import { remap } from '../copy/remap.ts'
 import { getPersonalVault } from '../personal-vault.ts'
@@ -13,6 +16,8 @@ import type { BackupPayload } from './payload.ts'
 export interface Placement {
   /** The records to write, each already assigned to its target vault. */
   targets: Entity[]
+  /** Their ids in the backup. Those that another vault has here differ from the ids of the targets. */
+  claims: RecordKey[]
   /** The ids of those that other people could have written. */
   foreignIds: Set<string>
   /** The number of records that belong to a team without a vault on this device. */
@@ -32,7 +37,7 @@ export async function place(
 ): Promise<Placement> {
   const personal = await getPersonalVault(entities.context)
   const writable = (await visibleVaults(entities.context)).filter(({ permission }) => permission !== 'view')
-  const placement: Placement = { targets: [], foreignIds: new Set(), refused: 0, unreadable: [] }
+  const placement: Placement = { targets: [], claims: [], foreignIds: new Set(), refused: 0, unreadable: [] }
   for (const { vault, entities: records } of payload.vaults) {
     const here = writable.find(({ id }) => id === vault.id)
     if (!here && staysInTeam(vault)) {
@@ -40,14 +45,25 @@ export async function place(
       continue
     }
     const vaultId = here?.id ?? personal.id
-    let targets: Entity[] = []
+    const restored: Entity[] = []
+    const unreadable: Placement['unreadable'] = []
     for (const record of records) {
       await yieldIfOverdue()
       const { data } = parseStored(record)
-      if (!data) placement.unreadable.push({ type: String(Object(record).type), id: String(Object(record).id) })
+      if (!data) unreadable.push({ type: String(Object(record).type), id: String(Object(record).id) })
       else if (isRestorable(data) && (data.type !== 'synced_settings' || vaultId === personal.id))
-        targets.push({ ...data, vaultId })
+        restored.push({ ...data, vaultId })
     }
+    // Several vaults of the backup may become one, and have had records with the same id.
+    const taken = new Set(placement.claims.flatMap((claim) => (claim.vaultId === vaultId ? claim.id : [])))
+    const apart = new LocalIds(
+      restored.flatMap(({ id }) => (taken.has(id) ? { vaultId, id, localId: idFromText(`${vault.id} ${id}`) } : [])),
+    )
+    const claims = restored.map(({ id }) => ({ vaultId, id: apart.local(vaultId, id) }))
+    const ids = await idsWith(entities.context.store, claims)
+    let targets = await mapInSlices(restored, (record) => ids.toLocal(apart.toLocal(record)))
+    placement.claims = placement.claims.concat(claims)
+    for (const { type, id } of unreadable) placement.unreadable.push({ type, id: ids.local(vaultId, id) })
     const isStrange = !here || (!isSharedVault(here) && !isProven(vault))
     if (isStrange) targets = await selfContained(entities, targets, isSharedVault(vault))
     if (isStrange || isSharedVault(here)) for (const { id } of targets) placement.foreignIds.add(id)

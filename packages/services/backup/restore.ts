@@ -3,6 +3,7 @@ import type { Entity } from '#core-model/records/entities'
 import { messageOf } from '#core-model/errors'
 import { contentOf } from '#core-model/records/stamps'
 import type { ImportReport } from '#core-model/records/import-records'
+import { claimIds } from '#store/claim-ids'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
@@ -11,7 +12,7 @@ import type { Placement } from './placement.ts'
 
 /** Writes the records with their original ids and times, in one transaction. A refused record becomes a warning. */
 export function restorePlacement(entities: EntityService, placement: Placement): Promise<ImportReport> {
-  const { targets, refused, unreadable } = placement
+  const { targets, claims, refused, unreadable } = placement
   const report: ImportReport = { created: {}, updated: 0, skipped: refused + unreadable.length, warnings: [] }
   const warn = (message: string) => report.warnings.push({ message })
   if (refused > 0)
@@ -19,6 +20,7 @@ export function restorePlacement(entities: EntityService, placement: Placement):
   for (const { type, id } of unreadable) warn(`${type} ${id} not restored: Invalid entity`)
 
   return entities.transaction(async (inner) => {
+    await claimIds(inner.context.store, claims)
     for (const target of sortForWrite(targets)) {
       await yieldIfOverdue()
       const stored = await inner.get(target.id)

@@ -155,12 +155,14 @@ test("the person's own login, saved workspaces and a cloud group's credentials f
   } as const
   await profile.save({ ...base(personal), type: 'workspace_template', name: 'work', tabs: [tab] })
 
-  await moveEntities(entities, { ids: [group.id], targetVaultId: (await profile.addVault()).id })
+  const { id: vaultId } = await profile.addVault()
+  await moveEntities(entities, { ids: [group.id], targetVaultId: vaultId })
 
   const [moved] = await entities.listAll('host')
   const [workspace] = await entities.listAll('workspace_template')
-  expect(workspace!.tabs).toEqual([{ ...tab, root: { ...tab.root, spec: { ...spec, hostId: moved!.id } } }])
-  expect(await entities.listAll('personal_credential')).toMatchObject([{ targetHostId: moved!.id, password: 'mine' }])
+  expect(workspace!.tabs).toEqual([{ ...tab, root: { ...tab.root, spec: { ...spec, hostId: moved!.id, vaultId } } }])
+  const login = { targetHostId: moved!.id, targetVaultId: vaultId, password: 'mine' }
+  expect(await entities.listAll('personal_credential')).toMatchObject([login])
   expect(await store.secrets.get(`cloud:aws:${moved!.parentGroupId}:accessKeyId`)).toBe('AKIA')
   expect(await store.secrets.get(`cloud:aws:${group.id}:accessKeyId`)).toBeNull()
 })

@@ -225,7 +225,8 @@ async function passOnPersonalCredentials(entities: EntityService, newIds: NewIds
     return newHostId && !served.has(newHostId) ? [{ credential, newHostId }] : []
   })
   await assertNoneIsLedElsewhere(entities, moving)
-  for (const { credential, newHostId } of moving) await entities.save({ ...credential, targetHostId: newHostId })
+  for (const { credential, newHostId } of moving)
+    await entities.save({ ...credential, targetHostId: newHostId, targetVaultId: undefined })
 }
 
 /** Outside a shared vault, nobody is asked before a login is sent to where somebody else has led its host. */

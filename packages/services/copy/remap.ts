@@ -1,7 +1,7 @@
 import type { Entity } from '#core-model/records/entities'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { newId } from '#core-model/ids'
-import type { LayoutNode } from '#core-model/records/workspace'
+import { withHostsOf } from '#core-model/records/workspace'
 
 export type NewIds = ReadonlyMap<string, string>
 
@@ -41,8 +41,16 @@ export function remap(record: Entity, newIds: NewIds, rootParentId: string | nul
     case 'connection_history':
     case 'command_history':
       return { ...record, hostId: one(record.hostId) }
+    case 'personal_credential': {
+      const targetHostId = newIds.get(record.targetHostId)
+      return targetHostId ? { ...record, targetHostId, targetVaultId: undefined } : record
+    }
     case 'workspace_template':
-      return { ...record, tabs: record.tabs.map((tab) => ({ ...tab, root: remapLayout(tab.root, newIds) })) }
+      // A pane may show a host of any vault, so it keeps a reference to a host that was not copied.
+      return withHostsOf(record, (pane) => {
+        const hostId = newIds.get(pane.hostId)
+        return hostId ? { ...pane, hostId, vaultId: undefined } : pane
+      })
     default:
       return record
   }
@@ -58,11 +66,4 @@ function remapConfig(source: ConfigOverrides, newIds: NewIds, needed: (id: strin
 
 function remapList(ids: readonly string[], newIds: NewIds): string[] {
   return ids.flatMap((id) => newIds.get(id) ?? [])
-}
-
-/** A pane may show a host of any vault, so it keeps a reference to a host that was not copied. */
-function remapLayout(node: LayoutNode, newIds: NewIds): LayoutNode {
-  if (node.type === 'split') return { ...node, children: node.children.map((child) => remapLayout(child, newIds)) }
-  const { spec } = node
-  return spec.kind === 'host' ? { ...node, spec: { ...spec, hostId: newIds.get(spec.hostId) ?? spec.hostId } } : node
 }

@@ -17,6 +17,7 @@ import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from '../items/context.ts'
 import { itemWrite, queueOn } from '../items/item-write.ts'
+import { localWire } from '../items/original-ids.ts'
 import { readAnswers, type SentChange, settleAnswers } from '../items/settle.ts'
 import { isBasedOn } from '../items/versions.ts'
 import { decodeWire, versionOf } from '../items/wire.ts'
@@ -57,7 +58,8 @@ export class FolderAnswers {
     const { state, clock } = this.#folder
     const { heads } = await this.#folder.read()
     const hasKeyFile = await this.#folder.rememberKeyFile()
-    const lost = await this.#known.idsOf((itemId, { h }) => (heads.get(itemId)?.h ?? -1) < h)
+    const missing = await this.#known.idsOf((itemId, { h }) => (heads.get(itemId)?.h ?? -1) < h)
+    const lost = missing.map((itemId) => context.store.localIds.local(state.vaultId, itemId))
     if (hasKeyFile && lost.length === 0) {
       state.missingSince = null
       return
@@ -178,13 +180,15 @@ export class FolderAnswers {
    */
   async #settleLostWrites(context: EngineContext, news: readonly FolderRecord[], report: SyncReport): Promise<void> {
     const { store } = context
-    const { deviceId } = this.#folder.state
-    const waiting = await store.outbox.find(news.map(({ i }) => i))
+    const { deviceId, vaultId } = this.#folder.state
+    const localId = ({ i }: FolderRecord) => store.localIds.local(vaultId, i)
+    const waiting = await store.outbox.find(news.map(localId))
     const lost = new Map<string, SentChange>()
     const results: SyncPushResult[] = []
     for (const head of news) {
-      const { i: id, t: type, h, v: seen } = head
-      const known = await this.#known.of(id)
+      const { i: itemId, t: type, h, v: seen } = head
+      const id = localId(head)
+      const known = await this.#known.of(itemId)
       // If the item was edited again, the conflict is resolved when that edit is pushed.
       if (!known?.isOwn || (seen[deviceId] ?? 0) >= known.h || waiting.has(id)) continue
       const item = await store.getItem(id)
@@ -192,8 +196,9 @@ export class FolderAnswers {
       if (item && item.revision !== known.h) continue
       logger.info('folder sync: a write of this device lost to a concurrent one', { itemId: id, type })
       const base = await this.#commonVersion(context, head, known.h)
-      lost.set(id, { vaultId: this.#folder.state.vaultId, idemKey: '', payload: item ? { entity: item } : null, base })
-      results.push({ id, status: 'conflict', revision: String(h), server: this.#wire(head) })
+      lost.set(id, { vaultId, idemKey: '', payload: item ? { entity: item } : null, base })
+      const server = { ...this.#wire(head), id }
+      results.push({ id, status: 'conflict', revision: String(h), server })
     }
     if (lost.size === 0) return
     const answers = await readAnswers(context, results)
@@ -210,7 +215,7 @@ export class FolderAnswers {
     const { view, state } = this.#folder
     const records = view?.records.values().filter(({ i, d }) => i === head.i && !d)
     const decode = (record: FolderRecord | undefined) =>
-      record && decodeWire(context, this.#wire(record)).catch(() => undefined)
+      record && decodeWire(context, localWire(context.store.localIds, this.#wire(record))).catch(() => undefined)
     const known = [...(records ?? [])].toSorted((a, b) => b.h - a.h)
     const theirs = await decode(head)
     const own = await decode(known.find((record) => record.o === state.deviceId && record.h === h))

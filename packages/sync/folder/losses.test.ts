@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { DAY_MS, MINUTE_MS } from '#core-model/expiry'
 import { enable, type FolderDevice, openFolderDevice } from '../../../test/profile/folder-trial.ts'
-import { hostIn } from '../../../test/profile/records.ts'
+import { hostIn, vaultWith } from '../../../test/profile/records.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 
 const hostsOf = async ({ app }: FolderDevice) =>
@@ -59,3 +59,30 @@ test.each([
     }
   },
 )
+
+test('an item whose id another vault has is synced with the folder like all others', async () => {
+  const location = temporaryFolder()
+  const [first, second] = [await openFolderDevice(), await openFolderDevice()]
+  onTestFinished(() => Promise.all([first.app.close(), second.app.close()]).then(() => {}))
+  const host = hostIn(await first.app.vaults.personal(), { label: 'own', notes: 'old' })
+  await first.app.entities.save(host)
+  const team = vaultWith('edit')
+  await second.app.store.upsertVault(team)
+  await second.app.store.putItem(hostIn(team, { id: host.id, label: 'other' }))
+  await enable(first, location)
+  await enable(second, location)
+  expect(await hostsOf(second)).toEqual(['other: ', 'own: old'])
+
+  const own = (await second.app.store.listItems({ type: 'host' })).find(({ label }) => label === 'own')!
+  // The second device writes last, but has not seen the version of the first.
+  await first.app.entities.save({ ...host, notes: 'first' })
+  await second.app.entities.save({ ...own, config: { sshPort: 2222 } })
+  for (const { folderSync } of [first, second, first, second]) await folderSync.syncNow()
+  expect(await hostsOf(first)).toEqual(['own: first'])
+  expect(await hostsOf(second)).toEqual(['other: ', 'own: first'])
+  expect(await first.app.store.getItem(host.id)).toMatchObject({ config: { sshPort: 2222 } })
+
+  await second.app.entities.delete([own.id])
+  for (const { folderSync } of [second, first]) await folderSync.syncNow()
+  expect(await hostsOf(first)).toEqual([])
+})

@@ -204,8 +204,8 @@ async function prepare(
   if (!key) return { row, failure: 'NO_VAULT_KEY' }
   const change = { id, vaultId, type, baseRevision: String(row.baseRevision), keyVersion: key.keyVersion }
   if (op === 'delete') {
-    const deletion = nextDeletion(row.createdAt, await marks.of({ id, vaultId }), store.movedTo(id))
-    const data = deletion ? encodeReplacement(crypto, key, { id, type, vaultId }, deletion) : null
+    const deletion = nextDeletion(row.createdAt, await marks.of({ id, vaultId }), await placeAfterMove(store, id))
+    const data = deletion ? encodeReplacement(crypto, key, store.localIds, { id, type, vaultId }, deletion) : null
     return { row, change: { ...change, deleted: true, data }, payload: null, deletion, secrets: {}, isWithheld: false }
   }
 
@@ -214,7 +214,7 @@ async function prepare(
   if (!item && (await marks.of({ id, vaultId }))?.deleted) return { row, isGone: true }
   if (row.baseRevision > 0 && CREDENTIAL_TYPES.has(type) && (!item || item.localOnly)) {
     const content = { withheld: true, isWanted: !item && context.syncCredentials() } as const
-    const data = encodeReplacement(crypto, key, { id, type, vaultId }, content)
+    const data = encodeReplacement(crypto, key, store.localIds, { id, type, vaultId }, content)
     return {
       row,
       change: { ...change, deleted: false, data },
@@ -242,10 +242,19 @@ async function prepare(
   const { isWithheld, secrets, ...stripped } = stripCredentials(entity, vault, { syncCredentials, keysOnly })
   const origin = past && { past: [...past], ...(isWithheld && { withheld: true }) }
   const payload = { entity: stripped.entity, origin }
-  const data = encodeItem(crypto, key, payload)
+  const data = encodeItem(crypto, key, store.localIds, payload)
   if (data.length > ITEM_DATA_MAX) return { row, failure: 'SYNC_ITEM_TOO_LARGE', tooLarge: recordName(item) ?? type }
   const hasSecrets = !syncCredentials && Object.values(secrets).some((text) => text !== null)
   return { row, change: { ...change, deleted: false, data }, payload, secrets, isWithheld: hasSecrets }
+}
+
+/** As other devices know it. */
+async function placeAfterMove(store: Store, id: string): Promise<Pick<Deletion, 'movedTo' | 'movedToVaultId'>> {
+  const movedTo = store.movedTo(id)
+  const moved = movedTo === undefined ? undefined : await store.getItem(movedTo)
+  return moved
+    ? { movedTo: store.localIds.original(moved.vaultId, moved.id), movedToVaultId: moved.vaultId }
+    : { movedTo }
 }
 
 async function recordUnsent(store: Store, one: Prepared, report: SyncReport): Promise<void> {

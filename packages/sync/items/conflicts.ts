@@ -13,10 +13,13 @@ export function isCopiedInConflict(entity: Entity): entity is Copied {
   return COPIED_TYPES.some((type) => type === entity.type)
 }
 
-/** Each device that finds the same conflict makes the same copy, so that there is only one. */
-export function makeConflictCopy(entity: Copied): Copied {
+/**
+ * Each device that finds the same conflict makes the same copy, so that there is only one. `original` has the ids that
+ * all of them know.
+ */
+export function makeConflictCopy(entity: Copied, original: Entity = entity): Copied {
   const named = (name: string) => name.slice(0, NAME_MAX_LENGTH - CONFLICT_SUFFIX.length) + CONFLICT_SUFFIX
-  const copy = { ...entity, id: idFromText(entityStamp(entity)), createdAt: entity.updatedAt, seq: undefined }
+  const copy = { ...entity, id: idFromText(entityStamp(original)), createdAt: entity.updatedAt, seq: undefined }
   // The copy must not be deleted with the instance.
   if ('cloudRef' in copy) delete copy.cloudRef
   return 'label' in copy ? { ...copy, label: named(copy.label) } : { ...copy, name: named(copy.name) }

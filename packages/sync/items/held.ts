@@ -172,7 +172,7 @@ async function applyDeletions(
   const shared = new Set((await store.listVaults()).filter(isSharedVault).map(({ id }) => id))
   for (const { id, type, vaultId, deletion } of due) {
     const moved = deletion?.movedTo && (await store.getItem(deletion.movedTo))
-    if (!moved || moved.type !== type) continue
+    if (!moved || moved.type !== type || moved.vaultId !== (deletion.movedToVaultId ?? moved.vaultId)) continue
     // Otherwise a teammate could have a running session reconnect to another machine, without the usual question.
     if (shared.has(vaultId) && shared.has(moved.vaultId)) store.rememberMove(id, moved.id)
     else store.noteMoves({ [id]: moved.id })

@@ -1,5 +1,6 @@
 import type { Entity, Vault } from '#core-model/records/entities'
 import { CREDENTIAL_TYPES } from '#services/credential-policy'
+import { claimNamedHosts } from '#store/claim-ids'
 import type { Store } from '#store/store'
 import type { WriteOptions } from '#store/types'
 import type { EngineContext } from './context.ts'
@@ -44,6 +45,7 @@ export async function putFromServer(
     entries.push({ entity: await withLocalCredentials(store, item), options })
   }
   await store.putItems(entries)
+  await claimNamedHosts(store)
   await clearQuarantine(
     store,
     served.map(({ entity }) => entity),

@@ -29,7 +29,7 @@ export async function mergeJoinedSettings({ store, write, clock }: EngineContext
     for (const own of records) {
       if (!joined.has(own.id)) continue
       const others = records.filter(({ id, vaultId }) => vaultId === own.vaultId && !joined.has(id))
-      const id = settingsId(own.vaultId)
+      const id = await settingsId(inner, own.vaultId)
       const newest = others.toSorted((a, b) => a.updatedAt - b.updatedAt).at(-1) ?? {
         ...own,
         id,

@@ -28,7 +28,7 @@ export async function settingsAtSignOut(
 }
 
 async function sentSettings(store: Store, vaultId: string): Promise<Entity | undefined> {
-  const id = settingsId(vaultId)
+  const id = await settingsId(store, vaultId)
   const whole = await store.getWhole(id)
   const sent = (await store.getItem(id))?.dirty ? whole?.base : whole?.entity
   if (sent?.type !== 'synced_settings') return undefined

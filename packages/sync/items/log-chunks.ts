@@ -68,14 +68,15 @@ export class LogChunks {
     const { store, session, crypto, write } = this.#context
     const key = await session.latest(vaultId)
     if (!key) throw new VelmarchError('NO_VAULT_KEY', `No key for vault ${vaultId}`)
+    const originalId = store.localIds.original(vaultId, logId)
     const savedAt = (await store.getItem(logId))?.updatedAt
     const uploaded = await uploadedChunks(store, logId)
     const missing = (await store.logChunks.list(logId)).filter((index) => !uploaded.includes(index))
     for (const index of missing) {
       const bytes = await store.logChunks.get(logId, index)
-      const sealed = sealBytes(crypto, key.key, key.keyVersion, { logId, vaultId, index }, bytes)
+      const sealed = sealBytes(crypto, key.key, key.keyVersion, { logId: originalId, vaultId, index }, bytes)
       const body = { keyVersion: key.keyVersion, data: toB64U(sealed) }
-      await this.#api['logs.chunks.put']({ params: { id: vaultId, logId, idx: index }, body })
+      await this.#api['logs.chunks.put']({ params: { id: vaultId, logId: originalId, idx: index }, body })
       uploaded.push(index)
       // If the log was saved again meanwhile, its chunks may have changed under the same numbers. The next run then
       // uploads all of them.
@@ -96,12 +97,13 @@ export class LogChunks {
     if (count > DOWNLOAD_MAX_CHUNKS) throw tooLong()
     const { store, session, crypto, write } = this.#context
     const ring = await session.ring(vaultId)
+    const originalId = store.localIds.original(vaultId, logId)
     const stored = new Set(await store.logChunks.list(logId))
     let [added, length] = [0, 0]
     for (let index = 0; index < count; index++) {
       if (stored.has(index)) continue
-      const { data } = await this.#api['logs.chunks.get']({ params: { id: vaultId, logId, idx: index } })
-      const bytes = openBytes(crypto, ring, { logId, vaultId, index }, fromB64U(data))
+      const { data } = await this.#api['logs.chunks.get']({ params: { id: vaultId, logId: originalId, idx: index } })
+      const bytes = openBytes(crypto, ring, { logId: originalId, vaultId, index }, fromB64U(data))
       length += bytes.length
       if (length > DOWNLOAD_MAX_BYTES) {
         await write((inner) => dropLogChunks(inner, logId))

@@ -15,9 +15,9 @@ import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions,
 import { deleteFromSync, itemWrite, putFromServer, queueOn, type ServedVersion } from './item-write.ts'
 import { changedKeyInUse, KeyAges, noteKeyInUse } from './key-age.ts'
 import { backfillMarks } from './marks.ts'
+import { assertOwnIds, claimAgain } from './original-ids.ts'
 import {
   clearQuarantine,
-  ID_TAKEN,
   idList,
   type ItemKey,
   quarantine,
@@ -79,20 +79,22 @@ export async function retryQuarantine(context: EngineContext, report: SyncReport
   const entries = await quarantined(context.store)
   if (entries.length === 0) return
   const vaults = vaultMap(await context.openVaults())
+  const kept = entries.flatMap(({ wire, error }) => (error !== SYNC_ROLLBACK && vaults.has(wire.vaultId) ? wire : []))
+  if (kept.length === 0) return
   const outdated: ItemKey[] = []
   const wires: ItemWire[] = []
-  for (const { wire, error } of entries) {
-    if (error === SYNC_ROLLBACK || !vaults.has(wire.vaultId)) continue
+  for (const [at, wire] of (await claimAgain(context, kept)).entries()) {
     const local = await context.store.getItem(wire.id)
-    if (local && local.vaultId !== wire.vaultId) continue
-    if (local && local.revision >= Number(wire.revision)) outdated.push(wire)
-    else wires.push(wire)
+    const isOutdated = local !== undefined && local.revision >= Number(wire.revision)
+    if (!isOutdated) wires.push(wire)
+    if (isOutdated || wire.id !== kept[at]!.id) outdated.push(kept[at]!)
   }
-  if (outdated.length > 0) await context.write((store) => clearQuarantine(store, outdated))
-  if (wires.length === 0) return
   const served = await openServed(context, vaults, wires, report)
   const again = { ...report, pulled: 0 }
-  await context.write((store) => applyServed(context, store, vaults, served, again))
+  await context.write(async (store) => {
+    await applyServed(context, store, vaults, served, again)
+    await clearQuarantine(store, outdated)
+  })
   report.pulled += again.pulled
 }
 
@@ -222,6 +224,10 @@ async function applyServed(
   report: SyncReport,
 ): Promise<void> {
   if (served.length === 0) return
+  await assertOwnIds(
+    store,
+    served.map(({ wire }) => wire),
+  )
   const write = itemWrite(context, store)
   const waiting = await store.outbox.find(served.map(({ wire }) => wire.id))
   // Nobody sends the deletions of a vault that has left its account or folder. The item may come back in another one.
@@ -243,12 +249,6 @@ async function applyServed(
     const { id, vaultId, revision: text } = one.wire
     const revision = Number(text)
     const local = known.get(id)
-    const owner = local?.vaultId ?? waiting.get(id)?.vaultId ?? live.get(id)?.entity.vaultId ?? vaultId
-    if (owner !== vaultId) {
-      if ('deletion' in one) await clearQuarantine(store, [one.wire])
-      else unusable.push({ wire: one.wire, failure: new VelmarchError(ID_TAKEN, 'Another vault has this id') })
-      continue
-    }
     const mark = (await write.marks.of(one.wire)) ?? (local && markOf(local, vaultId))
     if (waiting.has(id) || (local && hasWithheldEdit(local, mark))) continue
     if ('deletion' in one) {

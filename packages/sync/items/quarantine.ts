@@ -20,8 +20,6 @@ const LEFT_OUT = 'sync.leftOut'
  */
 const MOST_KEPT_LENGTH = 8 * 1024 * 1024
 export const SYNC_ROLLBACK = 'SYNC_ROLLBACK'
-/** The device has an item with this id in another vault. */
-export const ID_TAKEN = 'SYNC_ID_TAKEN'
 
 /** Ids are unique only within a vault. */
 export interface ItemKey {

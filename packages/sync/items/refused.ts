@@ -25,7 +25,7 @@ export async function retryHosts(context: EngineContext): Promise<void> {
 
 /** Keeps the refused hosts of a batch back, so that everything else in their vaults is sent. */
 export async function keepHostsBack(
-  { write }: Pick<EngineContext, 'write'>,
+  { store: { localIds }, write }: Pick<EngineContext, 'store' | 'write'>,
   { changes }: Batch,
   refusal: VelmarchError,
 ): Promise<boolean> {
@@ -33,7 +33,9 @@ export async function keepHostsBack(
   const [items, vaults] = [idList(itemIds), idList(vaultIds)]
   // An older server names only the vaults.
   const isRefused = ({ id, vaultId, type, baseRevision }: SyncPushChange) =>
-    items.length > 0 ? items.includes(id) : type === 'host' && baseRevision === '0' && vaults.includes(vaultId)
+    items.length > 0
+      ? items.includes(localIds.original(vaultId, id))
+      : type === 'host' && baseRevision === '0' && vaults.includes(vaultId)
   const refused = changes.filter(isRefused).map(({ id }) => id)
   if (refused.length === 0) return false
   await write(async (store) => {

@@ -4,6 +4,7 @@ import { newId } from '#core-model/ids'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { isHistoryType } from '#core-model/records/history'
 import type { ItemWire, SyncPushResult } from '#contract/api/sync'
+import { claimId } from '#store/claim-ids'
 import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
@@ -258,7 +259,8 @@ async function resolveConflict(
   const isCopied = ours && isCopiedInConflict(ours) && !(theirs && isSameWriting(ours, theirs.entity))
   if (isCopied) {
     // Includes the secrets that are stored separately under the item's id.
-    const copy = makeConflictCopy(await withStoredSecrets(store, ours))
+    const made = makeConflictCopy(await withStoredSecrets(store, ours), store.localIds.toOriginal(ours))
+    const copy = { ...made, id: await claimId(store, made) }
     // Another device may have made it already, and the person may have deleted it.
     if (!(await store.getItem(copy.id)) && !(await marks.of(copy))) await store.putItem(copy)
   }

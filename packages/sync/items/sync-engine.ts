@@ -216,7 +216,9 @@ class AccountSync implements SyncEngine {
   }
 
   sendPresence(vaultId: string, entityIds: string[]): boolean {
-    return this.#realtime?.send({ type: 'presence', vaultId, entityIds }) ?? false
+    const { localIds } = this.#options.store
+    const ids = entityIds.map((id) => localIds.original(vaultId, id))
+    return this.#realtime?.send({ type: 'presence', vaultId, entityIds: ids }) ?? false
   }
 
   onPresence(listener: (message: PresenceMessage) => void): () => void {
@@ -344,7 +346,14 @@ class AccountSync implements SyncEngine {
   }
 
   #handleMessage(message: WsMessage): void {
-    if (message.type === 'presence') this.#presence.emit(message)
+    if (message.type === 'presence') {
+      const { localIds } = this.#options.store
+      const { vaultId } = message
+      const users = message.users.map(({ userId, entityIds }) => {
+        return { userId, entityIds: entityIds.map((id) => localIds.local(vaultId, id)) }
+      })
+      this.#presence.emit({ ...message, users })
+    }
     if (message.type === 'vaults-changed') this.markVaultsStale()
     if (message.type === 'vaults-changed' || message.type === 'changed') this.#pullAfter(this.#timing.pullDelayMs)
     if (message.type === 'device-revoked')

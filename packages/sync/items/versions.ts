@@ -33,6 +33,8 @@ export const Deletion = z.object({
   past: z.array(Stamp),
   /** The id under which the record goes on in another vault. */
   movedTo: Id.optional().catch(undefined),
+  /** Missing if an older version of the application wrote it. */
+  movedToVaultId: Id.optional().catch(undefined),
 })
 export type Deletion = z.infer<typeof Deletion>
 
@@ -126,12 +128,16 @@ export function nextVersion(
 }
 
 /** The deletion to send. It keeps the number of what was deleted, since older versions of the application compare it. */
-export function nextDeletion(deletedAt: number, mark: Mark | undefined, movedTo?: string): Deletion | undefined {
+export function nextDeletion(
+  deletedAt: number,
+  mark: Mark | undefined,
+  place: Pick<Deletion, 'movedTo' | 'movedToVaultId'> = {},
+): Deletion | undefined {
   if (!mark) return undefined
   const { at, seq, past } = mark
   if (!mark.deleted)
-    return { deleted: true, updatedAt: Math.max(deletedAt, at + 1), seq, past: pastWith(mark), movedTo }
-  return past && { deleted: true, updatedAt: at, seq, past: [...past], movedTo }
+    return { deleted: true, updatedAt: Math.max(deletedAt, at + 1), seq, past: pastWith(mark), ...place }
+  return past && { deleted: true, updatedAt: at, seq, past: [...past], ...place }
 }
 
 /** The mark after a version was stored. */

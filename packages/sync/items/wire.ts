@@ -5,6 +5,7 @@ import { Entity } from '#core-model/records/entities'
 import type { ItemWire } from '#contract/api/sync'
 import { isRecord, openItem, sealItem } from '#crypto/envelope'
 import type { CryptoProvider } from '#crypto/provider'
+import type { LocalIds } from '#store/local-ids'
 import { withUnknownFieldsOf } from '#store/unknown-fields'
 import type { EngineContext } from './context.ts'
 import { Deletion, Origin, type Version } from './versions.ts'
@@ -35,10 +36,12 @@ export const versionOf = ({ entity, origin }: ServedItem): Version => ({
 export function encodeItem(
   crypto: CryptoProvider,
   { key, keyVersion }: { key: Uint8Array; keyVersion: number },
+  ids: LocalIds,
   { entity, origin }: ServedItem,
 ): string {
-  const { id, type, vaultId } = entity
-  return toB64U(sealItem(crypto, key, keyVersion, { id, type, vaultId }, { ...entity, origin }))
+  const original = ids.toOriginal(entity)
+  const { id, type, vaultId } = original
+  return toB64U(sealItem(crypto, key, keyVersion, { id, type, vaultId }, { ...original, origin }))
 }
 
 /**
@@ -48,20 +51,26 @@ export function encodeItem(
 export function encodeReplacement(
   crypto: CryptoProvider,
   { key, keyVersion }: { key: Uint8Array; keyVersion: number },
-  item: Pick<Entity, 'id' | 'type' | 'vaultId'>,
+  ids: LocalIds,
+  { id, type, vaultId }: Pick<Entity, 'id' | 'type' | 'vaultId'>,
   content: Deletion | Withheld,
 ): string {
-  return toB64U(sealItem(crypto, key, keyVersion, item, content))
+  return toB64U(sealItem(crypto, key, keyVersion, { id: ids.original(vaultId, id), type, vaultId }, content))
 }
 
 /** Undefined if the author or the server is an older version of the application. */
 export async function decodeDeletion(
-  { crypto, session }: EngineContext,
-  { id, type, vaultId, data }: ItemWire,
+  { crypto, session, store }: EngineContext,
+  { id: localId, type, vaultId, data }: ItemWire,
 ): Promise<Deletion | undefined> {
   if (data === null) return undefined
   try {
-    return Deletion.parse(openItem(crypto, await session.ring(vaultId), { id, type, vaultId }, fromB64U(data)))
+    const ids = store.localIds
+    const id = ids.original(vaultId, localId)
+    const ring = await session.ring(vaultId)
+    const deletion = Deletion.parse(openItem(crypto, ring, { id, type, vaultId }, fromB64U(data)))
+    const { movedTo, movedToVaultId } = deletion
+    return { ...deletion, movedTo: movedTo && ids.local(movedToVaultId, movedTo) }
   } catch {
     // The item is deleted all the same.
     return undefined
@@ -69,8 +78,10 @@ export async function decodeDeletion(
 }
 
 /** Decrypts and validates an item, and keeps the fields that only a newer version knows. */
-export async function decodeWire({ crypto, session }: EngineContext, wire: ItemWire): Promise<ServedItem> {
-  const { id, type, vaultId, data, writtenBy } = wire
+export async function decodeWire({ crypto, session, store }: EngineContext, wire: ItemWire): Promise<ServedItem> {
+  const { type, vaultId, data, writtenBy } = wire
+  const ids = store.localIds
+  const id = ids.original(vaultId, wire.id)
   if (data === null) throw new VelmarchError('SYNC_INVALID_ITEM', 'Missing data')
   const opened = openItem(crypto, await session.ring(vaultId), { id, type, vaultId }, fromB64U(data))
   const withheld = Withheld.safeParse(opened).data
@@ -86,5 +97,5 @@ export async function decodeWire({ crypto, session }: EngineContext, wire: ItemW
     throw new VelmarchError('SYNC_INVALID_ITEM', 'Item envelope metadata mismatch')
   // The record itself names whomever its writer has chosen.
   if (writtenBy) entity.updatedBy = writtenBy
-  return { entity, origin: Origin.safeParse(origin).data }
+  return { entity: ids.toLocal(entity), origin: Origin.safeParse(origin).data }
 }

@@ -20,7 +20,7 @@ export async function copyItems(store: Store, items: readonly StoredRecord[], va
   const logs = items.filter((item) => item.type === 'session_log')
   await store.putItems(await mapInSlices(new Set(items).difference(new Set(logs)), copyOf))
   await copyCloudSecrets(store, items, ids)
-  await copyOwnLogins(store, ids)
+  await copyOwnLogins(store, ids, vaultId)
   for (const log of logs) {
     const { entity, options } = copyOf(log)
     // A log is copied only if its content is complete: the rest belongs to the old vault, from which the server no
@@ -57,11 +57,11 @@ async function copyCloudSecrets({ secrets }: Store, items: readonly StoredRecord
 }
 
 /** The logins that the person saved for hosts of the team, for themselves only. */
-async function copyOwnLogins(store: Store, ids: Ids): Promise<void> {
+async function copyOwnLogins(store: Store, ids: Ids, targetVaultId: string): Promise<void> {
   const copies = (await store.listItems({ type: 'personal_credential' })).flatMap((login) => {
     const targetHostId = ids.get(login.targetHostId)
     if (targetHostId === undefined) return []
-    const entity = { ...stripRowMeta(login), id: newId(), targetHostId, seq: undefined }
+    const entity = { ...stripRowMeta(login), id: newId(), targetHostId, targetVaultId, seq: undefined }
     return { entity, options: { localOnly: login.localOnly } }
   })
   await store.putItems(copies)
