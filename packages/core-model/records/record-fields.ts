@@ -188,7 +188,8 @@ export const RECORD_FIELDS = {
   identity: { label: alone, username: part('login'), password: login(part('login')), keyId: part('login') },
   // A host has only one, so no copy can be kept of it. Both edits stay.
   personal_credential: {
-    targetHostId: alone,
+    targetHostId: part('target'),
+    targetVaultId: part('target'),
     username: alone,
     password: secret(alone),
     keyId: alone,

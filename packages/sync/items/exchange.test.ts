@@ -203,11 +203,10 @@ test('a key keeps the edits of both devices, and a login is never mixed', async 
   await sync(first, second, first)
   for (const { store } of [first, second]) {
     expect(await store.listItems({ type: 'key' })).toMatchObject([{ label: 'deploy', passphrase: 'secret' }])
-    const logins = (await store.listItems({ type: 'identity' })).map(({ username, password }) => [username, password])
-    expect(logins.toSorted()).toEqual([
-      ['deploy', 'old'],
-      ['root', 'new'],
-    ])
+    const logins = (await store.listItems({ type: 'identity' })).map(
+      ({ username, password }) => `${username} ${password}`,
+    )
+    expect(logins.toSorted()).toEqual(['deploy old', 'root new'])
   }
 })
 
