@@ -1,11 +1,9 @@
 import type { EventChannel, InvokeChannel, SendChannel } from '#contract/ipc/channels'
-import type { IpcErrorData, IpcResult } from '#contract/ipc/envelope'
+import type { IpcResult } from '#contract/ipc/envelope'
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import { errorText } from './format/connect.ts'
-import { policyErrorText } from './format/policy-error.ts'
-import { i18n } from './i18n/i18n.ts'
 
 interface Bridge {
   invoke(channel: string, input?: unknown): Promise<IpcResult>
@@ -21,23 +19,17 @@ export function bridge(): Bridge {
   return velmarch
 }
 
-/** Rejects with the code and details from the main process. Whatever a team refuses is explained in the language. */
+/** Rejects with the code and details from the main process, and with a message in the person's language. */
 export async function invoke<C extends InvokeChannel>(
   channel: C,
   ...input: InvokePayload<C> extends void ? [] : [InvokePayload<C>]
 ): Promise<InvokeAnswer<C>> {
   const answer = await bridge().invoke(channel, ...input)
-  if (!answer.ok) throw translated(answer.error)
+  if (!answer.ok) {
+    const { code, details } = answer.error
+    throw new VelmarchError(code, errorText(answer.error), details)
+  }
   return answer.value as InvokeAnswer<C>
-}
-
-/** For errors that are part of an answer. */
-export function translated(failure: IpcErrorData): VelmarchError {
-  const { code, details } = failure
-  const isRecordGone = code === 'NOT_FOUND' && 'entityId' in Object(details)
-  const text = isRecordGone ? i18n.t('keychain:detail.notFound') : errorText(failure)
-  const error = new VelmarchError(code, text, details)
-  return code.startsWith('TEAM_') ? new VelmarchError(code, policyErrorText(error), details) : error
 }
 
 /** Messages that the main process drops, as it does while locked, are lost. */

@@ -93,7 +93,7 @@ const MESSAGES = {
 
 export type FileErrorKind = keyof typeof MESSAGES
 
-/** `variant` is the system's code of a cause that has a text of its own in the window, such as "ENOSPC". */
+/** `variant` names a cause that has a text of its own in the window, such as "ENOSPC". */
 export function fileError(kind: FileErrorKind, path: string, message = MESSAGES[kind], variant?: string): RpcError {
   return new RpcError(kind, `${message}: ${shownName(path)}`, { path, variant })
 }

@@ -33,10 +33,10 @@ export async function listenLocally(
     await once(server.listen({ host: host === '*' ? undefined : host, port, signal }), 'listening', { signal })
   } catch (error) {
     signal.throwIfAborted()
-    if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') {
-      throw new RpcError('FWD_BIND_IN_USE', `Port ${port} is already in use`, { port })
-    }
-    throw new RpcError('FWD_BIND_DENIED', `Listening on ${host}:${port} is not possible: ${(error as Error).message}`)
+    const { code: variant, message } = error as NodeJS.ErrnoException
+    if (variant === 'EADDRINUSE') throw new RpcError('FWD_BIND_IN_USE', `Port ${port} is already in use`, { port })
+    const text = `Listening on ${host}:${port} is not possible: ${message}`
+    throw new RpcError('FWD_BIND_DENIED', text, { variant, host, port })
   }
   // Accepting a single connection failed. The server still listens.
   server.on('error', ({ message }) => log('warn', message))
@@ -67,7 +67,10 @@ export function listenOnHost(
   }
   return new Promise((resolve, reject) => {
     client.forwardIn(host, port, (error) => {
-      if (error) return reject(new RpcError('FWD_REMOTE_REFUSED', `The server refused to listen on ${host}:${port}`))
+      if (error)
+        return reject(
+          new RpcError('FWD_REMOTE_REFUSED', `The server refused to listen on ${host}:${port}`, { host, port }),
+        )
       client.on('tcp connection', onCaller)
       if (signal.aborted) stop()
       else signal.addEventListener('abort', stop)

@@ -57,7 +57,7 @@ export async function openSftp(
       limit.end()
     }
   }
-  throw new RpcError('SFTP_UNAVAILABLE', 'The host offers no access to its files')
+  throw new RpcError('SFTP_UNAVAILABLE', 'The host offers no access to its files', { variant: 'none' })
 }
 
 async function openBy(way: Way, connection: Connection, signal: AbortSignal): Promise<SftpChannel> {

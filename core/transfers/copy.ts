@@ -89,8 +89,8 @@ export class Copy {
   /** Set if anything was left out. */
   get failure(): RpcError | undefined {
     const { count } = this.leftOut
-    const message = `${count} files or folders were not copied`
-    return count > 1 ? new RpcError('TRANSFER_FAILED', message, { variant: 'leftOut' }) : this.#firstError
+    const message = `${count} files or folders were not copied.`
+    return count > 1 ? new RpcError('TRANSFER_FAILED', message, { variant: 'leftOut', count }) : this.#firstError
   }
 
   /**
@@ -216,7 +216,7 @@ export class Copy {
     if (action === 'keepBoth') return { path: await this.#freeName(path) }
     // Copying a file onto itself gains nothing, and a link would be replaced by its target.
     if (src === dst && item.from === path) return 'skipped'
-    if (isFolderThere) throw fileError('SFTP_EXISTS', path, 'A folder is not replaced by a file')
+    if (isFolderThere) throw fileError('SFTP_EXISTS', path, 'A folder is not replaced by a file', 'folder')
     return (typeOf(existing) === 'symlink' && (await this.#behindLink(item, path))) || { path, existing }
   }
 
@@ -247,7 +247,7 @@ export class Copy {
     const existing = await unlessMissing(dst.lstat(path))
     const type = existing && typeOf(existing)
     if (isFolder(item)) return type === 'dir' ? { path, existing } : undefined
-    if (type === 'dir') throw fileError('SFTP_EXISTS', link, 'A folder is not replaced by a file')
+    if (type === 'dir') throw fileError('SFTP_EXISTS', link, 'A folder is not replaced by a file', 'folder')
     return type === 'file' || !existing ? { path, existing } : undefined
   }
 
@@ -278,7 +278,7 @@ export class Copy {
     const target = await src.readlink(from)
     if (!existing) return dst.symlink(target, path)
     if (dst.paths.resolve(dst.paths.dirname(path), target) === path)
-      throw fileError('SFTP_EXISTS', path, 'A file is not replaced by a link to itself')
+      throw fileError('SFTP_EXISTS', path, 'A file is not replaced by a link to itself', 'link')
     // The link is created first: if the file system has no links, the existing file must stay.
     const partPath = partStem(dst, path) + PART_SUFFIX
     await unlessMissing(dst.unlink(partPath))

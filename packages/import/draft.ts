@@ -1,3 +1,4 @@
+import type { VelmarchError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import type { ImportDraft, ImportKind, ImportWarning } from '#core-model/records/import-records'
@@ -27,7 +28,7 @@ const MAX_TAGS = 64
 const PROTOCOLS = ['ssh', 'telnet', 'mosh']
 
 export type DraftHost = ImportDraft['hosts'][number]
-export type Place = Omit<ImportWarning, 'message'>
+export type Place = Pick<ImportWarning, 'file' | 'line' | 'directive'>
 type NewHost = Pick<DraftHost, 'label' | 'address' | 'config'> & Partial<Omit<DraftHost, 'dedupeKey'>>
 
 export function checkImportSize({ content, files = {} }: ImportInput): void {
@@ -65,16 +66,17 @@ export class DraftBuilder {
     return `d${++this.#lastId}`
   }
 
-  warn(message: string, place: Place = {}): ImportWarning {
-    const warning = { ...place, message }
+  /** A problem that many people meet is given as an error with a text, which they read in their language. */
+  warn(problem: string | VelmarchError, place: Place = {}): ImportWarning {
+    const warning = { ...place, ...(typeof problem === 'string' ? { message: problem } : problem.toJSON()) }
     if (this.#draft.warnings.length < MAX_WARNINGS) this.#draft.warnings.push(warning)
     else this.#truncate(`Only the first ${MAX_WARNINGS} warnings are listed`)
     return warning
   }
 
   /** Adds a warning about a skipped entry. */
-  skip(message: string, place?: Place): void {
-    this.warn(message, place)
+  skip(problem: string | VelmarchError, place?: Place): void {
+    this.warn(problem, place)
     this.#draft.stats.skipped++
   }
 

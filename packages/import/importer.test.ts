@@ -200,7 +200,7 @@ Host none
   const draft = await parseImport('ssh_config', { content }, async (path) => (paths.push(path), 'KEY'))
   expect(paths).toEqual(['~/own-h', '~/.ssh/all'])
   expect(draft.hosts.map(({ keyDraftId }) => keyDraftId !== undefined)).toEqual([true, true, false])
-  expect(draft.warnings).toEqual([{ message: 'Settings that are not imported: Compression, Ciphers' }])
+  expect(draft.warnings).toMatchObject([{ message: 'Settings that are not imported: Compression, Ciphers' }])
 })
 
 test.each([

@@ -85,7 +85,7 @@ test('a revoked device continues without an account and its policies, and all wi
   context.onChange((event) => heard.push(event))
   await end('ACCOUNT_DELETED')
   expect(heard).toEqual([
-    { types: ENTITY_TYPES, ids: [] },
+    { types: ENTITY_TYPES, ids: [], affectsAll: true },
     { status: { mode: 'local', locked: false }, reason: 'device-revoked', code: 'ACCOUNT_DELETED' },
   ])
   expect([app.sync, app.policy.current().personalOptIn]).toEqual([null, ['local']])
@@ -96,7 +96,7 @@ test('all windows reload when a vault is hidden or shown again', async () => {
   const vault = await addVault()
   const heard: unknown[] = []
   context.onChange((event) => heard.push(event))
-  const all = { types: ENTITY_TYPES, ids: [] }
+  const all = { types: ENTITY_TYPES, ids: [], affectsAll: true }
   for (const [held, events] of [
     ['pending', [all]],
     ['pending', [all]],

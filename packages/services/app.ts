@@ -4,6 +4,7 @@ import type { DeviceKind } from '#core-model/appearance/fonts'
 import { createLogger } from '#core-model/logger'
 import { same } from '#core-model/policy/policy'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
+import { isEditable } from '#core-model/records/rights'
 import type { KdfCost } from '#crypto/kdf'
 import { stripRowMeta } from './vault-rules.ts'
 import { Store, type StoreOptions } from '#store/store'
@@ -255,7 +256,7 @@ export class VelmarchApp {
   /** Saving a record removes the retired settings. Those in view-only vaults wait for a member who can write. */
   async #dropRetiredSettings(): Promise<void> {
     const ids = await this.store.itemsWithRetiredConfig()
-    const writable = (await this.vaults.list()).filter(({ permission }) => permission !== 'view')
+    const writable = (await this.vaults.list()).filter(isEditable)
     for (const id of ids) {
       // The rest waits for the next start.
       if (this.#closing) return

@@ -1,16 +1,17 @@
-import type { EntityType } from '#core-model/base'
-import { cutText } from '#core-model/text/cut-text'
-import { Entity, type Vault } from '#core-model/records/entities'
 import { VelmarchError } from '#core-model/errors'
+import type { EntityType } from '#core-model/base'
+import { Entity, type Vault } from '#core-model/records/entities'
+import { withNameSuffix } from '#core-model/records/record-name'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { isSharedVault } from '#core-model/records/approvals'
 import { OWN_EDITS_META, withOwnEdit } from '#core-model/records/own-edits'
 import { entityStamp, STAMPED_TYPES } from '#core-model/records/stamps'
+import { isEditable } from '#core-model/records/rights'
 import { isRecord } from '#crypto/envelope'
-import { assertWritable, getVault, heldVaultIds, validationError, withoutHeld } from './vault-rules.ts'
-import { assertMayAddHost } from './vault-policy.ts'
+import { getVault, heldVaultIds, validationError, withoutHeld } from './vault-rules.ts'
+import { assertMay } from './vault-policy.ts'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { RecordOf, StoredRecord } from '#store/types'
@@ -82,7 +83,7 @@ class Entities implements EntityService {
 
   async require(id: string): Promise<StoredRecord> {
     const record = await this.get(id)
-    if (!record) throw new VelmarchError('NOT_FOUND', `No entity ${id}`, { entityId: id })
+    if (!record) throw new VelmarchError('NOT_FOUND', `No entity ${id}`, { entityId: id, variant: 'record' })
     return record
   }
 
@@ -95,11 +96,8 @@ class Entities implements EntityService {
     const entity = parseEntity(record)
     const { id, type } = entity
     const vault = await getVault(context, entity.vaultId)
-    // A member who may only view a vault connects to its hosts, too.
-    const isOwnNote = type === 'connection_history' && vault.permission === 'view'
-    if (!isOwnNote) assertWritable(vault)
     const stored = await store.getItem(id)
-    if (!stored && type === 'host') assertMayAddHost(context, vault)
+    assertMay(context, stored ? 'edit' : 'add', entity, vault)
     if (stored && stored.type !== type) throw validationError(`Entity ${id} is a ${stored.type}, not a ${type}`)
     if (stored && stored.vaultId !== vault.id) throw validationError('Changing an entity vault requires move()', { id })
     const { verbatim = false } = options
@@ -113,7 +111,7 @@ class Entities implements EntityService {
       if ('config' in entity && entity.parentGroupId !== ownerIdOf(stored ?? entity))
         entity.config = { ...entity.config, ...(await this.#routeLeftBehind(entity)) }
     }
-    const localOnly = isOwnNote || options.localOnly || (await this.#staysOnDevice(entity, vault, stored))
+    const localOnly = !isEditable(vault) || options.localOnly || (await this.#staysOnDevice(entity, vault, stored))
     if ('config' in entity) {
       const keepsSecrets = credentialPolicyActive(context, vault)
       await this.#secrets.replace(id, keepsSecrets ? secretsOf(entity.config) : {})
@@ -142,8 +140,7 @@ class Entities implements EntityService {
     // The loop also visits the entries that it adds.
     for (const record of doomed.values()) {
       await yieldIfOverdue()
-      const vault = await getVault(context, record.vaultId)
-      if (record.type !== 'connection_history' || !record.localOnly) assertWritable(vault)
+      assertMay(context, 'delete', record, await getVault(context, record.vaultId))
       const outlived = !cascade && (record.type === 'group' || record.type === 'snippet_package')
       for (const dependant of outlived ? [] : await dependantsOf(record)) doomed.set(dependant.id, dependant)
     }
@@ -215,27 +212,11 @@ function parseEntity(record: Entity): Entity {
 
 /** Creates a copy with a distinguishable name, which does not conflict with its source. */
 function copyOf(source: Entity): Entity {
-  const name = (text: string, max = 256) => `${cutText(text, max - COPY_SUFFIX.length)}${COPY_SUFFIX}`
-  switch (source.type) {
-    case 'host':
-      // The copy must not be deleted with the cloud instance.
-      return { ...source, label: name(source.label), cloudRef: undefined }
-    case 'identity':
-    case 'key':
-      return { ...source, label: name(source.label) }
-    case 'port_forward_rule':
-      // The copy would listen on the same port.
-      return { ...source, label: name(source.label), autoStart: 'none' }
-    case 'group':
-    case 'snippet':
-    case 'snippet_package':
-    case 'workspace_template':
-      return { ...source, name: name(source.name) }
-    case 'tag':
-      return { ...source, name: name(source.name, 64) }
-    default:
-      return source
-  }
+  const copy = withNameSuffix(source, COPY_SUFFIX)
+  // The copy must not be deleted with the cloud instance.
+  if (copy.type === 'host') return { ...copy, cloudRef: undefined }
+  // The copy would listen on the same port.
+  return copy.type === 'port_forward_rule' ? { ...copy, autoStart: 'none' } : copy
 }
 
 function isOfType<Type extends EntityType>(record: StoredRecord, type: EntityType): record is RecordOf<Type> {

@@ -13,7 +13,7 @@ import { BackupPayload, encodePayload, readVaults } from './backup/payload.ts'
 import { previewRestore, restoreChosen } from './backup/plan.ts'
 import type { EntityService, ExportSource, ImporterPort } from './context.ts'
 import { hostOf, loadResolveSnapshot } from './hosts.ts'
-import { blocksPlaintext, keepsItemsInTeam } from './vault-policy.ts'
+import { blocksPlaintext, keepsItemsInTeam, policyRefusal } from './vault-policy.ts'
 
 interface ExportOptions {
   importer: ImporterPort
@@ -137,8 +137,7 @@ export class ExportService {
       return (record) => !blocked.some(({ id }) => id === record.vaultId)
     }
     const vault = vaults.find(({ id }) => id === vaultId)
-    if (blocksPlaintext(context, vault))
-      throw new VelmarchError('POLICY_LOCKED', 'A team policy blocks plaintext exports of this vault')
+    if (blocksPlaintext(context, vault)) throw policyRefusal('plaintext')
     return (record) => record.vaultId === vaultId
   }
 }

@@ -3,6 +3,7 @@ import { DAY_MS, MINUTE_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { type CommandHistory, type ConnectionHistory, type HistoryType, usesAt } from '#core-model/records/history'
+import { isEditable } from '#core-model/records/rights'
 import { mapInSlices } from '#store/time-slice'
 import type { RecordOf } from '#store/types'
 import type { EntityService } from './context.ts'
@@ -179,7 +180,7 @@ export class HistoryService {
   /** In a view-only vault, only the person's own connections may change, which stay on this device. */
   async #rights(): Promise<(record: HistoryRecord) => boolean> {
     const vaults = await visibleVaults(this.#entities.context)
-    const writable = new Set(vaults.filter(({ permission }) => permission !== 'view').map(({ id }) => id))
+    const writable = new Set(vaults.filter(isEditable).map(({ id }) => id))
     return ({ vaultId, localOnly }) => localOnly || writable.has(vaultId)
   }
 }

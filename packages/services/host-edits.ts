@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { isDeepStrictEqual } from 'node:util'
 import type { BulkHostEdit, InverseOp } from '#contract/ipc/views/entities'
 import { Port } from '#core-model/base'
@@ -55,8 +56,7 @@ export function undo(entities: EntityService, operation: InverseOp): Promise<Inv
     const inverse = await (operation.kind === 'hostFields'
       ? applyHostFields(inner, operation.changes)
       : undoMoves(inner, operation.changes))
-    if (changesAnything(operation) && !changesAnything(inverse))
-      throw new VelmarchError('CONFLICT', 'This has been changed since, so there is nothing to undo.')
+    if (changesAnything(operation) && !changesAnything(inverse)) throw errorWithText('CONFLICT_undo')
     return inverse
   })
 }

@@ -214,7 +214,7 @@ function missingJump({ label, id: hostId }: Host, reason: string): VelmarchError
 
 export function hostOf({ hosts }: ResolveSnapshot, id: string): Host {
   const host = hosts.get(id)
-  if (!host) throw new VelmarchError('NOT_FOUND', `No host ${id}`, { entityId: id })
+  if (!host) throw new VelmarchError('NOT_FOUND', `No host ${id}`, { entityId: id, variant: 'record' })
   return host
 }
 

@@ -1,12 +1,14 @@
+import { errorWithText } from '#core-model/error-text'
 import type { SshKey } from '#core-model/keys/credentials'
 import type { Vault } from '#core-model/records/entities'
 import { VelmarchError } from '#core-model/errors'
 import { effective } from '#core-model/policy/policy'
 import { type PolicyBlock, teamValue } from '#core-model/policy/policy-block'
 import type { DevicePolicies, PolicyKey } from '#core-model/policy/policy-catalogue'
+import { isEditable } from '#core-model/records/rights'
 import { validationError } from './vault-rules.ts'
 import type { EntityService } from './context.ts'
-import { policyOfVault } from './vault-policy.ts'
+import { policyOfVault, policyRefusal } from './vault-policy.ts'
 
 /** The forms in which a private key may be exported. */
 interface KeyExportRule {
@@ -36,9 +38,8 @@ export class KeyExportService {
     const key = await keyById(this.#entities, id)
     const vault = (await this.#entities.context.store.listVaults()).find((other) => other.id === key.vaultId)
     if (key.keyType === 'hardware') throw validationError('A hardware-bound key never leaves the device', { id })
-    if (vault?.permission === 'view') {
-      const message = 'You have view access to this vault, so its private keys cannot be exported'
-      throw new VelmarchError('FORBIDDEN', message, { id })
+    if (vault && !isEditable(vault)) {
+      throw errorWithText('FORBIDDEN_privateKeys', { id })
     }
     if (passphrase === '') throw validationError('An empty passphrase is not a passphrase', { id })
     if (passphrase && key.encrypted)
@@ -46,9 +47,7 @@ export class KeyExportService {
 
     const { encrypted, plaintext, block } = this.#policyRule(vault)
     if (!(key.encrypted || passphrase ? encrypted : plaintext)) {
-      const why = encrypted ? 'blocks exports without encryption' : 'keeps its private keys in the team'
-      const details = { key: block?.key, teamId: block?.teamId }
-      throw new VelmarchError('POLICY_LOCKED', `${block?.teamName ?? 'The team'} ${why}`, details)
+      throw policyRefusal(encrypted ? 'plaintext' : 'privateKeys', block)
     }
     return keyFileOf(passphrase ? await reencrypt(key.privateKey, passphrase) : key.privateKey)
   }

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { bytesEqual, fromB64U, fromUtf8, toB64U, utf8 } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
@@ -87,7 +88,7 @@ export class AppLock {
     this.#activeAt = elapsedMs()
     if (pin === null) {
       if (this.#settings.policyFor(OWN_SCOPE)['lock.required']?.locked?.value === true)
-        throw new VelmarchError('POLICY_LOCKED', 'A team policy requires the app lock')
+        throw errorWithText('POLICY_LOCKED_appLock')
       await this.#saveVerifier({ enabled: false })
       this.#locked = false
     } else {
@@ -101,7 +102,7 @@ export class AppLock {
   async assertCurrent(currentPin: string | undefined): Promise<void> {
     if (!this.hasPin()) return
     if (currentPin === undefined) throw new VelmarchError('PERMISSION_DENIED', 'The current PIN is required')
-    if (!(await this.#guess(currentPin))) throw new VelmarchError('PERMISSION_DENIED', 'Current PIN is incorrect')
+    if (!(await this.#guess(currentPin))) throw errorWithText('PERMISSION_DENIED_pin')
   }
 
   /**

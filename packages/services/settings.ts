@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { defaultFontSize, type DeviceKind, normalizeFontSize, normalizeLineHeight } from '#core-model/appearance/fonts'
@@ -168,6 +169,6 @@ function assertWithinPolicy(patch: Partial<Settings>, policy: EffectivePolicy): 
     const setting = policySetting(key)
     if (!locked || setting === null || !(setting in patch)) continue
     if (comparePolicy(key, patch[setting], locked.value) <= 0) continue
-    throw new VelmarchError('POLICY_LOCKED', `"${setting}" is managed by a team policy`, { key, teams: locked.teams })
+    throw errorWithText('POLICY_LOCKED_setting', { key, teams: locked.teams })
   }
 }

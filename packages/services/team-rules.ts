@@ -1,10 +1,10 @@
 import type { EntityInput } from '#contract/ipc/views/entities'
 import type { Vault } from '#core-model/records/entities'
 import { SECRET_PLACEHOLDER, secretFieldsOf, secretIn } from '#core-model/records/entity-secrets'
-import { VelmarchError } from '#core-model/errors'
 import { type PolicyBlock, teamValue } from '#core-model/policy/policy-block'
 import type { DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy/policy-catalogue'
 import type { VelmarchApp } from './app.ts'
+import { policyRefusal } from './vault-policy.ts'
 
 export type TeamOfVault = (vaultId: string) => string | null
 
@@ -35,7 +35,7 @@ export async function checkCopyOut(app: VelmarchApp, ids: readonly string[], tar
   }
   if ([...sources].map(teamOf).every((team) => team === null || team === teamOf(targetVaultId))) return
   const block = copyOutBlock(await app.account.devicePolicies(), teamOf, [...sources], targetVaultId)
-  if (block) throw refusal(block, 'keeps its items in the team')
+  if (block) throw policyRefusal('copyOut', block)
 }
 
 /** Called before saving, with the record as it was sent: only a password that was just typed counts. */
@@ -46,7 +46,7 @@ export async function checkKeysOnly(app: VelmarchApp, sent: EntityInput): Promis
   const teamOf = teamOfVault(await app.vaults.list())
   if (teamOf(sent.vaultId) === null) return
   const block = keysOnlyBlock(await app.account.devicePolicies(), teamOf, sent.vaultId)
-  if (block) throw refusal(block, 'logs in to its hosts with keys only')
+  if (block) throw policyRefusal('keysOnly', block)
 }
 
 /**
@@ -56,15 +56,13 @@ export async function checkKeysOnly(app: VelmarchApp, sent: EntityInput): Promis
 export async function refusePlaintextExport(app: VelmarchApp, vaultIds: string[] | undefined): Promise<void> {
   const vaults = await app.vaults.list()
   const block = plaintextExportBlock(app.policy.current(), teamOfVault(vaults), vaultIds ?? vaults.map(({ id }) => id))
-  if (!block) return
-  const { teamName, key, teamId } = block
-  throw new VelmarchError('POLICY_LOCKED', `${teamName ?? 'A team'} blocks exports without encryption`, { key, teamId })
+  if (block) throw policyRefusal('plaintext', block)
 }
 
 /** For recordings of a team's sessions on this device, whose vault may have been deleted since. */
 export function refuseTeamExport({ policy }: Pick<VelmarchApp, 'policy'>, teamId: string): void {
   const block = firstBlock(policy.current(), [teamId], 'export.plaintext', 'blocked')
-  if (block) throw refusal(block, 'blocks exports without encryption')
+  if (block) throw policyRefusal('plaintext', block)
 }
 
 function firstBlock(
@@ -78,8 +76,4 @@ function firstBlock(
     if (found?.value === blocking) return found.block
   }
   return undefined
-}
-
-function refusal({ teamName, key, teamId }: PolicyBlock, rule: string): VelmarchError {
-  return new VelmarchError('POLICY_LOCKED', `${teamName ?? 'The team'} ${rule}`, { key, teamId })
 }

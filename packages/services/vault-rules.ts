@@ -1,6 +1,8 @@
+import { errorWithText } from '#core-model/error-text'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { RuleResult } from '#core-model/records/entity-rules'
 import { CoreModelErrorCode, VelmarchError } from '#core-model/errors'
+import { isEditable } from '#core-model/records/rights'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 
@@ -27,8 +29,8 @@ export async function withoutHeld<Item extends StoredRecord>(context: Context, r
 
 export async function getVault(context: Context, vaultId: string): Promise<Vault> {
   const vault = (await context.store.listVaults()).find(({ id }) => id === vaultId)
-  if (!vault) throw new VelmarchError('VAULT_NOT_FOUND', 'The vault is no longer on this device')
-  if (isHeld(vault)) throw new VelmarchError('VAULT_NOT_FOUND', 'The vault is closed on this device')
+  if (!vault) throw errorWithText('VAULT_NOT_FOUND_gone')
+  if (isHeld(vault)) throw errorWithText('VAULT_NOT_FOUND_closed')
   return vault
 }
 
@@ -36,9 +38,8 @@ export function isPersonalKind({ kind }: Vault): boolean {
   return kind !== 'team'
 }
 
-export function assertWritable({ id, name, permission }: Vault): void {
-  if (permission === 'view')
-    throw new VelmarchError('PERMISSION_DENIED', `Vault "${name}" is view-only`, { vaultId: id })
+export function assertWritable(vault: Vault): void {
+  if (!isEditable(vault)) throw errorWithText('PERMISSION_DENIED_viewOnly', { vaultId: vault.id, vault: vault.name })
 }
 
 export function throwIfInvalid(result: RuleResult): void {

@@ -1,5 +1,5 @@
+import { errorWithText } from '#core-model/error-text'
 import type { MoveCopyInput } from '#contract/ipc/views/entities'
-import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { type Move, moveEntities, undoMove } from '#services/copy/copy'
 import { keepingApprovals } from '#sessions/forwards/approval'
@@ -34,7 +34,7 @@ export class Moves {
 
   async undo(id: string): Promise<void> {
     const move = this.#last
-    if (move?.id !== id) throw new VelmarchError('NOT_FOUND', 'This move can no longer be undone')
+    if (move?.id !== id) throw errorWithText('NOT_FOUND_move')
     await this.#keepingApprovals(async () => {
       await undoMove(this.#context.app.entities, move)
       return new Map(move.newIds.entries().map(([from, to]) => [to, from]))

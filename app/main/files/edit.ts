@@ -2,7 +2,8 @@ import { hash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { EDIT_IN_PLACE_XFER_PREFIX } from '#core-model/files/edit-in-place'
-import { isVelmarchError, messageOf, unlessMissing, VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
+import { isVelmarchError, messageOf, unlessMissing } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { zipFolderName } from '#core-model/files/names'
@@ -13,6 +14,7 @@ import { unlessCancelled } from '#sessions/connect/cancel'
 import { isSameMachine } from '#sessions/connect/machine'
 import type { Prompts } from '#sessions/connect/ports'
 import type { SftpChannelInfo } from '#sessions/sftp/channels'
+import { toIpcError } from '../ipc/errors.ts'
 import { fileStamp } from '../profile/paths.ts'
 import { type CorePorts, waitForCleanup } from './copying.ts'
 import { existingEntry, type RemoteFile, replaceRemote, versionOf, versionWith } from './remote-file.ts'
@@ -187,7 +189,10 @@ export class Edit {
       .confirm({
         title: tr('confirm.notUploaded.title'),
         message: tr('confirm.notUploaded.message', { path: this.#remotePath, host: this.#origin.label }),
-        detail: tr('confirm.notUploaded.detail', { error: messageOf(error), path: this.#tempPath }),
+        detail: tr('confirm.notUploaded.detail', {
+          error: this.#ports.errorText(toIpcError(error)),
+          path: this.#tempPath,
+        }),
         confirmLabel: tr('confirm.notUploaded.confirm'),
         cancelLabel: tr('confirm.notNow'),
       })
@@ -206,8 +211,7 @@ export class Edit {
 
   async #remoteFile(): Promise<RemoteFile> {
     const sftpId = this.#channel()?.sftpId
-    if (sftpId === undefined)
-      throw new VelmarchError('NOT_CONNECTED', this.#ports.translate()('confirm.notUploaded.notOpen'))
+    if (sftpId === undefined) throw errorWithText('NOT_CONNECTED_notOpen')
     return { core: await this.#ports.core(), target: { kind: 'sftp', sftpId }, path: this.#remotePath }
   }
 

@@ -27,6 +27,7 @@ export class FileServices {
       openPath: (path) => options.openPath(path),
       confirm: (question) => context.confirm(question),
       translate: () => options.language.notify(),
+      errorText: (error) => options.language.errorText(error),
     }
     const unsent = new UnsentEdits(paths.unsentEdits, person)
     this.push = new FilePush({ ...ports, label, emit: (view) => events.emit('push.state', view) })

@@ -1,3 +1,4 @@
+import type { AnyError } from '#core-model/error-text'
 import { readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unlessMissing } from '#core-model/errors'
@@ -16,6 +17,7 @@ const logger = createLogger('edit-in-place')
 export interface PersonPorts {
   confirm(question: Question): Promise<boolean>
   translate(): Translator
+  errorText(error: AnyError): string
   openPath(path: string): Promise<void>
 }
 

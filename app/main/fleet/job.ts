@@ -1,3 +1,4 @@
+import { recordName } from '#core-model/records/record-name'
 import type { FleetRunView, PullView, PushView } from '#contract/ipc/views/fleet'
 import { VelmarchError } from '#core-model/errors'
 import type { VelmarchApp } from '#services/app'
@@ -134,6 +135,5 @@ export async function waitingHosts<Fields extends object>(
 
 /** The id for a deleted host. */
 export async function hostLabel({ entities }: VelmarchApp, hostId: string): Promise<string> {
-  const host = await entities.get(hostId)
-  return host?.type === 'host' ? host.label : hostId
+  return recordName(await entities.get(hostId)) ?? hostId
 }

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import { copyEntities } from '#services/copy/copy'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
 import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
@@ -42,8 +42,7 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     const save = () =>
       entities().transaction(async (inner) => {
         const stored = await inner.get(entity.id)
-        if (replaces !== undefined && stored?.updatedAt !== replaces)
-          throw new VelmarchError('CONFLICT', 'This item has changed meanwhile')
+        if (replaces !== undefined && stored?.updatedAt !== replaces) throw errorWithText('CONFLICT_edited')
         return inner.save(restoreSecrets(entity, stored), { ownEdit: true })
       })
     if (entity.type === 'port_forward_rule') return redactEntity(await allowingAutoStart(deps, save))

@@ -1,3 +1,5 @@
+import { CONNECT_TEXT } from '#core-model/connect/connect-text'
+import { type AnyError, ERROR_TEXT, errorText } from '#core-model/error-text'
 import type { Language, LanguageChoice } from '#core-model/i18n/languages'
 import { type Catalogue, type Translator, bundleTranslator, resolveLanguage } from '#core-model/i18n/messages'
 import { createLogger } from '#core-model/logger'
@@ -7,6 +9,8 @@ import { MENU_TEXT } from './texts.ts'
 interface Translations {
   menu?: Catalogue
   notify?: Catalogue
+  errors?: Catalogue
+  connect?: Catalogue
 }
 
 const logger = createLogger('i18n')
@@ -51,6 +55,14 @@ export class MainLanguage {
     return bundleTranslator(this.#current, this.#translations.notify, NOTIFY_TEXT)
   }
 
+  /** Tells any error in words, like the windows do. */
+  errorText(error: AnyError): string {
+    return errorText(error, {
+      error: bundleTranslator(this.#current, this.#translations.errors, ERROR_TEXT),
+      connect: bundleTranslator(this.#current, this.#translations.connect, CONNECT_TEXT),
+    })
+  }
+
   async #show(language: Language): Promise<void> {
     const translations = await this.#load(language).catch((error: unknown) => {
       logger.warn('a language did not load', { language, error })
@@ -74,9 +86,13 @@ export class MainLanguage {
 
 async function loadTranslations(language: Language): Promise<Translations> {
   if (language === 'en') return {}
-  const [menu, notify] = await Promise.all([
-    import(`../../renderer/i18n/${language}/menu.json`, { with: { type: 'json' } }),
-    import(`../../../packages/core-model/i18n/${language}/notify.json`, { with: { type: 'json' } }),
+  const read = async (folder: string, name: string): Promise<Catalogue> =>
+    (await import(`${folder}/i18n/${language}/${name}.json`, { with: { type: 'json' } })).default
+  const [menu, notify, errors, connect] = await Promise.all([
+    read('../../renderer', 'menu'),
+    read('../../../packages/core-model', 'notify'),
+    read('../../../packages/core-model', 'errors'),
+    read('../../../packages/core-model', 'connect'),
   ])
-  return { menu: menu.default, notify: notify.default }
+  return { menu, notify, errors, connect }
 }

@@ -1,6 +1,7 @@
 import type { InvokeInput } from '#contract/ipc/invoke'
 import type { UpdateCheckResult } from '#contract/ipc/views/updater'
 import { VelmarchError } from '#core-model/errors'
+import { recordName } from '#core-model/records/record-name'
 import { notificationPrefs } from '#core-model/settings/settings'
 import { effective } from '#core-model/policy/policy'
 import type { VelmarchApp } from '#services/app'
@@ -77,11 +78,9 @@ export class DesktopNotifications {
       isClosing: () => context.isClosed,
       attention: () => this.#attention(),
       translate: () => language.notify(),
+      errorText: (error) => language.errorText(error),
       account: () => accountSnapshot(app),
-      ruleName: async (ruleId) => {
-        const rule = await app.entities.get(ruleId)
-        return rule?.type === 'port_forward_rule' ? rule.label : undefined
-      },
+      ruleName: async (ruleId) => recordName(await app.entities.get(ruleId)),
       checkUpdate: async () => this.checkUpdate(),
     })
     this.#hub = hub

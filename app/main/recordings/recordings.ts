@@ -5,6 +5,7 @@ import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { RecordingService } from '#sessions/recordings/recordings'
 import { SessionLogs } from '#sessions/logs/session-logs'
 import { SessionRecorders } from '#sessions/recordings/session-recorders'
+import { toIpcError } from '../ipc/errors.ts'
 import type { ProfileContext, SessionWiring } from '../context/context.ts'
 
 const logger = createLogger('container')
@@ -110,7 +111,9 @@ export class RecordingServices {
     const recordsAgain = await this.#context.confirm({
       title: tr('confirm.recordingFailed.title'),
       message: tr('confirm.recordingFailed.message', { host: hostLabel }),
-      detail: tr('confirm.recordingFailed.detail', { error: messageOf(error) }),
+      detail: tr('confirm.recordingFailed.detail', {
+        error: this.#context.options.language.errorText(toIpcError(error)),
+      }),
       confirmLabel: tr('confirm.recordingFailed.confirm'),
       cancelLabel: tr('confirm.notNow'),
     })

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished } from 'vitest'
 import type { MacroView } from '#contract/ipc/views/fleet'
+import { RpcError } from '#rpc/errors'
 import { containerWithHosts } from '../../../test/main/files.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
 import { identityIn, snippetIn } from '../../../test/profile/records.ts'
@@ -81,6 +82,8 @@ test('a password that sudo refuses is typed only once, and the macro stops', asy
   expect(text()).toMatch(/Sorry, try again\.\s+\[sudo\] password for \S+: $/)
 })
 
+const MISSING = new RpcError('SNIPPET_VAR_MISSING', 'Missing snippet variables: word', { names: ['word'] }).toData()
+
 test('a macro recognizes an existing prompt, and stops at a step that cannot be done', async () => {
   const { run, start, end, invoke, text, entities, sessionId, container } = await setUp()
   expect(await run('wait for "$ "')).toMatchObject({ state: 'done' })
@@ -88,7 +91,7 @@ test('a macro recognizes an existing prompt, and stops at a step that cannot be 
   const cases: [script: string, failure: MacroView['failure']][] = [
     ['sendd', { code: 'invalid', problems: [{ line: 1, code: 'unknown-step' }] }],
     ['wait for "never" 1s', { code: 'timeout', line: 1, pattern: 'never', seconds: 1 }],
-    ['\nsend {{word}}', { code: 'render', line: 2, message: 'Missing snippet variables: word' }],
+    ['\nsend {{word}}', { code: 'render', line: 2, error: MISSING }],
     [
       'send echo password:\nwait for /^password:/\nsend secret identity "Other host"',
       { code: 'secret-not-for-this-session', line: 3, kind: 'identity', name: 'Other host' },

@@ -1,5 +1,5 @@
 import type { FleetRunView } from '#contract/ipc/views/fleet'
-import { messageOf, VelmarchError } from '#core-model/errors'
+import { VelmarchError } from '#core-model/errors'
 import {
   builtinsIn,
   type LoginShell,
@@ -11,6 +11,7 @@ import {
 import type { Snippet } from '#core-model/snippets/snippets'
 import type { VelmarchApp } from '#services/app'
 import { validationError } from '#services/vault-rules'
+import { toErrorData } from '#sessions/connect/errors'
 import { MacroRunner } from '#sessions/macros/runner'
 import { lookupMacroSecret } from '#sessions/macros/secret'
 import type { SessionExtras } from '#sessions/typing/session-extras'
@@ -68,7 +69,7 @@ export class SnippetService {
     this.#waiting.set(sessionId, cancelling)
     const typed = await extras
       .runOnReady(sessionId, snippet, cancelling.signal)
-      .catch((error: unknown) => ({ problem: null, hasBegun: false, error: messageOf(error) }))
+      .catch((error: unknown) => ({ problem: null, hasBegun: false, error: toErrorData(error) }))
     this.#waiting.delete(sessionId)
     this.#context.options.events.emit('snippets.ran', { sessionId, ...typed })
   }

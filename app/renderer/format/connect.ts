@@ -1,9 +1,8 @@
-import { faultOf, faultText } from '#core-model/connect/connect-fault'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
 import type { ConnectTextKey } from '#core-model/connect/connect-text'
+import { type AnyError, errorText as tellError, reasonText as tellReason } from '#core-model/error-text'
 import { formatDecimal } from '#core-model/i18n/messages'
 import { i18n, uiLocale } from '../i18n/i18n.ts'
-import { shownName } from './file-name.ts'
 
 /** A text about a connection, to be translated. */
 export interface ConnectMessage {
@@ -18,41 +17,16 @@ export const formatConnectText = ({ key, params }: ConnectMessage): string =>
 export const translateConnect = (key: ConnectTextKey, params: ConnectMessage['params']): string =>
   formatConnectText({ key, params })
 
-export interface AnyError {
-  message: string
-  kind?: string
-  code?: unknown
-  details?: unknown
+const TRANSLATOR: Parameters<typeof tellError>[1] = {
+  error: (key, values) => i18n.t(`errors:${key}`, { replace: values }),
+  connect: translateConnect,
 }
 
-/** The message of any error, in the person's language if its code has a text or it tells who could not reach whom. */
-export function errorText(error: AnyError): string {
-  const fault = faultOf(error)
-  if (fault) return faultText(fault, translateConnect)
-  const { path, variant, cause, ...details }: { path?: unknown; variant?: unknown; cause?: AnyError } = Object(
-    error.details,
-  )
-  const code = [error.kind ?? error.code, variant].filter(Boolean).join('_')
-  let isComplete = true
-  const text: string = i18n.t(`common:failure.${code}`, {
-    defaultValue: '',
-    replace: {
-      ...details,
-      reason: cause && reasonText(cause),
-      path: typeof path === 'string' ? shownName(path) : undefined,
-    },
-    missingInterpolationHandler: () => void (isComplete = false),
-  })
-  return isComplete && text ? text : error.message
-}
+/** Tells any error in the person's language. */
+export const errorText = (error: AnyError): string => tellError(error, TRANSLATOR)
 
 /** The same without the file that the error is about, for a place that names the file itself. */
-export function reasonText(error: AnyError): string {
-  const text = errorText(error)
-  const { path }: { path?: unknown } = Object(error.details)
-  const end = typeof path === 'string' ? shownName(path) : ''
-  return end && text.endsWith(end) ? text.slice(0, -end.length).replace(/[\s:]+$/, '') : text
-}
+export const reasonText = (error: AnyError): string => tellReason(error, TRANSLATOR)
 
 /** The time that the connection took, without the time spent waiting for the person. */
 export function connectElapsedMs({ startedAt, endedAt, waitedMs, wait }: ConnectProgress, now: number): number {

@@ -8,6 +8,7 @@ import { ProfileFailureView } from '#contract/ipc/views/profiles'
 import { SshConfigLinkNote } from '#contract/ipc/views/ssh-config'
 import { XferStatus } from '#contract/ipc/views/transfers'
 import { CONNECT_TEXT } from '#core-model/connect/connect-text'
+import { ERROR_TEXT } from '#core-model/error-text'
 import { VaultKind, VaultPermission } from '#core-model/records/entities'
 import { ACCESS_END_CHOICES, SHARE_INVITE_CHOICES } from '#core-model/expiry'
 import { ForwardKind, PortForwardRecord } from '#core-model/records/forwards'
@@ -41,9 +42,12 @@ const leaves = globSync(join(import.meta.dirname, 'en/*.json'))
   .filter((file) => basename(file) !== 'menu.json')
   .flatMap((file) => leavesOf(JSON.parse(readFileSync(file, 'utf8')), `${basename(file, '.json')}:`))
 
-const modelLeaves = Object.entries({ connect: CONNECT_TEXT, macro: MACRO_TEXT, notify: NOTIFY_TEXT }).flatMap(
-  ([namespace, texts]) => leavesOf(texts, `${namespace}:`),
-)
+const modelLeaves = Object.entries({
+  connect: CONNECT_TEXT,
+  errors: ERROR_TEXT,
+  macro: MACRO_TEXT,
+  notify: NOTIFY_TEXT,
+}).flatMap(([namespace, texts]) => leavesOf(texts, `${namespace}:`))
 
 /** The parameters that a caller has to pass, by key. A plural pair is one key that needs a count. */
 const needs = new Map<string, string[]>()

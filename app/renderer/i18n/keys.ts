@@ -1,5 +1,6 @@
 import type { ParseKeys } from 'i18next'
 import type { CONNECT_TEXT } from '#core-model/connect/connect-text'
+import type { ERROR_TEXT } from '#core-model/error-text'
 import type { MACRO_TEXT } from '#core-model/snippets/macro-text'
 import type { NOTIFY_TEXT } from '#core-model/notifications/notify-text'
 
@@ -26,6 +27,7 @@ interface Catalogues {
   teamPolicy: typeof import('./en/teamPolicy.json')
   terminal: typeof import('./en/terminal.json')
   connect: Record<keyof typeof CONNECT_TEXT, string>
+  errors: Record<keyof typeof ERROR_TEXT, string>
   macro: Record<keyof typeof MACRO_TEXT, string>
   notify: Record<keyof typeof NOTIFY_TEXT, string>
   /** Only translations, by help id: the English texts are in core-model. */

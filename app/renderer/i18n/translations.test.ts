@@ -2,6 +2,7 @@ import { existsSync, globSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { CONNECT_TEXT } from '#core-model/connect/connect-text'
+import { ERROR_TEXT } from '#core-model/error-text'
 import type { FieldHelpEntry } from '#core-model/help/entry'
 import { FIELD_HELP } from '#core-model/help/field-help'
 import { LANGUAGES } from '#core-model/i18n/languages'
@@ -24,6 +25,7 @@ const catalogues = [
   })),
   { namespace: 'menu', folder: WINDOW, english: textsOf(MENU_TEXT) },
   { namespace: 'connect', folder: MODEL, english: textsOf(CONNECT_TEXT) },
+  { namespace: 'errors', folder: MODEL, english: textsOf(ERROR_TEXT) },
   { namespace: 'macro', folder: MODEL, english: textsOf(MACRO_TEXT) },
   { namespace: 'notify', folder: MODEL, english: textsOf(NOTIFY_TEXT) },
   { namespace: 'fieldHelp', folder: MODEL, english: helpTexts() },

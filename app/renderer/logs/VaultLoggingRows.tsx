@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Vault } from '#core-model/records/entities'
+import { isEditable } from '#core-model/records/rights'
 import { invoke } from '../bridge.ts'
 import { EmptyState } from '../kit/display/EmptyState.tsx'
 import { SwitchRow } from '../kit/forms/SwitchRow.tsx'
@@ -35,7 +36,7 @@ export function VaultLoggingRows() {
           label={t('vaultLogging.enableFor', { name: vault.name })}
           help="settings.logging.vault"
           value={vault.loggingEnabled}
-          disabled={vault.permission === 'view'}
+          disabled={!isEditable(vault)}
           onValueChange={(isOn) => (isOn ? void setLogging(vault.id, true) : askToDisable(vault))}
         />
       ))}

@@ -8,6 +8,7 @@ import { newId } from '#core-model/ids'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
 import { FIRST_VAULT_NAME, personalVault } from '#core-model/records/personal-vault'
+import { isEditable } from '#core-model/records/rights'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { oncePerList } from './once-per-list.ts'
@@ -68,7 +69,8 @@ export async function newPersonalRecord() {
 }
 
 export function isViewOnly(vaults: readonly Vault[] | undefined, vaultId: string | null | undefined): boolean {
-  return vaults?.find(({ id }) => id === vaultId)?.permission === 'view'
+  const vault = vaults?.find(({ id }) => id === vaultId)
+  return vault !== undefined && !isEditable(vault)
 }
 
 export const useViewOnly = (vaultId: string | null | undefined): boolean => isViewOnly(useVaults().data, vaultId)
@@ -102,7 +104,7 @@ export async function updateEntity<Type extends EntityType>(
   change: (newest: EntityView<Type>) => EntityInput,
 ): Promise<EntityView<Type>> {
   const newest = await newestOf(record)
-  if (!newest) throw new VelmarchError('NOT_FOUND', i18n.t('keychain:detail.notFound'))
+  if (!newest) throw new VelmarchError('NOT_FOUND', i18n.t('errors:NOT_FOUND_record'))
   try {
     const saved = await invoke('entities.save', { entity: change(newest), replaces: newest.updatedAt })
     return saved as EntityView<Type>

@@ -1,6 +1,7 @@
 import type { Vault } from '#core-model/records/entities'
 import { type PolicyBlock, teamValue } from '#core-model/policy/policy-block'
 import type { DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy/policy-catalogue'
+import { isEditable } from '#core-model/records/rights'
 
 type VaultId = string | null | undefined
 
@@ -32,7 +33,7 @@ export function policyQuestions(
     /** Set if there are other writable vaults, but policies forbid copying the items to any of them. */
     copyOutNowhere: (sourceVaultIds: readonly string[]) => {
       const blocks = vaults
-        .filter(({ id, permission }) => permission !== 'view' && !sourceVaultIds.includes(id))
+        .filter((vault) => isEditable(vault) && !sourceVaultIds.includes(vault.id))
         .map(({ id }) => copyOut(sourceVaultIds, id))
       return blocks.includes(undefined) ? undefined : blocks[0]
     },

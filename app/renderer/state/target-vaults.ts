@@ -1,3 +1,4 @@
+import { isEditable } from '#core-model/records/rights'
 import { useVaults } from './entities.ts'
 import { useTeamPolicy } from './team-policy.ts'
 
@@ -5,9 +6,7 @@ import { useTeamPolicy } from './team-policy.ts'
 export function useTargetVaults(sourceIds: readonly string[]) {
   const { data: vaults = [] } = useVaults()
   const { copyOut } = useTeamPolicy()
-  const others = vaults.filter(
-    ({ id, permission }) => permission !== 'view' && sourceIds.some((source) => source !== id),
-  )
+  const others = vaults.filter((vault) => isEditable(vault) && sourceIds.some((source) => source !== vault.id))
   return {
     offered: others.filter(({ id }) => !copyOut(sourceIds, id)),
     /** The policy that forbids copying to one of the other vaults. */

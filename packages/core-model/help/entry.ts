@@ -1,6 +1,7 @@
 /** The help for a form field. The first five texts are displayed and translated; the others describe the field. */
 export interface FieldHelpEntry {
-  readonly label: string
+  /** A setting has none: its row is named by the window's texts. */
+  readonly label?: string
   readonly summary: string
   /** The value that applies if nothing is set. */
   readonly default?: string
@@ -17,6 +18,9 @@ export interface FieldHelpEntry {
   readonly choices?: Readonly<Record<string, string>>
 }
 
+type Named = FieldHelpEntry & { readonly label: string }
+type Unnamed = FieldHelpEntry & { readonly label?: never }
+
 /** The entries of one form, or of several similar ones. */
 export interface FieldHelpSection<Id extends string> {
   readonly title: string
@@ -28,7 +32,7 @@ export interface FieldHelpSection<Id extends string> {
 export function section<Id extends string>(
   title: string,
   where: string,
-  entries: Record<Id, FieldHelpEntry>,
+  entries: { [Key in Id]: Key extends `settings.${string}` ? Unnamed : Named },
 ): FieldHelpSection<Id> {
   return { title, where, entries }
 }

@@ -18,6 +18,7 @@ export const NOTIFY_TEXT = {
   'fallback.teamStart': 'A team',
   'fallback.device': 'A device',
   'fallback.passkey': 'A passkey',
+  'fallback.guest': 'Someone',
   'duration.hm': '{{h}} h {{m}} min',
   'duration.h': '{{h}} h',
   'duration.ms': '{{m}} min {{s}} s',
@@ -41,6 +42,8 @@ export const NOTIFY_TEXT = {
   'transfer.failed.title': 'Transfer failed',
   'transfer.failed.titleMany_one': '{{count}} transfer failed',
   'transfer.failed.titleMany_other': '{{count}} transfers failed',
+  'transfer.files_one': '{{count}} file',
+  'transfer.files_other': '{{count}} files',
   'transfer.needsAnswer.title': 'A transfer is waiting for your answer',
   'transfer.needsAnswer.exists': '{{name}} already exists.',
   'transfer.needsAnswer.existsAny': 'A file already exists.',
@@ -94,11 +97,18 @@ export const NOTIFY_TEXT = {
   'team.accessChanged.member': 'You are now a member.',
   'team.accessChanged.localShell':
     'Local terminals are not allowed any more. Those that are open go on until you close them.',
+  'team.accessChanged.vaultGiven': 'You were given access to {{name}}.',
+  'team.accessChanged.vaultTaken': 'You no longer have access to {{name}}.',
+  'team.accessChanged.vaultAs.owner': '{{name}}: you own it now.',
+  'team.accessChanged.vaultAs.edit': '{{name}}: you can edit now.',
+  'team.accessChanged.vaultAs.view': '{{name}}: you can view only now.',
   'team.removed.deletedTitle': '{{name}} was deleted',
   'team.removed.deletedBody': 'Its owner deleted the team. Its vaults are no longer on this device.',
   'team.removed.title': 'You were removed from {{name}}',
   'team.removed.body': 'Its vaults are no longer on this device.',
   'share.request.title': 'Your shared session on {{host}} needs an answer',
+  'share.request.join': '{{name}} is waiting to be let in.',
+  'share.request.control': '{{name}} asks to type in the session.',
   'share.request.body': 'Open the session to answer.',
   'app.update.title': 'Velmarch {{version}} is available',
   'app.update.titleAny': 'A new version of Velmarch is available',
@@ -171,8 +181,6 @@ export const NOTIFY_TEXT = {
   'confirm.notUploaded.title': 'Changes not uploaded',
   'confirm.notUploaded.message': 'Your changes to {{path}} did not reach {{host}}.',
   'confirm.notUploaded.detail': '{{error}}\n\nThey are still in {{path}}',
-  'confirm.notUploaded.notOpen':
-    'No files are open on the machine that this one came from. Once you open them (SFTP), you are asked again.',
   'confirm.notUploaded.confirm': 'Try again',
   'confirm.unsentEdits.message': 'Your changes to {{names}} did not reach the host.',
   'confirm.unsentEdits.detail': 'They are kept in {{folder}}',
@@ -231,6 +239,10 @@ export interface NotificationTextParams {
   detail?: string | null
   /** The key of a text that replaces `detail`. */
   detailKey?: NotifyKey | null
+  /** The vault or the guest that the text of `detailKey` names. */
+  detailName?: string
+  /** The number of files in a transfer, which replaces the name if there are several. */
+  files?: number
   retrying?: boolean | null
   reason?: string | null
   durationMs?: number | null
@@ -244,10 +256,13 @@ export function notificationText(
   params: NotificationTextParams = {},
   tr: NotifyTranslator = ENGLISH_NOTIFY,
 ): NotificationText {
-  const { name, reason, exitCode, waiting } = params
+  const { reason, exitCode, waiting, files = 1 } = params
+  const name = files > 1 ? tr('transfer.files', { count: files }) : params.name
   const count = params.count ?? 1
   const host = isBlank(params.host) ? tr('fallback.host') : params.host
-  const detail = params.detailKey ? tr(params.detailKey) : params.detail
+  const detail = params.detailKey
+    ? tr(params.detailKey, { name: params.detailName || tr('fallback.guest') })
+    : params.detail
   const duration = typeof params.durationMs === 'number' ? formatDuration(params.durationMs, tr) : null
   const text = (title: string, body?: string | null): NotificationText => ({ title, body: body ?? '' })
 

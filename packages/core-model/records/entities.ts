@@ -69,14 +69,6 @@ export const RowMeta = z.object({
 export type RowMeta = z.infer<typeof RowMeta>
 export type EntityWithMeta = Entity & RowMeta
 
-/** What people call the record, or undefined for one without a name, such as a command in the history. */
-export function recordName(record: Readonly<Entity> | undefined): string | undefined {
-  if (!record) return undefined
-  if ('label' in record) return record.label
-  if ('name' in record) return record.name
-  return record.type === 'known_host' ? record.hostPattern : undefined
-}
-
 /** "local" is a vault without an account, "personal" is the account's own. */
 export const VaultKind = z.enum(['local', 'personal', 'team'])
 export type VaultKind = z.infer<typeof VaultKind>

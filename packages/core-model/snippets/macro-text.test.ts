@@ -21,4 +21,6 @@ test.each([
   [{ code: 'invalid', problems: [{ line: 7 }] }, 'Line 7 cannot be run: open the macro and fix it'],
   [{ code: 'timeout' }, 'Line 0: “” did not appear within 0 s'],
   [{ code: 'other' }, undefined],
-])('the failure %j reads %j', (failure, text) => expect(macroFailureText(failure, translate)).toBe(text))
+])('the failure %j reads %j', (failure, text) =>
+  expect(macroFailureText(failure, translate, ({ message }) => message)).toBe(text),
+)

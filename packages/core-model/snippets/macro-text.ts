@@ -1,3 +1,4 @@
+import type { AnyError } from '../error-text.ts'
 import { LINEAR_REGEX_MAX_PATTERN } from '../text/linear-regex.ts'
 import { MACRO_MAX_PAUSE_MS, MACRO_MAX_SEND, MACRO_MAX_STEPS, MACRO_MAX_TIMEOUT_S } from './macro.ts'
 import { nestTexts, type TextTree } from '../i18n/text-tree.ts'
@@ -81,7 +82,7 @@ export interface MacroFailure {
   kind?: 'identity' | 'key' | 'host'
   name?: string
   reason?: string
-  message?: string
+  error?: AnyError
   problems?: readonly { line: number }[]
 }
 
@@ -137,8 +138,13 @@ export function macroProblemText(
 }
 
 /** Describes why a macro stopped. Undefined if the code has no text. */
-export function macroFailureText(failure: MacroFailure, translate: TranslateMacroText): string | undefined {
-  const { code, reason, pattern = '', seconds = 0, kind = 'identity', name = '', message = '' } = failure
+export function macroFailureText(
+  failure: MacroFailure,
+  translate: TranslateMacroText,
+  errorText: (error: AnyError) => string,
+): string | undefined {
+  const { code, reason, pattern = '', seconds = 0, kind = 'identity', name = '', error } = failure
+  const message = error ? errorText(error) : ''
   const line = failure.line ?? failure.problems?.[0]?.line ?? 0
   const key = FAILURES.get(`${code} ${reason}`) ?? FAILURES.get(code)
   return key && translate(key, { line, pattern, seconds, name, message, kind: translate(`secretKind.${kind}`) })

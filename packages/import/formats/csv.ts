@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { ImportDraft } from '#core-model/records/import-records'
@@ -46,7 +47,7 @@ export async function parseCsv(input: ImportInput): Promise<ImportDraft> {
       }
       const others = [...columns.keys()].filter((name) => name && !COLUMN_NAMES.has(name))
       if (others.length > 0)
-        draft.warn(`Columns that are not imported: ${cutText(others.join(', '), 500)}`, fileOf(input))
+        draft.warn(errorWithText('IMPORT_columns', { names: cutText(others.join(', '), 500) }), fileOf(input))
     } else if (cells.length > 1 || cells[0])
       addRow(draft, (column) => cells[columns?.get(column) ?? -1]?.trim() ?? '', place)
   }

@@ -1,5 +1,7 @@
 // Extracts what an import can use from the blocks of a configuration. Everything else becomes a warning.
 import { EnvName } from '#core-model/base'
+import { errorWithText } from '#core-model/error-text'
+import type { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { ImportWarning } from '#core-model/records/import-records'
 import { cutText } from '#core-model/text/cut-text'
@@ -55,7 +57,7 @@ export async function readImportBlocks(
     {
       async filesOf(pattern, include) {
         const files = await resolveIncludeMatches(pattern, include.file, input, readFile)
-        if (files.length === 0) draft.warn(`Include '${pattern}' matched no files`, placeOf(include, 'Include'))
+        if (files.length === 0) draft.warn(errorWithText('IMPORT_include', { pattern }), placeOf(include, 'Include'))
         return files
       },
       onTooDeep: (include) =>
@@ -68,13 +70,11 @@ export async function readImportBlocks(
     else if (!directive.header.match) applyDirective(draft, blocks.contentOf(directive.header), directive, unused)
   }
   if (aliases.size > 0 && unused.size > 0)
-    draft.warn(`Settings that are not imported: ${cutText([...unused.values()].join(', '), 500)}`)
+    draft.warn(errorWithText('IMPORT_settings', { names: cutText([...unused.values()].join(', '), 500) }))
 
-  for (const warning of matchWarnings)
-    warning.message =
-      matchWarnings.length === 1
-        ? '1 Match block is not supported and ignored; hosts may be missing settings from it'
-        : `${matchWarnings.length} Match blocks are not supported and ignored; hosts may be missing settings from them`
+  const { length: count } = matchWarnings
+  const ignored = count === 1 ? errorWithText('IMPORT_match') : errorWithText('IMPORT_matches', { blocks: count })
+  for (const warning of matchWarnings) Object.assign(warning, ignored.toJSON())
   return { blocks, aliases }
 }
 
@@ -104,16 +104,11 @@ function nameAliases(draft: DraftBuilder, directive: ConfigDirective, aliases: M
   const place = placeOf(directive, 'Host')
   for (const pattern of header.patterns.filter((name) => name && name !== '*')) {
     if (isPattern(pattern)) {
-      const consequence = 'it is not imported as a host, its settings are applied to the hosts it matches'
-      draft.skip(`Host pattern '${pattern}' contains wildcards; ${consequence}`, place)
+      draft.skip(errorWithText('IMPORT_wildcards', { pattern }), place)
       continue
     }
     if (!aliases.has(pattern)) aliases.set(pattern, { file, line })
-    else
-      draft.warn(
-        `Duplicate Host '${pattern}'; the blocks are merged and the first value of each setting is kept`,
-        place,
-      )
+    else draft.warn(errorWithText('IMPORT_duplicate', { host: pattern }), place)
     if (!isReachedBy(pattern, header))
       draft.warn(`Host '${pattern}' is imported, though its file is included only for other hosts`, place)
   }
@@ -128,7 +123,8 @@ function applyDirective(
   const { settings } = block
   const { keyword, args, name } = directive
   const arg = args[0] || undefined
-  const warn = (spelling: string, message: string) => void draft.warn(message, placeOf(directive, spelling))
+  const warn = (spelling: string, problem: string | VelmarchError) =>
+    void draft.warn(problem, placeOf(directive, spelling))
   if (isForward(directive)) {
     const forward = parseForward(directive)
     if (forward) block.forwards.push(forward)
@@ -160,7 +156,7 @@ function applyDirective(
     case 'proxycommand':
       // In ssh, it also overrides any later ProxyJump.
       block.proxyJump ??= PROXY_JUMP_NONE
-      return warn('ProxyCommand', 'ProxyCommand is ignored (not imported)')
+      return warn('ProxyCommand', errorWithText('IMPORT_ignored', { name: 'ProxyCommand' }))
     case 'forwardagent': {
       const isOn = yesOrNo(arg)
       if (isOn !== undefined) settings.agentForwarding ??= isOn ? 'auth-key' : 'off'
@@ -169,7 +165,7 @@ function applyDirective(
     }
     case 'sendenv':
       // It contains names of variables without their values, and an empty LANG would break UTF-8 in the session.
-      return warn('SendEnv', 'SendEnv is ignored (not imported)')
+      return warn('SendEnv', errorWithText('IMPORT_ignored', { name: 'SendEnv' }))
     case 'setenv':
       for (const [variable, value] of args.map((text) => splitOnce(text, '=')).filter((pair) => pair !== undefined))
         if (EnvName.safeParse(variable).success) block.env.set(variable, value)

@@ -1,6 +1,6 @@
+import { errorWithText } from '#core-model/error-text'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { ImportDraft } from '#core-model/records/import-records'
-import { unreadKeyWarning } from '#core-model/records/unread-keys'
 import type { ImportInput, ReadFile } from '#services/context'
 import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import { type ForwardSpec, hopLabel, parseUserHostPort, type Target } from '../addresses.ts'
@@ -170,18 +170,14 @@ function copySetting<Key extends keyof GroupSettings>(key: Key, from: GroupSetti
 }
 
 async function addKey(draft: DraftBuilder, build: HostBuild): Promise<string | undefined> {
-  const { alias, place, identityFiles } = build
+  const { alias, identityFiles } = build
   const written = unlessNone(identityFiles[0])
   if (!written) return undefined
   const path = expandKeyPath(written, alias, targetOf(build))
-  const { message, directive } = unreadKeyWarning(path, alias)
-  if (identityFiles.length > 1)
-    draft.warn(`Host '${alias}' has multiple IdentityFile directives; only the first is imported`, {
-      ...place,
-      directive,
-    })
+  const place = { ...build.place, directive: 'IdentityFile' }
+  if (identityFiles.length > 1) draft.warn(errorWithText('IMPORT_keyFiles', { host: alias }), place)
   const keyDraftId = await draft.shareKey(path)
-  if (!keyDraftId) draft.warn(message, { ...place, directive })
+  if (!keyDraftId) draft.warn(errorWithText('IMPORT_keyFile', { path, host: alias }), place)
   return keyDraftId
 }
 

@@ -4,6 +4,7 @@ import type { Tag } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { idFromText } from '#core-model/records/stamps'
 import { tagKey } from '#core-model/records/tags'
+import { isEditable } from '#core-model/records/rights'
 import { visibleVaults } from '../vault-rules.ts'
 import { idsWith } from '#store/claim-ids'
 import { LocalIds, type RecordKey } from '#store/local-ids'
@@ -36,7 +37,7 @@ export async function place(
   isProven: (vault: Vault) => boolean,
 ): Promise<Placement> {
   const personal = await getPersonalVault(entities.context)
-  const writable = (await visibleVaults(entities.context)).filter(({ permission }) => permission !== 'view')
+  const writable = (await visibleVaults(entities.context)).filter(isEditable)
   const placement: Placement = { targets: [], claims: [], foreignIds: new Set(), refused: 0, unreadable: [] }
   for (const { vault, entities: records } of payload.vaults) {
     const here = writable.find(({ id }) => id === vault.id)

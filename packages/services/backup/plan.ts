@@ -1,6 +1,7 @@
 import type { RestorePlanView } from '#contract/ipc/views/data'
 import { isSharedVault } from '#core-model/records/approvals'
-import { type Entity, recordName, type Vault } from '#core-model/records/entities'
+import type { Entity, Vault } from '#core-model/records/entities'
+import { recordName } from '#core-model/records/record-name'
 import type { FileExtra } from '#core-model/records/file-extras'
 import { isHistoryType } from '#core-model/records/history'
 import type { RestoreChoices } from '#core-model/records/restore-plan'

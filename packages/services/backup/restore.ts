@@ -1,5 +1,6 @@
 import { canonicalJson } from '#core-model/canonical-json'
 import type { Entity } from '#core-model/records/entities'
+import { recordName } from '#core-model/records/record-name'
 import { messageOf } from '#core-model/errors'
 import { contentOf } from '#core-model/records/stamps'
 import type { ImportReport } from '#core-model/records/import-records'
@@ -30,7 +31,7 @@ export function restorePlacement(entities: EntityService, placement: Placement):
         else report.created[target.type] = (report.created[target.type] ?? 0) + 1
       } catch (error) {
         report.skipped++
-        warn(`${target.type} ${target.id} not restored: ${messageOf(error)}`)
+        warn(`${recordName(target) ?? target.type} not restored: ${messageOf(error)}`)
       }
     }
     return report

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { isDeepStrictEqual } from 'node:util'
 import type { MoveCopyInput } from '#contract/ipc/views/entities'
 import { newRecord } from '#core-model/base'
@@ -86,8 +87,7 @@ export function undoMove(entities: EntityService, { originals, copies, newIds }:
     for (const copy of copies) {
       const now = await inner.get(copy.id)
       if (now && isDeepStrictEqual(writingOf(now), writingOf(copy))) continue
-      if (moved.has(copy.id))
-        throw new VelmarchError('CONFLICT', 'What was moved has been changed since. Move it back instead.')
+      if (moved.has(copy.id)) throw errorWithText('CONFLICT_move')
       left.delete(copy.id)
     }
     const updatedAt = inner.context.clock()
@@ -145,7 +145,7 @@ async function runCopy(
     const source = await getVault(context, vaultId)
     if (isSharedVault(source)) sharedIds.add(vaultId)
     if (source.teamId !== target.teamId && keepsItemsInTeam(context, source))
-      throw new VelmarchError('POLICY_LOCKED', 'A team policy keeps this team’s items in the team', { vaultId })
+      throw errorWithText('POLICY_LOCKED_inTeam', { vaultId })
   }
   const keepsPersonal =
     input.linkMode === 'keep-personal' && !isPersonalKind(target) && sourceIds.isSubsetOf(new Set([personal.id]))

@@ -8,13 +8,14 @@ import type { Entity } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
 import type { ValueSource } from '#core-model/hosts/resolve-host'
 import { warpgateApproval } from '#core-model/connect/warpgate'
+import { isEditable } from '#core-model/records/rights'
 import type { Params, Result } from '#rpc/methods'
 import { toErrorData } from './errors.ts'
 import type { SessionDeps } from './ports.ts'
 import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX, routeOf } from './spec.ts'
 import { stillLeads } from './still-leads.ts'
 import { approvedPlace } from './team-guard.ts'
-import { canEditVault, vaultOrPersonal } from './vaults.ts'
+import { vaultOrPersonal } from './vaults.ts'
 
 const logger = createLogger('session-services:connections')
 
@@ -103,7 +104,7 @@ export class AuthBroker {
   }
 
   async canSave(hop: HopMeta | undefined): Promise<boolean> {
-    return !!hop?.hostId && canEditVault(vaultOrPersonal(await this.#ports.vaults(), hop.vaultId))
+    return !!hop?.hostId && isEditable(vaultOrPersonal(await this.#ports.vaults(), hop.vaultId))
   }
 
   async authPrompt(round: Round, scope: AuthScope): Promise<Result<'auth.prompt'>> {

@@ -12,11 +12,12 @@ import { personalVault } from '#core-model/records/personal-vault'
 import { effective } from '#core-model/policy/policy'
 import { policyScope } from '#core-model/policy/policy-catalogue'
 import type { PromptPayload } from '#core-model/connect/prompts'
+import { isEditable } from '#core-model/records/rights'
 import type { Params } from '#rpc/methods'
 import { keepingApprovals } from '../forwards/approval.ts'
 import type { SessionDeps } from './ports.ts'
 import { filterInSlices } from '#store/time-slice'
-import { canEditVault, scopeOf, vaultOrPersonal } from './vaults.ts'
+import { scopeOf, vaultOrPersonal } from './vaults.ts'
 
 type PresentedKey = Params<'hostkey.verify'>
 type Endpoint = Pick<PresentedKey, 'host' | 'port'>
@@ -70,14 +71,14 @@ export class HostKeyPolicy {
     if (isRevoked(key, records)) return 'revoked'
 
     const [saveVault] = sources
-    const question = { ...key, canReplace: canEditVault(vault), jump: jump || undefined, progressId }
+    const question = { ...key, canReplace: isEditable(vault), jump: jump || undefined, progressId }
     for (const source of sources) {
       const known = records.filter((record) => record.vaultId === source?.id)
       const found = match(key, known, this.#ports.clock())
       if (found.status === 'match' || found.status === 'revoked') return found.status
       if (found.status === 'mismatch')
         return this.#askTogether(key, saveVault, (signal) =>
-          this.#askChanged({ ...question, canReplace: canEditVault(source) }, found.entry, saveVault, signal),
+          this.#askChanged({ ...question, canReplace: isEditable(source) }, found.entry, saveVault, signal),
         )
     }
 

@@ -1,5 +1,6 @@
 import { canonicalJson } from '#core-model/canonical-json'
-import { type Entity, recordName } from '#core-model/records/entities'
+import type { Entity } from '#core-model/records/entities'
+import { recordName } from '#core-model/records/record-name'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import type { Host, KnownHost } from '#core-model/hosts/hosts'
 import { loginPlaceOf } from '#core-model/hosts/login-place'

@@ -11,10 +11,6 @@ export function vaultOrPersonal(vaults: readonly Vault[], vaultId: string | null
   return findVault(vaults, vaultId) ?? personalVault(vaults)
 }
 
-export function canEditVault(vault: Vault | undefined): boolean {
-  return vault !== undefined && vault.permission !== 'view'
-}
-
 export function scopeOf(vaults: readonly Vault[], vaultIds: readonly (string | null)[]): PolicyScope {
   return policyScope(vaultIds.map((id) => findVault(vaults, id)))
 }

@@ -1,8 +1,8 @@
 import type { MacroFailure } from '#contract/ipc/views/fleet'
-import { messageOf } from '#core-model/errors'
 import { type MacroStep, type MacroWait, waitRegex } from '#core-model/snippets/macro'
 import { asksForPassword, isSecretPromptLine } from '#core-model/terminal/last-line'
 import { sleep, throwIfCancelled } from '../connect/cancel.ts'
+import { toErrorData } from '../connect/errors.ts'
 import { keysOf } from '#core-model/snippets/script-keys'
 import type { Session } from '../session/session.ts'
 import { MacroOutput } from './output.ts'
@@ -79,7 +79,7 @@ export class MacroSteps {
   async #send({ line, text }: Extract<MacroStep, { op: 'send' }>): Promise<void> {
     const rendered = await this.#script.render(text).catch((error: unknown) => {
       throwIfCancelled(this.#signal)
-      throw new MacroStop({ code: 'render', line, message: messageOf(error) })
+      throw new MacroStop({ code: 'render', line, error: toErrorData(error) })
     })
     throwIfCancelled(this.#signal)
     const problem = this.#session.typingProblem()

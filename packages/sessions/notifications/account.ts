@@ -10,12 +10,6 @@ const ACCOUNT_BASELINE_KEY = 'notifications.account'
 /** The shortest interval between two automatic checks. */
 const CHECK_MIN_MS = 120_000
 
-const PERMISSION_WORDS: Record<VaultPermission, string> = {
-  owner: 'you own it',
-  edit: 'you can edit',
-  view: 'you can view only',
-}
-
 const logger = createLogger('session-services:notifications')
 
 export interface AccountSnapshot {
@@ -158,14 +152,15 @@ function vaultChanges(before: Baseline, now: AccountSnapshot): NotificationInput
     // No separate notification for the vaults of a team that the person has just joined, or for a vault that they
     // created.
     if (!old && (!before.teams[teamId] || permission === 'owner')) return []
-    const detail = old ? `${name}: ${PERMISSION_WORDS[permission]} now.` : `You were given access to ${name}.`
-    return [ofTeam(teamId, 'team.accessChanged', { name: teamName(teamId) ?? 'a team', detail })]
+    const detailKey = old ? (`team.accessChanged.vaultAs.${permission}` as const) : 'team.accessChanged.vaultGiven'
+    return [ofTeam(teamId, 'team.accessChanged', { name: teamName(teamId), detailKey, detailName: name })]
   })
   const gone = Object.entries(before.vaults).flatMap(([id, { name, teamId }]) => {
     const team = teamName(teamId)
     // No separate notification for the vaults of a team that the person has left.
     if (team === undefined || now.vaults.some((vault) => vault.id === id)) return []
-    return [ofTeam(teamId, 'team.accessChanged', { name: team, detail: `You no longer have access to ${name}.` })]
+    const news = { name: team, detailKey: 'team.accessChanged.vaultTaken', detailName: name } as const
+    return [ofTeam(teamId, 'team.accessChanged', news)]
   })
   return [...changed, ...gone]
 }

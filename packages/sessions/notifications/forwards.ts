@@ -34,7 +34,7 @@ function reportOf({ ruleId, state, auto, error }: FwdStatus): NotificationInput 
   const kind = hasStopped ? 'forward.stopped' : 'forward.autoStarted'
   return {
     kind,
-    params: state === 'needs-input' ? { detailKey: 'forward.stopped.needsInput' } : { detail: error?.message ?? null },
+    ...(state === 'needs-input' ? { params: { detailKey: 'forward.stopped.needsInput' } } : { error }),
     source: { ruleId },
     actions: ['open-forwarding'],
     dedupeKey: `fwd:${ruleId}:${kind}`,

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { errorText } from '#core-model/error-text'
 import { ENGLISH_NOTIFY } from '#core-model/notifications/notify-text'
 import type { NotificationPrefs } from '#core-model/notifications/notifications'
 import { defaultSettings, notificationPrefs } from '#core-model/settings/settings'
@@ -43,6 +44,7 @@ async function open(prefs: Partial<NotificationPrefs> = {}, world: { isLocked?: 
     isClosing: () => false,
     clock: () => time.now,
     translate: () => ENGLISH_NOTIFY,
+    errorText,
   })
   const reopen = async () => {
     await store.flush()
@@ -68,6 +70,11 @@ const bell = (sessionId: string): NotificationInput => ({
   source: { sessionId },
 })
 const failed: NotificationInput = { kind: 'transfer.failed', params: { name: 'a.txt', detail: 'Disk full' } }
+const broken: NotificationInput = {
+  kind: 'transfer.failed',
+  params: { name: 'a.txt' },
+  error: { kind: 'SFTP_NOT_EMPTY', message: '', details: { path: '/a' } },
+}
 const refused: NotificationInput = { kind: 'session.security', params: { host: 'web', reason: 'hostkey-revoked' } }
 const stopped: NotificationInput = { kind: 'forward.stopped', params: { name: 'db' } }
 const question: NotificationInput = { ...failed, kind: 'transfer.needsAnswer', sticky: true }
@@ -79,6 +86,7 @@ test.each<[string, NotificationInput, Partial<NotificationPrefs>, object, 'off' 
   ['of a hidden session', bell('hidden'), {}, {}, 'unread', ['Bell on web|']],
   ['of a hidden session, without details', bell('hidden'), { hideDetails: true }, {}, 'unread', ['Terminal activity|']],
   ['of a transfer, on another screen', failed, {}, {}, 'unread', ['Transfer failed|a.txt: Disk full']],
+  ['of an error, told in words', broken, {}, {}, 'unread', ['Transfer failed|a.txt: The folder is not empty: /a']],
   ['of a forward, which has no screen', stopped, {}, {}, 'unread', []],
   [
     'of a forward, told in front as well',

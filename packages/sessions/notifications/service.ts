@@ -1,3 +1,4 @@
+import type { AnyError } from '#core-model/error-text'
 import { createLogger } from '#core-model/logger'
 import {
   type NotificationGroup,
@@ -28,6 +29,8 @@ const logger = createLogger('session-services:notifications')
 /** An event, as a watcher reports it. */
 export interface NotificationInput extends Omit<StoreInput, 'text' | 'read'> {
   params?: NotificationTextParams
+  /** Told in the person's language as the detail. */
+  error?: AnyError
 }
 
 /** Returns the record that was created or renewed; null if nothing was recorded. */
@@ -71,6 +74,7 @@ export interface ServicePorts {
   isClosing(this: void): boolean
   clock(this: void): number
   translate(this: void): Translator
+  errorText(this: void, error: AnyError): string
 }
 
 /** Where the person can see the subject of a notification. A dialog covers everything else on the screen. */
@@ -88,8 +92,8 @@ export class NotificationService {
     this.#unsubscribe = ports.store.onChange(() => this.#dismissSettled())
   }
 
-  readonly notify: Notify = ({ params, ...input }) => {
-    const { store, translate, attention, isLocked, isClosing } = this.#ports
+  readonly notify: Notify = ({ params: given, error, ...input }) => {
+    const { store, translate, errorText, attention, isLocked, isClosing } = this.#ports
     if (isClosing()) return null
     const prefs = this.#ports.prefs()
     if (!kindEnabled(prefs, input.kind)) return null
@@ -98,6 +102,7 @@ export class NotificationService {
     const isInFront = seen.focused && !isLocked()
     const place = placeOf(input)
     const isOnScreen = isShown(place, input.source, seen)
+    const params = error ? { ...given, detail: errorText(error) } : given
     const { outcome, record } = store.add({
       ...input,
       text: (count) => notificationText(input.kind, count > 1 ? { ...params, count } : params, translate()),

@@ -56,7 +56,7 @@ function reportOf(
   const hasGivenUp = phase === 'reconnecting'
   return {
     kind: hasGivenUp ? 'session.reconnectFailed' : 'session.disconnected',
-    params: { detail: error?.message || null },
+    error,
     actions: ['reconnect', 'open-session'],
     dedupeKey: key(hasGivenUp ? 'gave-up' : 'down'),
   }

@@ -24,24 +24,22 @@ export class ShareRequests {
     if (ended) this.#hosted.delete(shareId)
     else this.#hosted.set(shareId, { sessionId, waiting: new Set(waiting.map(({ userId }) => userId)) })
     if (ended) return
-    for (const { userId, name } of waiting)
-      if (!before?.has(userId)) this.#ask(sessionId, 'join', name, 'is waiting to be let in.')
+    for (const { userId, name } of waiting) if (!before?.has(userId)) this.#ask(sessionId, 'join', name)
   }
 
   /** Reports that a guest wants to type. */
   controlRequest(shareId: string, name: string): void {
     const sessionId = this.#hosted.get(shareId)?.sessionId
-    if (sessionId !== undefined) this.#ask(sessionId, 'control', name, 'asks to type in the session.')
+    if (sessionId !== undefined) this.#ask(sessionId, 'control', name)
   }
 
-  #ask(sessionId: string, what: 'join' | 'control', name: string, request: string): void {
-    const who = name || 'Someone'
+  #ask(sessionId: string, what: 'join' | 'control', name: string): void {
     this.#notify({
       kind: 'share.request',
-      params: { host: this.#labelOf(sessionId) ?? null, detail: `${who} ${request}` },
+      params: { host: this.#labelOf(sessionId) ?? null, detailKey: `share.request.${what}`, detailName: name },
       source: { sessionId },
       actions: ['open-session'],
-      dedupeKey: `share:${sessionId}:${what}:${who}`,
+      dedupeKey: `share:${sessionId}:${what}:${name}`,
     })
   }
 }

@@ -1,4 +1,5 @@
 import type { XferStatus, XferView } from '#contract/ipc/views/transfers'
+import type { NotificationTextParams } from '#core-model/notifications/notify-text'
 import { keepNewest } from '../keep-newest.ts'
 import { isLive, type TransferService } from '../transfers/service.ts'
 import type { Attention, NotificationInput, Notify } from './service.ts'
@@ -27,7 +28,7 @@ export function watchTransfers(
     else if (status === 'ok' && !(attention().focused && durationOf(view) <= LONG_TRANSFER_MS))
       notify({
         kind: 'transfer.finished',
-        params: { name: nameOf(view) },
+        params: namesOf(view),
         source: { transferId: xferId },
         actions: ['show-transfers'],
         coalesceKey: 'transfer.finished',
@@ -45,7 +46,8 @@ function failureOf(view: XferView): NotificationInput {
   const { xferId, error } = view
   return {
     kind: 'transfer.failed',
-    params: { name: nameOf(view), detail: error?.message || null },
+    params: namesOf(view),
+    error,
     source: { transferId: xferId },
     actions: ['retry-transfer', 'show-transfers'],
     dedupeKey: `xfer:${xferId}:failed`,
@@ -56,6 +58,6 @@ function durationOf({ startedAt, finishedAt = startedAt }: XferView): number {
   return finishedAt - startedAt
 }
 
-function nameOf({ totalFiles, src }: XferView): string {
-  return totalFiles > 1 ? `${totalFiles} files` : lastName(src.paths[0] ?? '')
+function namesOf({ totalFiles, src }: XferView): Pick<NotificationTextParams, 'name' | 'files'> {
+  return { name: lastName(src.paths[0] ?? ''), files: totalFiles }
 }

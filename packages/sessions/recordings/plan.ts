@@ -1,7 +1,8 @@
 import type { SessionRecording } from '#core-model/terminal/session-recording'
+import { isEditable } from '#core-model/records/rights'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
-import { canEditVault, vaultOrPersonal } from '../connect/vaults.ts'
+import { vaultOrPersonal } from '../connect/vaults.ts'
 
 export type RecordingMode = Pick<SessionRecording, 'reason' | 'input'>
 
@@ -28,7 +29,7 @@ export async function planRecording(deps: Pick<SessionDeps, 'vaults'>, target?: 
     vaultId: vault.id,
     teamId: isTeams ? vault.teamId : null,
     hostId: target?.host?.id ?? null,
-    isLogged: vault.loggingEnabled && canEditVault(vault) && config?.sessionLogging.value !== false,
+    isLogged: vault.loggingEnabled && isEditable(vault) && config?.sessionLogging.value !== false,
     recording: config && reason ? { reason, input: config.recordInput.value === true } : null,
   }
 }

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { faultText } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { VelmarchError } from '#core-model/errors'
@@ -57,7 +58,7 @@ export async function openStream(opening: Opening): Promise<Opened> {
 
 export function assertLocalShellAllowed(deps: SessionDeps): void {
   if (effective(deps.policy({ teams: [], personal: true }), 'localShell.allowed')?.value === false)
-    throw new VelmarchError('POLICY_LOCKED', 'A team policy turns local terminals off on this device')
+    throw errorWithText('POLICY_LOCKED_localShell')
 }
 
 export function charsetOf(resolved: ResolvedTarget | undefined): string {

@@ -5,6 +5,7 @@ import { DAY_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
 import { LOG_MAX_BYTES, logUploadedMetaKey } from '#core-model/terminal/session-log'
+import { isEditable } from '#core-model/records/rights'
 import { openBytes, sealBytes } from '#crypto/envelope'
 import type { Store } from '#store/store'
 import type { ApiClient } from '../client/api-client.ts'
@@ -41,7 +42,7 @@ export class LogChunks {
     const { store, syncLogs, openVaults } = this.#context
     if (!syncLogs()) return
     for (const vault of await openVaults()) {
-      if (!vault.loggingEnabled || vault.permission === 'view') continue
+      if (!vault.loggingEnabled || !isEditable(vault)) continue
       const keptFrom = this.#keptFrom(vault)
       for (const { id, endedAt, updatedAt, revision } of await store.listItems({
         type: 'session_log',
@@ -134,7 +135,7 @@ export async function requeueWithheldLogs({ store, syncLogs, syncedVaults, write
     const logs = await inner.listItems({ type: 'session_log' })
     const withheld = logs.filter(({ localOnly, vaultId }) => {
       const vault = vaults.get(vaultId)
-      return localOnly && vault && vault.permission !== 'view'
+      return localOnly && isEditable(vault)
     })
     await inner.putItems(withheld.map((entity) => ({ entity, options: { localOnly: false } })))
     await inner.meta.set(LOGS_WITHHELD, false)

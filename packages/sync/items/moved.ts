@@ -1,6 +1,6 @@
 import type { EntityType } from '#core-model/base'
 import { isId } from '#core-model/ids'
-import { recordName } from '#core-model/records/entities'
+import { recordName } from '#core-model/records/record-name'
 import { contentOf } from '#core-model/records/stamps'
 import { isRecord } from '#crypto/envelope'
 import type { Store } from '#store/store'

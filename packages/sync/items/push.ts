@@ -3,6 +3,7 @@ import type { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
 import { isHistoryType } from '#core-model/records/history'
+import { isEditable } from '#core-model/records/rights'
 import type { SyncPushResult } from '#contract/api/sync'
 import { takeBackMoves } from '#services/copy/unsent-moves'
 import type { Store } from '#store/store'
@@ -87,7 +88,7 @@ async function writableVaults(
   const writable = new Map<string, Vault>()
   for (const [id, vault] of vaults) {
     if (session.closedVaults.has(id) || (await store.outbox.count([id])) === 0) continue
-    if (vault.permission === 'view') await revertVault(context, id)
+    if (!isEditable(vault)) await revertVault(context, id)
     else if (await session.latest(id)) writable.set(id, vault)
     else addError(report, 'NO_VAULT_KEY')
   }

@@ -1,6 +1,6 @@
 import type { SyncState } from '#core-model/account/sync-records'
 import type { VelmarchError } from '#core-model/errors'
-import { recordName } from '#core-model/records/entities'
+import { recordName } from '#core-model/records/record-name'
 import type { SyncPushChange } from '#contract/api/sync'
 import type { OutboxEntry } from '#store/side-tables'
 import type { Store } from '#store/store'

@@ -1,6 +1,7 @@
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
 import { logUploadedMetaKey } from '#core-model/terminal/session-log'
+import { isEditable, refusalOf } from '#core-model/records/rights'
 import type { SyncPullResponse } from '#contract/api/sync'
 import type { Store } from '#store/store'
 import { filterInSlices } from '#store/time-slice'
@@ -59,7 +60,7 @@ export async function queueLost(
   vault: Vault,
   ranges: NonNullable<SyncPullResponse['lost']>[string],
 ): Promise<void> {
-  if (ranges.length === 0 || vault.permission === 'view') return
+  if (ranges.length === 0 || !isEditable(vault)) return
   const { id: vaultId } = vault
   const losses = ranges.map(({ after, before }) => ({ after: Number(after), before: Number(before) }))
   const isLost = ({ revision }: { revision: number }) =>
@@ -95,8 +96,8 @@ async function withdrawDeletions(store: Store, lost: ReadonlySet<string>): Promi
 export const mayAdd = (
   { mayAddHosts }: Pick<EngineContext, 'mayAddHosts'>,
   vault: Vault | undefined,
-  { type }: Pick<StoredRecord, 'type'>,
-): boolean => type !== 'host' || !vault?.teamId || mayAddHosts(vault.teamId)
+  record: Pick<StoredRecord, 'type'>,
+): boolean => !vault || refusalOf('add', record, vault, mayAddHosts) === undefined
 
 async function setSource(store: Store, vaultId: string, source: string): Promise<void> {
   await store.meta.set(SOURCES, { ...Object(await store.meta.get(SOURCES)), [vaultId]: source })

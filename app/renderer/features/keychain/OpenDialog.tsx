@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { recordName } from '#core-model/records/record-name'
 import { invoke } from '../../bridge.ts'
 import { counted } from '../../i18n/i18n.ts'
 import { KeyInstallDialog } from '../../keys/KeyInstallDialog.tsx'
@@ -19,7 +20,7 @@ import type { KeychainActions, KeychainDialog } from './actions.ts'
 import { CertificateEditor } from './certificates/CertificateEditor.tsx'
 import type { KeyDialogProps } from './dialog-props.ts'
 import { IdentityEditor } from './identities/IdentityEditor.tsx'
-import { type KeychainItem, type ListTab, TAB_OF, itemName } from './items.ts'
+import { type KeychainItem, type ListTab, TAB_OF } from './items.ts'
 import { KeyExportDialog } from './keys/KeyExportDialog.tsx'
 import { KeyGenerateEditor } from './keys/KeyGenerateEditor.tsx'
 import { KeyImportEditor } from './keys/KeyImportEditor.tsx'
@@ -72,7 +73,7 @@ function DeleteDialog({ items, onDeleted, onClose }: DeleteDialogProps) {
   const tab = TAB_OF[first.type]
   const ids = items.map(({ id }) => id)
   const { usage, error } = useUsage(...items)
-  const named = { ...counted(items.length), label: itemName(first) }
+  const named = { ...counted(items.length), label: recordName(first) }
 
   function warning(users: Usage): string | undefined {
     const kinds = (['identities', 'groups', 'hosts'] as const).filter((kind) => users[kind].length > 0)

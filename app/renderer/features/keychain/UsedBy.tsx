@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import type { Group, Host } from '#core-model/hosts/hosts'
+import { recordName } from '#core-model/records/record-name'
 import { showGroup, showHost } from '../../frame/show-host.ts'
 import type { CertificateView, IdentityView, KeyView } from '../../keys/key-facts.ts'
 import { useUsage } from '../../keys/usage.ts'
@@ -8,7 +9,7 @@ import { UsageList } from '../../kit/display/UsageList.tsx'
 import { DetailSection } from '../../kit/screens/DetailSection.tsx'
 import { useCertificates } from '../../state/entities.ts'
 import type { KeychainActions } from './actions.ts'
-import { itemName, TAB_OF } from './items.ts'
+import { TAB_OF } from './items.ts'
 
 interface UsedByProps extends Pick<KeychainActions, 'reveal'> {
   item: KeyView | IdentityView
@@ -28,7 +29,7 @@ export function UsedBy({ item, empty, reveal }: UsedByProps) {
     if (user.type === 'host') return t('detail.hostLink', { label: user.label, address: user.address })
     if (user.type === 'group') return t('detail.groupLink', { name: user.name })
     if (user.type === 'identity') return t('detail.identityLink', { label: user.label, username: user.username })
-    return t('detail.certificateLink', { label: itemName(user) })
+    return t('detail.certificateLink', { label: recordName(user) })
   }
 
   function open(user: User) {

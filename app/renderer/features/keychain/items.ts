@@ -1,5 +1,7 @@
 import type { Vault } from '#core-model/records/entities'
+import { recordName } from '#core-model/records/record-name'
 import { findIn } from '#core-model/records/vault-records'
+import { isEditable } from '#core-model/records/rights'
 import { compareNames } from '../../format/collate.ts'
 import { type CertificateView, type IdentityView, type KeyView, keyTypeLabel } from '../../keys/key-facts.ts'
 import type { Searchable } from '../../kit/screens/record-list.ts'
@@ -12,24 +14,16 @@ export type KeysById = ReadonlyMap<string, KeyView>
 
 export const TAB_OF = { key: 'keys', identity: 'identities', certificate: 'certificates' } as const
 
-/** An item's name for sorting, and for places without access to its key. */
-export const itemName = (item: KeychainItem): string =>
-  item.type === 'certificate' ? item.keyIdField || item.certType : item.label
-
 /** In list order. */
 export function searchableItems(items: readonly KeychainItem[], keys: KeysById): Searchable<KeychainItem>[] {
   return items
-    .toSorted((a, b) => compareNames(itemName(a), itemName(b)))
+    .toSorted((a, b) => compareNames(recordName(a), recordName(b)))
     .map((row) => ({ row, text: searchFields(row, keys).join(' ').toLowerCase() }))
 }
 
 /** The vault for new items. If undefined, the main process uses the personal vault. */
 export function defaultVaultId(vaults: readonly Vault[] = []): string | undefined {
-  return (
-    vaults.find(({ kind }) => kind === 'personal') ??
-    vaults.find(({ permission }) => permission !== 'view') ??
-    vaults[0]
-  )?.id
+  return (vaults.find(({ kind }) => kind === 'personal') ?? vaults.find(isEditable) ?? vaults[0])?.id
 }
 
 function searchFields(item: KeychainItem, keys: KeysById): (string | undefined)[] {

@@ -1,8 +1,9 @@
+import type { AnyError } from '#core-model/error-text'
+import { errorText } from '../../format/connect.ts'
 import { SeverityIcon } from '../../kit/display/SeverityIcon.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 
-export interface Warning {
-  message: string
+export interface Warning extends AnyError {
   file?: string
   line?: number
 }
@@ -19,10 +20,10 @@ export function Warnings({ label, warnings }: { label: string; warnings: readonl
       estimateSize={24}
       inset={6}
       className="h-auto max-h-44 rounded-lg border border-warning/35 bg-warning-surface"
-      renderItem={({ message, file, line }) => (
+      renderItem={({ file, line, ...problem }) => (
         <div role="listitem" className="flex gap-2.5 px-3 py-0.5 text-sm/5 select-text">
           <SeverityIcon severity="warning" className="mt-0.5" />
-          <span className="min-w-0 flex-1 wrap-anywhere">{message}</span>
+          <span className="min-w-0 flex-1 wrap-anywhere">{errorText(problem)}</span>
           {line !== undefined && (
             <span title={file} className="max-w-1/3 truncate font-mono text-muted">
               {file?.split(/[\\/]/).at(-1)}:{line}

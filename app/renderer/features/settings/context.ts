@@ -1,7 +1,6 @@
 import { createContext, use, useState } from 'react'
 import type { SettingsView } from '#contract/ipc/views/settings'
-import { isVelmarchError } from '#core-model/errors'
-import { policyErrorText } from '../../format/policy-error.ts'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
@@ -56,7 +55,7 @@ function createSaver(setErrors: (change: (errors: Errors) => Errors) => void): S
         await whenUnblocked()
         return save(key, change)
       }
-      const description = policyErrorText(error)
+      const description = messageOf(error)
       setErrors((errors) => ({ ...errors, [key]: description }))
       toast({ title: i18n.t('settings:saveFailed'), description, variant: 'error' })
       return false

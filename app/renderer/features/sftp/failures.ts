@@ -1,5 +1,5 @@
 import { errorLine } from '../../format/error-detail.ts'
-import { shownName } from '../../format/file-name.ts'
+import { shownName } from '#core-model/text/shown-name'
 import { toast } from '../../kit/layers/toast.ts'
 
 export function reportFailure(title: string, error: unknown): void {

@@ -1,30 +1,11 @@
 import { describe, expect, test } from 'vitest'
 import { fileEntry } from '../../../../test/window/files.ts'
-import { errorText } from '../../format/connect.ts'
-import { shownName } from '../../format/file-name.ts'
+import { shownName } from '#core-model/text/shown-name'
 import { nameProblem } from './dialogs/NameDialog.tsx'
 import { type SftpPaneAction, initialState, reducer } from './pane/pane-state.ts'
 import { breadcrumbs, expandHome, pathProblem } from './pane/typed-path.ts'
 import { isOctalValid, modeToOctalString, modeToRwxString, seedBits, setBit, typeOctal } from './permissions.ts'
 import { findMatches } from './viewers/find.ts'
-
-test.each([
-  [{ code: 'SFTP_PERMISSION_DENIED', details: { path: '/a\n' } }, 'Permission denied: /a\\x0a'],
-  [{ code: 1, kind: 'COMMAND_SIGNAL', details: { signal: 'KILL' } }, 'The command was ended by the signal KILL.'],
-  [{ code: 'VALIDATION', details: { variant: 'place', names: ['$NAME'] } }, /^\$NAME of this host cannot/],
-  [{ code: 'SFTP_FAILURE', details: { path: '/a', variant: 'EDQUOT' } }, 'Your disk quota is used up: /a'],
-  [{ code: 'SFTP_PERMISSION_DENIED' }, 'as reported'],
-  [
-    {
-      code: 'TRANSFER_INCOMPLETE',
-      details: { path: '/a', part: '/b', cause: { kind: 'SFTP_FAILURE', details: { path: '/a', variant: 'ENOSPC' } } },
-    },
-    '/a is incomplete: No space left on the disk. All',
-  ],
-  [{ code: 'ELSE', details: { path: '/a' } }, 'as reported'],
-])('the error %j is told as %j', (error, text) => {
-  expect(errorText({ message: 'as reported', ...error })).toMatch(text)
-})
 
 describe('a listing', () => {
   const entries = [

@@ -4,6 +4,7 @@ import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
 import { macroFailureText } from '#core-model/snippets/macro-text'
 import { invoke, on } from '../../bridge.ts'
+import { errorText } from '../../format/connect.ts'
 import type { PaneSlotProps } from '../../frame/registry.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { attempt } from '../../kit/layers/toast.ts'
@@ -54,7 +55,7 @@ function Bar({ view, onDismiss }: { view: MacroView; onDismiss: () => void }) {
       )}
       {isFailed && failure && (
         <span className="text-sm wrap-anywhere">
-          {macroFailureText(failure, (key, parameters) => t(key, parameters ?? {}))}
+          {macroFailureText(failure, (key, parameters) => t(key, parameters ?? {}), errorText)}
         </span>
       )}
     </PaneBar>

@@ -1,6 +1,7 @@
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isSharedVault } from '#core-model/records/approvals'
+import { isEditable } from '#core-model/records/rights'
 import { useVaults } from '../../state/entities.ts'
 import { Select } from '../controls/Select.tsx'
 import { Field } from './Field.tsx'
@@ -14,7 +15,7 @@ interface VaultFieldProps {
 export function VaultField({ value, onValueChange }: VaultFieldProps) {
   const { t } = useTranslation()
   const id = useId()
-  const writable = useVaults().data?.filter(({ permission }) => permission !== 'view') ?? []
+  const writable = useVaults().data?.filter(isEditable) ?? []
   const chosen = writable.find((vault) => vault.id === value)
   if (writable.length < 2 || !chosen) return null
   const hint = isSharedVault(chosen) && t('vault.sharedSave', { vaults: chosen.name })

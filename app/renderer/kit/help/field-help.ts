@@ -6,7 +6,7 @@ import type { HelpId } from '#core-model/help/field-help'
 import { createLogger } from '#core-model/logger'
 
 export interface FieldHelp {
-  label: string
+  label?: string
   summary: string
   /** The default and an example, if the entry has them. */
   facts: [term: string, text: string][]
@@ -33,7 +33,7 @@ export function useFieldHelp(id: HelpId, isWanted: boolean): FieldHelp | undefin
     return helpText(key, { defaultValue: english, skipInterpolation: true })
   }
   return {
-    label: translated('label', entry.label),
+    label: entry.label && translated('label', entry.label),
     summary: translated('summary', entry.summary),
     facts: (['default', 'example'] as const).flatMap((part): FieldHelp['facts'] =>
       entry[part] ? [[t(`help.${part}`), translated(part, entry[part])]] : [],

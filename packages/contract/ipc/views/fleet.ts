@@ -79,7 +79,7 @@ export const TerminalRunView = z.object({
   /** The first lines were run before the problem arose. */
   hasBegun: z.boolean(),
   /** Why its text could not be prepared. Then there is no other problem. */
-  error: z.string().optional(),
+  error: RpcErrorData.optional(),
 })
 export type TerminalRunView = z.infer<typeof TerminalRunView>
 
@@ -106,7 +106,8 @@ export const MacroFailure = z.object({
   kind: z.enum(['identity', 'key', 'host']).optional(),
   name: z.string().optional(),
   reason: z.enum(['missing', 'ambiguous', 'empty', 'line-break']).optional(),
-  message: z.string().optional(),
+  /** Why a step could not be prepared. */
+  error: RpcErrorData.optional(),
   problems: z.array(z.object({ line: z.int(), code: z.string(), regex: z.string().optional() })).optional(),
 })
 export type MacroFailure = z.infer<typeof MacroFailure>

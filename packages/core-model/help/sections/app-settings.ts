@@ -2,13 +2,11 @@ import { section } from '../entry.ts'
 
 export const settingsAi = section('Settings: AI', 'Settings › AI', {
   'settings.aiEnabled': {
-    label: 'AI assistant',
     summary:
       'Shows "Write a command" and "Explain or ask" in the terminal, and "Write with AI" in the snippet editor. They need a provider, and nothing is sent anywhere until you use one of them.',
     default: 'Off.',
   },
   'settings.ai.previewBeforeSend': {
-    label: 'Always preview before sending',
     summary:
       "Shows what each AI request will send, and sends nothing until you press Send: your request, any selected terminal text, and the host's system and shell when they go along, together with Velmarch's fixed instructions. On or off, secrets are replaced by [REDACTED] on this device: passwords, keys and tokens by their look, and those saved in your vaults by their exact value.",
     default: 'On.',
@@ -16,19 +14,16 @@ export const settingsAi = section('Settings: AI', 'Settings › AI', {
       'With this off a request goes as soon as you ask. A secret that is not saved in a vault and does not look like one is sent as typed.',
   },
   'settings.ai.enable': {
-    label: 'Use an AI provider',
     summary: 'Connects the assistant to a model you choose, with your own API key or your own server. Kept per device.',
     default: 'Off.',
     caution: 'Turning it off forgets the address, the model and the saved API key.',
   },
   'settings.ai.kind': {
-    label: 'Provider',
     summary:
       '"Anthropic" and "OpenAI" speak those companies\' APIs, and "OpenAI" also fits most local and self-hosted servers. "Velmarch" uses the AI of the account server you are logged in to, and needs no key.',
     default: 'Anthropic.',
   },
   'settings.ai.baseUrl': {
-    label: 'Base URL',
     summary:
       "The address of the provider's API. The app looks under /v1, unless the path already has a version (/v1, /v1beta). A whole endpoint ending in /chat/completions, /messages or /models is cut back to its base, and 0.0.0.0 is reached as 127.0.0.1.",
     default: 'https://api.anthropic.com or https://api.openai.com, by provider.',
@@ -37,12 +32,10 @@ export const settingsAi = section('Settings: AI', 'Settings › AI', {
       'Plain http is accepted only for this device and private networks, and over it your key and prompts travel unencrypted.',
   },
   'settings.ai.model': {
-    label: 'Model',
     summary: 'The exact name of the model as the provider lists it. "Test connection" shows the names it offers.',
     example: 'claude-sonnet-4-5, or the name your local server lists',
   },
   'settings.ai.apiKey': {
-    label: 'API key',
     summary: 'The secret your provider issues to authorise and bill requests. A local server usually needs none.',
     caution:
       'The key is stored on this device only and is not synced. On desktop it is never shown again; typing a new one replaces it.',
@@ -54,14 +47,12 @@ export const settingsOther = section(
   'Settings › Updates, Logs, Profiles (desktop)',
   {
     'settings.updater.enabled': {
-      label: 'Allow update checks',
       summary:
         'Lets the app ask the update feed whether a newer version exists, once a day and when you press "Check for updates". Nothing is ever downloaded or installed; a newer version is shown with a link to its download page.',
       default: 'Off.',
       apps: 'desktop',
     },
     'settings.updater.feedUrl': {
-      label: 'Update feed URL',
       summary:
         'The https address of the signed update feed, published by whoever builds your copy of Velmarch. Its signature is checked against a key built into the app.',
       default: 'None.',
@@ -69,7 +60,6 @@ export const settingsOther = section(
       apps: 'desktop',
     },
     'settings.logging.vault': {
-      label: 'Log sessions in …',
       summary:
         'Records what the sessions of this vault\'s hosts print, to read later in Logs. A host can opt out, and Mosh sessions are never recorded. For a shared vault this applies to everyone who uses it. Logs stay on the device that recorded them unless "Sync session logs" is on.',
       caution:
@@ -77,7 +67,6 @@ export const settingsOther = section(
       apps: 'desktop',
     },
     'settings.sync.syncLogs': {
-      label: 'Sync session logs',
       summary:
         "Off, the logs this device records stay on it. On, while you are logged in, the logs of synced vaults go to the account server, encrypted with the vault's key, and can be read on your other devices and by a team vault's members. Kept per device; logs that another device syncs arrive here either way.",
       default: 'Off.',
@@ -85,14 +74,12 @@ export const settingsOther = section(
         'A log holds whatever appeared on screen. Turning this off later stops new logs from being sent; those already on the server stay until you delete them.',
     },
     'settings.team.sharePresence': {
-      label: 'Show my activity to my team',
       summary:
         "While you are connected to a host in a team vault, the other members of that vault see your initials on it. Only the ids of the host and the vault are sent, through the sync server; nothing of what you type or see. The mark goes within a minute after you disconnect. Personal hosts are never reported, and you see your teammates' activity either way.",
       default: 'On.',
       caution: 'With this off nothing about your activity is sent, and what was shown is taken back at once.',
     },
     'settings.profileName': {
-      label: 'New profile name',
       summary:
         "A profile is a completely separate copy of the app's data, with its own hosts, keys, account and settings. Up to 64 characters, at most 32 profiles.",
       example: 'Work',
@@ -103,26 +90,22 @@ export const settingsOther = section(
 
 export const settingsCli = section('Settings: CLI tokens', 'Settings › CLI tokens (desktop)', {
   'settings.cli.tokenName': {
-    label: 'Token name',
     summary:
       'What the token is for (the script, machine or job that uses it), so that you know which one to revoke later. Up to 64 characters. The name is never part of the token.',
     example: 'Backup script on the build machine',
     apps: 'desktop',
   },
   'settings.cli.scope.hosts': {
-    label: 'List hosts',
     summary:
       'Lets `velmarch-cli hosts` list your saved hosts, each with its name, address and id. No user name, password, key or note is given out.',
     apps: 'desktop',
   },
   'settings.cli.scope.connect': {
-    label: 'Open terminals',
     summary:
       'Lets `velmarch-cli connect <host>` open a terminal to a saved host, as if you had double-clicked it. It opens in the app in front of you; the command can neither type into it nor read it.',
     apps: 'desktop',
   },
   'settings.cli.scope.run': {
-    label: 'Run snippets',
     summary:
       'Lets `velmarch-cli run <snippet> --hosts …` run a saved snippet on the named hosts and print what each printed. The run shows in the app as well. Only saved snippets run, never a note or a command the script makes up.',
     caution:
@@ -130,7 +113,6 @@ export const settingsCli = section('Settings: CLI tokens', 'Settings › CLI tok
     apps: 'desktop',
   },
   'settings.cli.scope.sftp': {
-    label: 'Copy files (SFTP)',
     summary:
       'Lets `velmarch-cli cp` copy one file over SFTP from a host into a folder on this computer or, unless the token is read-only, the other way. A file that is already there is left alone unless the command says `--overwrite`.',
     caution:
@@ -138,20 +120,17 @@ export const settingsCli = section('Settings: CLI tokens', 'Settings › CLI tok
     apps: 'desktop',
   },
   'settings.cli.scope.readOnly': {
-    label: 'Read-only',
     summary:
       'Limits the other scopes to listing hosts and copying files from a host. The token can then never open a terminal, run a snippet, copy to a host or replace a file on this computer (`--overwrite`), whatever else is ticked. Alone it allows nothing.',
     apps: 'desktop',
   },
   'settings.cli.folder': {
-    label: 'Folder for files',
     summary:
       'The one folder on this computer that the token\'s downloads go to and its uploads come from, set when the token is made. No path with "..", no symbolic link and no hidden name is allowed, so a token can never write your authorized_keys, a shell start-up file or an autostart entry, nor upload a private key. The folder is made 0700. It must be new, empty or another token\'s; never your home folder, one above it, or one that programs read from (~/.config, ~/Library, %APPDATA%).',
     default: 'Velmarch in your Downloads folder.',
     apps: 'desktop',
   },
   'settings.cli.expiry': {
-    label: 'Expires after',
     summary:
       'When the token stops working by itself. Every token expires, after a year at the longest; then its commands are refused and you make a new one. You can revoke it at any time before.',
     default: '30 days.',

@@ -3,13 +3,11 @@ import { section } from '../entry.ts'
 
 export const settingsAppearance = section('Settings: Appearance', 'Settings › Appearance', {
   'settings.appTheme': {
-    label: 'App theme',
     summary: 'Light or dark colours for the app itself. "System" follows the setting of your computer or phone.',
     default: 'System.',
     choices: { system: 'System', light: 'Light', dark: 'dark' },
   },
   'settings.appThemeName': {
-    label: 'Colour theme',
     summary:
       'The colours of the app itself: Velmarch is deep blue, Arctic cool blue-grey, Solar warm cream and teal, Graphite neutral grey, Forest green, and High contrast black and white with strong colours. Each keeps text readable and has a light and a dark version; "App theme" picks which. The terminal has a theme of its own.',
     default: 'Velmarch.',
@@ -23,13 +21,11 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
     },
   },
   'settings.appAccent': {
-    label: 'Accent colour',
     summary:
       'The colour of buttons, links, the selected row and the outline around what has the keyboard. "Theme colour" uses the colour theme\'s own; a swatch or "Custom colour" replaces it. A colour that would be hard to read is made just light or dark enough.',
     default: 'Theme colour.',
   },
   'settings.language': {
-    label: 'Language',
     summary:
       'The language of menus, buttons and messages: English, Spanish, German, French, Brazilian Portuguese or Japanese, each listed in its own name. "System default" follows your computer or phone, with English where the app does not speak its language. Dates, times, numbers and file sizes follow too. Kept per device.',
     default: 'System default.',
@@ -45,34 +41,29 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
     },
   },
   'settings.interfaceSize': {
-    label: 'Interface size',
     summary:
       "The size of text, buttons and spacing across the app: Compact, Default or Large. The terminal's font size is separate (Settings › Terminal). Kept per computer.",
     default: 'Default.',
     apps: 'desktop',
   },
   'settings.systemTitleBar': {
-    label: 'Use the system title bar',
     summary:
       "The app draws its own bar at the top of the window, with the menu, the tabs and the window buttons. Turn this on to get your system's title bar instead. Kept per computer; it takes effect when you start the app again.",
     default: 'Off.',
     apps: 'desktop',
   },
   'settings.forms.defaultMode': {
-    label: 'Forms open as',
     summary:
       'How "New host" and the other editors open. A wizard asks one thing at a time; the full form shows every field at once. You can switch between them while one is open.',
     default: 'Full form on desktop, wizard on mobile.',
     choices: { wizard: 'wizard', form: 'full form' },
   },
   'settings.terminalThemeId': {
-    label: 'Terminal theme',
     summary:
       'The colours of terminals that have no theme of their own. "Match app theme" follows the app\'s light or dark look. A host or group can set its own theme, and one picked inside a session wins for that session.',
     default: 'Match app theme.',
   },
   'settings.keepTextReadable': {
-    label: 'Keep text readable',
     summary: `Text whose colour is too close to the one behind it is lifted until it can be read (a contrast of ${READABLE_CONTRAST_RATIO}:1). That helps in a theme such as Solarized, whose black and bright black are tones of its background. Readable colours and the theme itself are not changed. Off, every colour shows exactly as the theme defines it.`,
     default: 'On.',
   },

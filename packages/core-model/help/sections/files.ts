@@ -97,13 +97,11 @@ export const sftpDialogs = section('SFTP: files and folders', 'SFTP › a pane\'
 
 export const settingsSftp = section('Settings: SFTP', 'Settings › SFTP', {
   'settings.sftp.showHidden': {
-    label: 'Show hidden files',
     summary:
       "Lists files whose names start with a dot in a new file pane. Each pane's menu can switch this for that pane.",
     default: 'Off.',
   },
   'settings.sftp.conflictDefault': {
-    label: 'When a file already exists',
     summary:
       'What a transfer does when the destination already has a file of that name: ask each time, replace it, skip it, or keep both (the new one gets a number).',
     default: 'Ask.',
@@ -111,7 +109,6 @@ export const settingsSftp = section('Settings: SFTP', 'Settings › SFTP', {
     choices: { ask: 'ask', replace: 'replace', skip: 'skip', keepBoth: 'keep both' },
   },
   'settings.sftp.verifyResumed': {
-    label: 'Verify transfers that were continued',
     summary:
       'When a transfer goes on after a pause, a retry or a lost connection, the finished file is compared with its source by SHA-256 before it gets its name. The host is asked to run sha256sum on its copy and nothing else. Where it cannot, or with this off, only the size is compared and the transfer says "checked by size".',
     default: 'On.',
@@ -119,7 +116,6 @@ export const settingsSftp = section('Settings: SFTP', 'Settings › SFTP', {
       'A checksum reads the whole file again on both sides, so a very large file takes longer. An uninterrupted transfer is not checked, except a copy from one host straight to another, which always is: by SHA-256 where both have sha256sum, otherwise by size.',
   },
   'settings.sftp.unfinishedDays': {
-    label: 'Discard unfinished transfers after',
     summary:
       'A transfer that fails, or is unfinished when the app closes, leaves name.velmarchpart beside its destination and is listed under Unfinished in Transfers, with Resume and Discard. After this many days the entry and the partial file go; on a host, the next time its files are open. A partial file on a host you only quick-connected to is not tracked: remove it by hand.',
     default: '7 days. It can be 0 to 365.',
@@ -127,7 +123,6 @@ export const settingsSftp = section('Settings: SFTP', 'Settings › SFTP', {
     caution: 'Discarding removes what was copied so far; the transfer then starts from the beginning.',
   },
   'settings.sftp.trash': {
-    label: 'Move deleted files to the trash',
     summary:
       "Deleting on a host moves the items into .velmarch-trash in your home folder there. Trash, in the pane's menu, lists them with Restore and Delete permanently. Nothing is copied, so a large folder goes at once. Files on this computer are not affected.",
     default: 'On.',
@@ -136,14 +131,12 @@ export const settingsSftp = section('Settings: SFTP', 'Settings › SFTP', {
     apps: 'desktop',
   },
   'settings.sftp.downloadDir': {
-    label: 'Download folder',
     summary:
       'Where Download puts files, and where the local pane opens. With no folder set, Download asks each time, starting in Downloads, and the local pane opens in your home folder. Kept per computer.',
     default: 'None: ask each time.',
     apps: 'desktop',
   },
   'settings.sftp.openWith': {
-    label: 'Open with',
     summary:
       'Which program "Open with" starts for a file extension. Type the extension with or without the dot; capitals do not matter. The program is a full path or a command on your PATH, and gets the downloaded file as its only argument. On Windows it must be a program (.exe), not a .cmd or .bat launcher.',
     default: 'No programs set.',

@@ -21,21 +21,18 @@ export const sessionRecordings = section(
   "Settings › Logs (desktop); a terminal's menu › Record this session…; Recordings",
   {
     'settings.recording.maxSizeMb': {
-      label: 'Largest recording (MB)',
       summary: `How large one recording may grow, ${between(RECORDING_MAX_SIZE_MB)} MB. A longer session is not cut off: it goes on in part 2 and so on, and each part plays on its own. The limit is never more than the space for recordings.`,
       default: '50 MB.',
       apps: 'desktop',
       learnMore: 'docs/session-recording.md',
     },
     'settings.recording.retentionDays': {
-      label: 'Keep recordings for (days)',
       summary: `Recordings older than this are deleted from this device, ${between(RECORDING_RETENTION_DAYS)} days. 0 keeps them until you delete them or the space runs out. This is checked when the app starts and after each recording ends.`,
       default: '30 days.',
       apps: 'desktop',
       learnMore: 'docs/session-recording.md',
     },
     'settings.recording.storageMb': {
-      label: 'Space for recordings (MB)',
       summary: `How much space all recordings on this device may take together, ${between(RECORDING_STORAGE_MB)} MB. Beyond that the oldest are deleted until the rest fit, but never one that is still running, nor the newest finished one. The logs of local terminals have the same limit of their own.`,
       default: '1,024 MB.',
       apps: 'desktop',

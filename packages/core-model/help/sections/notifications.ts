@@ -4,25 +4,21 @@ import { section } from '../entry.ts'
 
 export const settingsNotifications = section('Settings: Notifications', 'Settings › Notifications', {
   'settings.notifications.enabled': {
-    label: 'Notifications',
     summary:
       'On, the app lists what happened under the bell and hands the kinds switched on below to your system as notifications. Off, nothing is listed or shown, except that a changed host key, a connection refused for security reasons and a passkey added to your account are always listed.',
     default: 'On.',
   },
   'settings.notifications.whenInFront': {
-    label: 'Also when Velmarch is in front',
     summary:
       'A system notification normally shows only when you are not looking: the app is behind another window, or the session is in another tab. On, it shows every time.',
     default: 'Off.',
   },
   'settings.notifications.sound': {
-    label: 'Play a sound',
     summary:
       "Whether a system notification plays your system's notification sound. The system can still silence it (Do Not Disturb, Focus assist).",
     default: 'On.',
   },
   'settings.notifications.hideDetails': {
-    label: 'Hide details in system notifications',
     summary:
       'A system notification then names only the kind of event, with no host name, file name or terminal text. The list under the bell keeps the details.',
     default: "Off: the host's name shows, on the lock screen too.",
@@ -30,143 +26,118 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
       "With this off, a matching line or a program's message can show whatever it holds. The passwords, keys and tokens the app recognises are replaced, but it cannot know every secret.",
   },
   'settings.notifications.quietHours': {
-    label: 'Quiet hours',
     summary:
       'A time of day in which no system notification shows or sounds. What happens meanwhile is still listed under the bell.',
     default: 'Off.',
     example: 'From 22:00 to 07:00',
   },
   'settings.notifications.quietFrom': {
-    label: 'Quiet from',
     summary: 'When quiet hours start, in local time. A start later than the end means that they run past midnight.',
     default: '22:00.',
   },
   'settings.notifications.quietUntil': {
-    label: 'Quiet until',
     summary: 'When quiet hours end, in local time. An end equal to the start means no quiet hours.',
     default: '07:00.',
   },
   'settings.notifications.longCommandSec': {
-    label: 'Long-running command',
     summary: `A session that notifies when a command finishes does so only for one that ran at least this long, so that not every ls notifies. ${range(setting('notifications.longCommandSec'))} seconds.`,
     default: `${settingDefaultNum('notifications.longCommandSec')} seconds.`,
   },
   'settings.notifications.quietMin': {
-    label: 'Quiet for',
     summary: `A session that notifies when it goes quiet does so after printing nothing for this long: a build that ended, a stuck download, a waiting program. It notifies once per quiet spell; new output starts the count again. ${range(setting('notifications.quietMin'))} minutes.`,
     default: `${settingDefaultNum('notifications.quietMin')} minutes.`,
   },
   'settings.notifications.sessionDisconnected': {
-    label: 'A session was disconnected',
     summary:
       'A session lost its connection without being closed. You are told once, also while the app tries to reconnect, and offered Reconnect.',
     default: 'On.',
   },
   'settings.notifications.sessionReconnected': {
-    label: 'A session reconnected',
     summary: 'Auto-reconnect brought a dropped session back.',
     default: 'Off: the session simply works again.',
   },
   'settings.notifications.sessionReconnectFailed': {
-    label: 'Reconnecting failed',
     summary:
       'The app stopped trying to reconnect a session because it needs you: the host key was refused, or the login was cancelled or waits for an answer. You are offered Reconnect.',
     default: 'On.',
   },
   'settings.notifications.transferFinished': {
-    label: 'A transfer finished',
     summary:
       'A file transfer finished while the app was not in front, or after more than 10 seconds. Transfers that finish together give one notification.',
     default: 'On.',
   },
   'settings.notifications.transferFailed': {
-    label: 'A transfer failed',
     summary: 'A file transfer stopped on an error. The notification gives the reason and offers Retry.',
     default: 'On.',
   },
   'settings.notifications.transferNeedsAnswer': {
-    label: 'A transfer needs an answer',
     summary:
       'A transfer waits to be told what to do with a file that already exists. The notification stays until you answer.',
     default: 'On.',
   },
   'settings.notifications.forwardStopped': {
-    label: 'A port forwarding rule stopped',
     summary:
       'A running rule stopped because its connection was lost, or a rule could not start. A rule you stop by hand reports nothing.',
     default: 'On.',
   },
   'settings.notifications.forwardAutoStarted': {
-    label: 'A port forwarding rule started by itself',
     summary: "A rule set to start with the app, or with its host's connection, was started.",
     default: 'Off.',
   },
   'settings.notifications.syncFailed': {
-    label: 'Sync needs attention',
     summary:
       'Sync stopped in a way that does not mend itself: your password was changed elsewhere, this device was removed from your account, or the server refuses. Being offline does not count; that shows in the sidebar.',
     default: 'On, once you are logged in.',
   },
   'settings.notifications.newDevice': {
-    label: 'A new device logged in',
     summary:
       'A new device is on your account. The app finds out when it checks the account, after a sync and every 15 minutes, not at the moment it happens.',
     default: 'On, once you are logged in.',
     caution: "If it was not you, revoke it under your account's devices and change your password.",
   },
   'settings.notifications.teamJoined': {
-    label: 'Added to a team',
     summary:
       'Your account is now in a team it was not in before. An invitation itself arrives by email and cannot be shown here.',
     default: 'On, once you are logged in.',
   },
   'settings.notifications.teamAccessChanged': {
-    label: 'Team access changed',
     summary:
       'Your role in a team changed, its ownership was offered to you, or your access to one of its vaults was given, changed or removed.',
     default: 'On, once you are logged in.',
   },
   'settings.notifications.teamRemoved': {
-    label: 'Removed from a team',
     summary: 'Your account is no longer in a team, and its vaults are gone from this device.',
     default: 'On, once you are logged in.',
   },
   'settings.notifications.shareRequest': {
-    label: 'A shared session needs an answer',
     summary: 'Someone waits to be let into a session you share, or asks to type in it.',
     default: 'On.',
   },
   'settings.notifications.appUpdate': {
-    label: 'An update is available',
     summary:
       'A newer version of Velmarch was found. The app looks once a day, and only while update checks are allowed in Settings › Updates.',
     default: 'On.',
   },
   'settings.notifications.unfinishedTransfers': {
-    label: 'Unfinished transfers at start',
     summary:
       'When the app opens and finds transfers that an earlier run left unfinished, it says so once, so that you can resume or discard them.',
     default: 'On.',
   },
   'settings.notifications.lockedWithTransfers': {
-    label: 'Locked while transfers run',
     summary: 'The app locked while file transfers are still running. They go on behind the lock.',
     default: 'Off.',
   },
   'settings.notifications.ruleName': {
-    label: 'Rule name',
     summary: `Names the rule in the title of its notification, as in "Errors on web-01". Up to ${NOTIFICATION_RULE_NAME_MAX} characters.`,
     example: 'Errors',
   },
   'settings.notifications.rulePattern': {
-    label: 'Line matches',
     summary:
       'A regular expression. A session with "When a line matches" switched on notifies when a line of its output matches, and shows only that line, cut short, with the secrets the app recognises replaced. Only the first 1,000 characters of a line are examined. A pattern that could run for ever, such as (a+)+, is refused, and a rule that proves slow is switched off until you edit it.',
     example: 'error|failed (either word), or ^Deploy finished (a line that starts so)',
     caution: 'Lines inside a full-screen program, such as an editor or a pager, are not examined.',
   },
   'settings.notifications.ruleCase': {
-    label: 'Match case',
     summary:
       'On, the pattern matches only text with the same capitals and small letters. Off, ERROR, Error and error are alike.',
     default: 'Off.',

@@ -51,39 +51,33 @@ export const lockForms = section('App lock', 'Settings › Security › App lock
 
 export const settingsSecurity = section('Settings: Security', 'Settings › Security', {
   'settings.security.autoLockMinutes': {
-    label: 'Auto-lock',
     summary: `With an app lock set, the app locks after this long without use; only what you do counts, not what a host prints. Sessions keep running behind the lock. ${range(setting('security.autoLockMinutes'))} minutes; 0 turns auto-lock off.`,
     default: `${settingDefaultNum('security.autoLockMinutes')} minutes.`,
   },
   'settings.security.lockOnSleep': {
-    label: 'Lock on system sleep',
     summary:
       'With an app lock set, the app locks when the computer sleeps or its screen is locked. On mobile it locks as soon as you leave the app.',
     default: 'On.',
     altLabels: ['Lock when backgrounded'],
   },
   'settings.security.clipboardClearSec': {
-    label: 'Clear clipboard after copying a secret',
     summary: `After you copy a password or another secret from the app, the clipboard is emptied after this long, or when the app closes, if it still holds that secret. ${range(setting('security.clipboardClearSec'))} seconds; 0 never clears it.`,
     default: `${settingDefaultNum('security.clipboardClearSec')} seconds.`,
     caution:
       '"Never" leaves secrets on the clipboard, where other apps and clipboard managers can read them. On desktop a copied private key is cleared within 60 seconds regardless.',
   },
   'settings.sync.syncCredentials': {
-    label: 'Sync keys and identities',
     summary:
       'Whether the private keys, identities, certificates and saved passwords of your personal vault travel to your other devices, encrypted, through your server. Team vaults always sync. Kept per device.',
     default: 'On.',
     caution: 'With this off, those keys and passwords exist on this device only, and are gone with it.',
   },
   'settings.security.leakedPasswordCheck': {
-    label: 'Breach check for new passwords',
     summary:
       'Looks a new account password up in known data breaches. Only the first 5 characters of its hash are sent to the Pwned Passwords service, which answers with every breached hash that starts that way. The comparison happens on this device, and the password never leaves it. A match only warns you.',
     default: 'Off.',
   },
   'settings.security.blockScreenshots': {
-    label: 'Block screenshots',
     summary:
       'On Android, blocks screenshots and screen recording everywhere in the app and blanks its preview in the app switcher. A private key being imported, the recovery kit and the lock screen are protected even with this off.',
     default: 'Off.',

@@ -22,7 +22,6 @@ import { TeamRolesTab } from './admin/TeamRolesTab.tsx'
 import { AuditExportDialog } from './AuditLog.tsx'
 import { OwnerSettings } from './OwnerSettings.tsx'
 import { LeaveTeamDialog } from './ownership/LeaveTeamDialog.tsx'
-import { explained } from './refusals.ts'
 import { useProposals, refreshTeams } from './team-queries.ts'
 import { type TeamProps, mayChange } from './team.ts'
 import { TeamMembers } from './TeamMembers.tsx'
@@ -181,7 +180,7 @@ function TeamSwitches(props: TeamSwitchesProps) {
 function TeamSwitch({ name, team, isOwner }: TeamSwitchesProps & { name: 'require2fa' | 'recordSessions' }) {
   const { t } = useTranslation('account')
   const { submit, error } = useSubmit(true, async (isOn: boolean) => {
-    await explained(invoke('teams.update', { teamId: team.id, [name]: isOn }))
+    await invoke('teams.update', { teamId: team.id, [name]: isOn })
     refreshTeams()
   })
   return (
@@ -208,7 +207,7 @@ function PersonalOptIn({ team }: { team: TeamView }) {
   const isOn = useSetting('policy.personalOptIn').includes(team.id)
   const { submit, error } = useSubmit(true, async (isWanted: boolean) => {
     const others = currentSettings()['policy.personalOptIn'].filter((id) => id !== team.id)
-    await explained(patchSettings({ 'policy.personalOptIn': isWanted ? [...others, team.id] : others }))
+    await patchSettings({ 'policy.personalOptIn': isWanted ? [...others, team.id] : others })
     void queryClient.invalidateQueries({ queryKey: ['teams', 'policy'] })
   })
   return (

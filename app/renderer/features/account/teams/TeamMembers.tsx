@@ -4,8 +4,8 @@ import type { TeamView } from '#contract/api/teams'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import { isSigningRole } from '#core-model/account/team-permissions'
 import type { TeamTrustView } from '#core-model/account/team-views'
-import { invoke, translated } from '../../../bridge.ts'
-import { policyErrorText } from '../../../format/policy-error.ts'
+import { invoke } from '../../../bridge.ts'
+import { errorText } from '../../../format/connect.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
@@ -26,7 +26,6 @@ import { toast } from '../../../kit/layers/toast.ts'
 import { RowMenu } from '../../../kit/screens/RowMenu.tsx'
 import { errorTexts } from '../../../validation/error-text.ts'
 import { validateEmail } from '../../../validation/fields.ts'
-import { explained } from './refusals.ts'
 import { refreshTeams, useServerMail } from './team-queries.ts'
 import { hasRole, mayChange, type MemberOfTeam, type TeamProps, nameOf, signOrPropose } from './team.ts'
 import { OwnerBadge } from './TeamSummary.tsx'
@@ -117,13 +116,11 @@ export function MemberRole({
 }) {
   const { t } = useTranslation('teamPolicy')
   const { submit, isBusy, error } = useSubmit(true, (role: string) =>
-    explained(
-      invoke('teams.setRole', {
-        teamId: team.id,
-        userId,
-        ...(role === 'admin' || role === 'member' ? { role } : { role: 'member', roleId: role }),
-      }),
-    ).finally(refreshTeams),
+    invoke('teams.setRole', {
+      teamId: team.id,
+      userId,
+      ...(role === 'admin' || role === 'member' ? { role } : { role: 'member', roleId: role }),
+    }).finally(refreshTeams),
   )
   const member = view?.members.find((candidate) => candidate.userId === userId)
   if (!view || !member || member.role === 'owner') return null
@@ -244,7 +241,7 @@ function RemoveMemberDialog(props: RemoveMemberDialogProps) {
     await signOrPropose(team, view, { kind: 'members.remove', op: { userId } }, async () => {
       const keys = await invoke('teams.removeMember', { teamId: team.id, userId, mode, rotatesKeys })
       if (keys?.rotated) toast({ title: t('teams.rotated'), variant: 'success' })
-      for (const error of keys?.errors ?? []) toast({ title: policyErrorText(translated(error)), variant: 'error' })
+      for (const error of keys?.errors ?? []) toast({ title: errorText(error), variant: 'error' })
     })
     refreshTeams()
     onClose()
@@ -291,7 +288,7 @@ function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }
     validate: ({ email }) => errorTexts({ email: validateEmail(email) }),
     async submit(values) {
       const email = values.email.trim()
-      const { link } = await explained(invoke('teams.invite', { teamId: team.id, email }))
+      const { link } = await invoke('teams.invite', { teamId: team.id, email })
       setInvited({ email, link })
       form.reset()
     },

@@ -26,7 +26,6 @@ import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { rowClass } from '../../../kit/styles.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { errorIf, type FieldError, isBlank, validateSsoOrganization } from '../../../validation/fields.ts'
-import { explained } from './refusals.ts'
 import { samlQuery } from './team-queries.ts'
 
 /** The owner's row: whether members sign in through an identity provider of the team. */
@@ -121,9 +120,7 @@ function TeamSamlDialog({ teamId, saml: { config, serviceProvider }, onClose, on
       change({ metadataXml: xml })
       toast({ title: t('saml.fetched'), variant: 'success' })
     }),
-    save: useSubmit(true, async () =>
-      onSaved(await explained(invoke('teams.saml.set', { teamId, ...bodyOf(values) }))),
-    ),
+    save: useSubmit(true, async () => onSaved(await invoke('teams.saml.set', { teamId, ...bodyOf(values) }))),
   }
   function start(act: keyof typeof acts, fields: readonly string[]) {
     setLastAct(act)

@@ -21,7 +21,6 @@ import { InviteLinkField } from '../sign-in-fields.tsx'
 import type { SubPageProps } from '../sub-page.ts'
 import { inviteToken } from './invite-token.ts'
 import { PendingOwnerBanner } from './ownership/TransferOwnership.tsx'
-import { explained } from './refusals.ts'
 import { useTeamTrust, refreshTeams, useServerMail } from './team-queries.ts'
 import { TeamDetails } from './TeamDetails.tsx'
 import { OwnerBadge, TeamSummary } from './TeamSummary.tsx'
@@ -144,7 +143,7 @@ function JoinTeamDialog({ onClose }: { onClose: () => void }) {
     values: { link: '' },
     validate: ({ link }) => errorTexts({ link: errorIf(inviteToken(link) === '', 'forms:errors.inviteRequired') }),
     async submit({ link }) {
-      const team = await explained(invoke('teams.accept', { token: inviteToken(link) }))
+      const team = await invoke('teams.accept', { token: inviteToken(link) })
       toast({ title: t('teams.joined', { team: team.name }), variant: 'success' })
       refreshTeams()
       onClose()
@@ -175,7 +174,7 @@ function NewTeamDialog({ onClose, onCreated }: NewTeamDialogProps) {
     values: { name: '' },
     validate: ({ name }) => errorTexts({ name: validateName(name, 'forms:errors.teamNameRequired') }),
     async submit({ name }) {
-      const { id } = await explained(invoke('teams.create', { name: name.trim() }))
+      const { id } = await invoke('teams.create', { name: name.trim() })
       refreshTeams()
       onCreated(id)
       onClose()

@@ -1,11 +1,4 @@
 import { isVelmarchError } from '#core-model/errors'
-import { policyErrorText } from '../../../format/policy-error.ts'
-
-/** Replaces the message of a refusal by a translated one, since forms and toasts show an error's message. */
-export const explained = <Result>(request: Promise<Result>): Promise<Result> =>
-  request.catch((failure: unknown) => {
-    throw new Error(policyErrorText(failure), { cause: failure })
-  })
 
 /** The id of the rule that the owner has to approve what relaxes a policy. */
 const RELAX_APPROVAL_RULE = 'R-P2'

@@ -4,7 +4,6 @@ import type { TeamTrustView } from '#core-model/account/team-views'
 import { VelmarchError } from '#core-model/errors'
 import { invoke } from '../../../bridge.ts'
 import { queryClient, queryKeys, TEAMS_KEY, useAccountStatus } from '../../../state/queries.ts'
-import { explained } from './refusals.ts'
 
 const TEAM_TRUST_KEY = ['teams', 'trust'] as const
 
@@ -16,7 +15,7 @@ export const useTeamTrust = () =>
 export const useProposals = (teamId: string, isOwner: boolean) =>
   useQuery({
     queryKey: ['teams', 'proposals', teamId],
-    queryFn: isOwner ? () => explained(invoke('teams.proposals', { teamId })) : skipToken,
+    queryFn: isOwner ? () => invoke('teams.proposals', { teamId }) : skipToken,
     refetchOnMount: 'always',
   })
 

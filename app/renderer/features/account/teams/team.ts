@@ -5,7 +5,6 @@ import type { Vault } from '#core-model/records/entities'
 import { invoke } from '../../../bridge.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { toast } from '../../../kit/layers/toast.ts'
-import { explained } from './refusals.ts'
 
 /** A team as the server lists it, with what this device knows about it. */
 export interface TeamProps {
@@ -55,10 +54,10 @@ export async function signOrPropose(
   sign: () => Promise<unknown>,
 ): Promise<void> {
   if (!isProposing(view)) {
-    await explained(sign())
+    await sign()
     return
   }
-  await explained(invoke('teams.proposals.propose', { teamId: team.id, op }))
+  await invoke('teams.proposals.propose', { teamId: team.id, op })
   toast({ title: i18n.t('teamPolicy:proposals.sent', { owner: nameOf(team, team.ownerId) }), variant: 'success' })
 }
 

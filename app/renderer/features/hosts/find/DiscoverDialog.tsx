@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { DiscoveredDeviceView, DiscoveryState } from '#contract/ipc/views/network'
 import { messageOf } from '#core-model/errors'
 import { invoke, on, platform } from '../../../bridge.ts'
+import { errorText } from '../../../format/connect.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
@@ -56,7 +57,7 @@ export function DiscoverDialog({ onSave, onClose }: HostsDialogProps<'discover'>
         <Notice tone="warning">
           {error?.kind === 'NETWORK_UNREACHABLE'
             ? t('discover.noNetwork')
-            : t('discover.failed', { message: error?.message ?? '' })}
+            : t('discover.failed', { message: error ? errorText(error) : '' })}
         </Notice>
       )}
       {/* Fixed height, so that the buttons do not move while devices appear. */}

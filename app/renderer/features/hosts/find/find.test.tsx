@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
 import { VelmarchError } from '#core-model/errors'
-import { unreadKeyWarning } from '#core-model/records/unread-keys'
+import { errorWithText } from '#core-model/error-text'
 import { groupIn, hostIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { LOCKED } from '../../../../../test/window/frame.tsx'
@@ -55,7 +55,7 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
       skipped: 3,
       hostsRepaired: 1,
       usernamesFilled: 1,
-      warnings: [unreadKeyWarning('~/.ssh/id_work', 'a')],
+      warnings: [errorWithText('IMPORT_keyFile', { path: '~/.ssh/id_work', host: 'a' }).toJSON()],
     }),
   })
   await button('Import SSH config…').click()

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { PullView } from '#contract/ipc/views/fleet'
 import { byteUnit } from '#core-model/i18n/messages'
 import { invoke, on } from '../../../bridge.ts'
+import { errorText } from '../../../format/connect.ts'
 import type { fleetRequest } from '../../../fleet/targets.ts'
 import { uiLocale } from '../../../i18n/i18n.ts'
 import { Select } from '../../../kit/controls/Select.tsx'
@@ -32,7 +33,7 @@ export function PullFileDialog(props: HostsDialogProps<'pull'>) {
       <CopyProgress
         kind="pull"
         view={view}
-        description={t(`pull.zip.${zip}`, { path: zipPath, message: zipError?.message ?? '' })}
+        description={t(`pull.zip.${zip}`, { path: zipPath, message: zipError ? errorText(zipError) : '' })}
         cancel={() => invoke('pull.cancel', { pullId })}
         retry={() => ask(() => invoke('pull.retry', { pullId }))}
         onClose={props.onClose}

@@ -26,7 +26,7 @@ const CLIPBOARD_MAX_SEC = 60
 
 /** The window only sends the key's id: the main process writes the file or the clipboard. */
 export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
-  const { t } = useTranslation(['keychain', 'teamPolicy', 'common'])
+  const { t } = useTranslation(['keychain', 'teamPolicy', 'common', 'errors'])
   const [isConfirmed, setConfirmed] = useState(false)
   const { staysInTeam, plainText } = useExportBlocks(keyRow)
   const isMounted = useMounted()
@@ -89,7 +89,7 @@ export function KeyExportDialog({ keyRow, onClose }: KeyDialogProps) {
       {isConfirmed && staysInTeam && (
         <Notice>
           {staysInTeam.unavailable
-            ? t('teamPolicy:errors.POLICY_UNAVAILABLE')
+            ? t('errors:POLICY_UNAVAILABLE')
             : t('teamPolicy:copyOut.key', { team: staysInTeam.teamName ?? '' })}
         </Notice>
       )}

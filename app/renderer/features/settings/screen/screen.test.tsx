@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { errorWithText } from '#core-model/error-text'
 import { VelmarchError } from '#core-model/errors'
 import { defaultSettings, settingsSchema } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
@@ -122,7 +123,7 @@ test('the lock of a team shows its name, and a refused change leaves the old val
   }
   await openSettings('security', {
     'policy.locks': () => [{ ...lock, mode: 'locked', enforcement: 'APP', scope: 'team-data', ownIsStricter: true }],
-    'settings.set': refuse('POLICY_LOCKED'),
+    'settings.set': () => Promise.reject(errorWithText('POLICY_LOCKED_setting')),
   })
   const row = page.elementLocator(document.getElementById('setting-security.autoLockMinutes')!)
   await expect.element(row.getByRole('note')).toMatchTextContent(/Ops/)

@@ -1,7 +1,7 @@
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FsEntry } from '#core-model/files/fs-entry'
-import { shownName } from '../../../format/file-name.ts'
+import { shownName } from '#core-model/text/shown-name'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { tabColorName } from '#core-model/appearance/appearance'
-import { shownName } from '../../../format/file-name.ts'
+import { shownName } from '#core-model/text/shown-name'
 import { navigateTo } from '../../../frame/navigation.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'

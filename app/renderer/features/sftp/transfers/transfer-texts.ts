@@ -1,5 +1,6 @@
+import { errorText } from '../../../format/connect.ts'
 import { errorLine } from '../../../format/error-detail.ts'
-import { shownName } from '../../../format/file-name.ts'
+import { shownName } from '#core-model/text/shown-name'
 import { i18n } from '../../../i18n/i18n.ts'
 import { basename } from '../../../workspace/files/paths.ts'
 import type { TransferItem } from '../../../workspace/files/transfers.ts'
@@ -30,8 +31,7 @@ export function successNote(item: TransferItem): string | undefined {
     : undefined
 }
 
-export function failureText({ error, leftOut }: TransferItem): string {
-  if (leftOut && error?.details?.variant === 'leftOut')
-    return i18n.t('sftp:transfers.leftOut', { count: leftOut.count })
+export function failureText({ error }: TransferItem): string {
+  if (error?.details?.variant === 'leftOut') return errorText(error)
   return error ? shownName(errorLine(error)) : i18n.t('sftp:transfers.failedNoDetail')
 }

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
 import { invoke, on } from '../../../bridge.ts'
+import { errorText } from '../../../format/connect.ts'
 import type { PaneSlotProps } from '../../../frame/registry.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
@@ -62,7 +63,7 @@ export function TerminalRunBar({ pane: { paneId } }: PaneSlotProps) {
       onDismiss={onDismiss}
     >
       <span className="text-sm wrap-anywhere">
-        {end.problem ? t(`terminal:typing.problem.${end.problem}`) : end.error}
+        {end.problem ? t(`terminal:typing.problem.${end.problem}`) : end.error && errorText(end.error)}
       </span>
     </PaneBar>
   )

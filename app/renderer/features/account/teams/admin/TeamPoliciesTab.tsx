@@ -16,7 +16,7 @@ import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { useNow } from '../../../../state/clock.ts'
-import { explained, needsProposal } from '../refusals.ts'
+import { needsProposal } from '../refusals.ts'
 import { useStepUp } from '../step-up.tsx'
 import { refreshTeams, samlQuery } from '../team-queries.ts'
 import { isProposing, nameOf } from '../team.ts'
@@ -45,9 +45,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
   const [isProposed, setProposed] = useState(false)
   /** Why the changes would close the vaults on this device. Saved only after the person has confirmed that. */
   const [closing, setClosing] = useState<string[]>()
-  const { submit, isBusy, error } = useSubmit(true, (action: () => Promise<unknown>) =>
-    explained(action()).finally(refreshTeams),
-  )
+  const { submit, isBusy, error } = useSubmit(true, (action: () => Promise<unknown>) => action().finally(refreshTeams))
   const teamId = team.id
   const isOwner = view?.mine === true
   const canOnlyPropose = isProposing(view)

@@ -16,7 +16,6 @@ import { useVaults } from '../../../../state/entities.ts'
 import { useStepUp } from '../step-up.tsx'
 import { refreshTeams, useProposals } from '../team-queries.ts'
 import { nameOf } from '../team.ts'
-import { explained } from '../refusals.ts'
 import { POLICY_KEYS } from './policy-keys.ts'
 
 /** Changes that other signers ask the owner to sign. */
@@ -39,7 +38,7 @@ export function TeamProposalsTab({ team }: { team: TeamView }) {
   const proposals = useProposals(teamId, true)
   async function resolve(proposalId: string, accept: boolean) {
     try {
-      await explained(stepUp.run(() => invoke('teams.proposals.resolve', { teamId, proposalId, accept })))
+      await stepUp.run(() => invoke('teams.proposals.resolve', { teamId, proposalId, accept }))
     } finally {
       refreshTeams()
       await proposals.refetch()

@@ -31,7 +31,6 @@ import { WarningIcon } from '../../../../kit/icons.tsx'
 import { toast } from '../../../../kit/layers/toast.ts'
 import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
 import { useVaults } from '../../../../state/entities.ts'
-import { explained } from '../refusals.ts'
 import { useSignedEpoch } from '../team-queries.ts'
 import { nameOf, fileNameOf } from '../team.ts'
 
@@ -44,7 +43,7 @@ export function TeamReportsTab({ team }: { team: TeamView }) {
   const reports = useQuery({
     // Not below "teams", which every sync invalidates: this query takes up to a hundred requests.
     queryKey: ['teamReports', teamId, epoch],
-    queryFn: () => explained(invoke('teams.reports', { teamId })),
+    queryFn: () => invoke('teams.reports', { teamId }),
     enabled: epoch !== undefined,
     refetchOnMount: 'always',
     placeholderData: keepPreviousData,
@@ -111,7 +110,7 @@ function ReportExports({ team, report, texts }: { team: TeamView; report: TeamRe
     })
     if (path === undefined) return
     try {
-      const { bytes } = await explained(write(path))
+      const { bytes } = await write(path)
       const description = t('reports.exportedDetail', { path, size: formatBytes(bytes) })
       toast({ title: t('reports.exported'), description, variant: 'success' })
     } catch (error) {

@@ -22,7 +22,6 @@ import { helpScope } from '../../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { rowClass, choiceRowClass } from '../../../../kit/styles.ts'
-import { explained } from '../refusals.ts'
 import { refreshTeams, readTeamState } from '../team-queries.ts'
 import { nameOf } from '../team.ts'
 
@@ -49,11 +48,9 @@ function RolesEditor({ team, view }: { team: TeamView; view: TeamTrustView }) {
   const close = () => setDialog(undefined)
 
   const change = (edit: (roles: TeamRoleView[]) => TeamRoleView[]) =>
-    explained(
-      readTeamState(team.id).then((newest) =>
-        invoke('teams.roles.set', { teamId: team.id, roles: edit(newest.roles ?? []) }),
-      ),
-    ).finally(refreshTeams)
+    readTeamState(team.id)
+      .then((newest) => invoke('teams.roles.set', { teamId: team.id, roles: edit(newest.roles ?? []) }))
+      .finally(refreshTeams)
   const save = (role: TeamRoleView) =>
     change((newest) => {
       const at = newest.findIndex(({ roleId }) => roleId === role.roleId)
@@ -233,11 +230,11 @@ function TeamGovernance({ teamId, epoch, governance, isOwner }: TeamGovernancePr
   const edit = (change: Edits) => setEdits(differing({ ...edits, ...change }, governance))
 
   const { submit, isBusy, error } = useSubmit(isChanged, () =>
-    explained(
-      readTeamState(teamId).then((newest) =>
+    readTeamState(teamId)
+      .then((newest) =>
         invoke('teams.governance.set', { teamId, governance: { ...governance, ...newest.governance, ...edits } }),
-      ),
-    ).finally(refreshTeams),
+      )
+      .finally(refreshTeams),
   )
 
   const { relaxDelayMinutes: signedDelay } = governance

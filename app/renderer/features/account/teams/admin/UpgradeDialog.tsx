@@ -15,7 +15,6 @@ import { helpScope } from '../../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
 import { refreshTeams, useSignedEpoch } from '../team-queries.ts'
-import { explained } from '../refusals.ts'
 
 /** The values of the signed statement for who signs changes. */
 const SIGNING = { delegated: 2, ownerOnly: 1 } as const
@@ -29,7 +28,7 @@ export function UpgradeDialog({ team, onClose }: { team: TeamView; onClose: () =
   const preflight = useQuery({
     // Not below "teams", which every sync invalidates: this query reads every key of the team.
     queryKey: ['teamUpgrade', teamId, epoch],
-    queryFn: () => explained(invoke('teams.upgrade.preflight', { teamId })),
+    queryFn: () => invoke('teams.upgrade.preflight', { teamId }),
     enabled: epoch !== undefined,
     // Fetched again each time the dialog opens.
     gcTime: 0,
@@ -37,7 +36,7 @@ export function UpgradeDialog({ team, onClose }: { team: TeamView; onClose: () =
   const form = useForm({
     values: { signing: 'delegated' as keyof typeof SIGNING, closeLost: false },
     async submit({ signing, closeLost }) {
-      await explained(invoke('teams.upgrade', { teamId, authz: SIGNING[signing], closeLost, policy: [] }))
+      await invoke('teams.upgrade', { teamId, authz: SIGNING[signing], closeLost, policy: [] })
       refreshTeams()
       onClose()
     },

@@ -7,7 +7,6 @@ import { FormDialog } from '../../../../kit/forms/FormDialog.tsx'
 import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { toast } from '../../../../kit/layers/toast.ts'
 import { refreshTeams } from '../team-queries.ts'
-import { explained } from '../refusals.ts'
 import { useBackup } from './backup.tsx'
 
 interface DeleteTeamDialogProps {
@@ -27,7 +26,7 @@ export function DeleteTeamDialog({ team, vaultIds, onClose }: DeleteTeamDialogPr
   const form = useForm({
     values: { name: '' },
     async submit({ name }) {
-      await explained(invoke('teams.delete', { teamId: team.id, name }))
+      await invoke('teams.delete', { teamId: team.id, name })
       toast({ title: t('teams.deleted', { team: team.name }), variant: 'success' })
       refreshTeams()
       onClose()

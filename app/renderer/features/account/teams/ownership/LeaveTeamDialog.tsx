@@ -13,7 +13,6 @@ import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { toast } from '../../../../kit/layers/toast.ts'
 import { errorTexts } from '../../../../validation/error-text.ts'
 import { errorIf } from '../../../../validation/fields.ts'
-import { explained } from '../refusals.ts'
 import { refreshTeams } from '../team-queries.ts'
 import { DeleteTeamDialog } from './DeleteTeamDialog.tsx'
 import { useCandidates } from './TransferOwnership.tsx'
@@ -37,7 +36,7 @@ export function LeaveTeamDialog({ team, meId, vaultIds, onClose }: LeaveTeamDial
 function MemberLeave({ team, meId, onClose }: Omit<LeaveTeamDialogProps, 'vaultIds'>) {
   const { t } = useTranslation('account')
   const { submit, isBusy, error } = useSubmit(true, async () => {
-    await explained(invoke('teams.removeMember', { teamId: team.id, userId: meId, mode: 'convert' }))
+    await invoke('teams.removeMember', { teamId: team.id, userId: meId, mode: 'convert' })
     toast({ title: t('teams.left', { team: team.name }), variant: 'success' })
     refreshTeams()
     onClose()
@@ -87,7 +86,7 @@ function OwnerLeave({ team, onClose }: { team: TeamView; onClose: () => void }) 
       if (!chosen) return
       const { value: toUserId, label: name, isVerified } = chosen
       if (!isVerified) throw new Error(t('teams.transferNeedsVerified', { name }))
-      await explained(invoke('teams.transfer', { teamId: team.id, toUserId, leaveAfterTransfer: true }))
+      await invoke('teams.transfer', { teamId: team.id, toUserId, leaveAfterTransfer: true })
       toast({ title: t('teams.leaveAsked', { name, team: team.name }), variant: 'success' })
       refreshTeams()
       onClose()

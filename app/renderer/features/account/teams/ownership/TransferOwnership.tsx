@@ -14,7 +14,6 @@ import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../../kit/layers/toast.ts'
 import { choiceRowClass, rowClass, sectionTitleClass } from '../../../../kit/styles.ts'
 import { queryClient, TEAMS_KEY } from '../../../../state/queries.ts'
-import { explained } from '../refusals.ts'
 import { refreshTeams, useTeamTrust } from '../team-queries.ts'
 import { nameOf } from '../team.ts'
 
@@ -41,7 +40,7 @@ export function PendingOwnerBanner({ team }: { team: TeamView }) {
       } catch (failure) {
         // The offer was withdrawn on the server.
         if (isVelmarchError(failure, 'FORBIDDEN')) return setWithdrawn(true)
-        await explained(Promise.reject(failure))
+        throw failure
       }
       toast({ title: t(DONE[answer], { team: team.name }), variant: 'success' })
       refreshTeams()
@@ -95,7 +94,7 @@ function PendingOffer({ team, name }: { team: TeamView; name: string }) {
   const { t } = useTranslation('account')
   const { submit, isBusy } = useSubmit(true, () =>
     attempt(async () => {
-      showOffer(await explained(invoke('teams.transfer.cancel', { teamId: team.id })))
+      showOffer(await invoke('teams.transfer.cancel', { teamId: team.id }))
       toast({ title: t('teams.transferCancelled'), variant: 'success' })
       refreshTeams()
     }),
@@ -127,7 +126,7 @@ function NewOffer({ team, candidates }: { team: TeamView; candidates: Candidate[
   const name = chosen?.label
   const { submit, isBusy } = useSubmit(chosen !== undefined, () =>
     attempt(async () => {
-      await explained(invoke('teams.transfer', { teamId: team.id, toUserId: chosenId }))
+      await invoke('teams.transfer', { teamId: team.id, toUserId: chosenId })
       showOffer({ id: team.id, pendingOwnerId: chosenId })
       toast({ title: t('teams.transferOffered', { name }), variant: 'success' })
       refreshTeams()

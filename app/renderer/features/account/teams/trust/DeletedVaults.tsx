@@ -12,7 +12,6 @@ import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { toast } from '../../../../kit/layers/toast.ts'
 import { validateName } from '../../../../validation/fields.ts'
-import { explained } from '../refusals.ts'
 import { refreshTeams } from '../team-queries.ts'
 import { nameOf } from '../team.ts'
 import { type DeletedVaultRow, deletedRows } from './deleted-rows.ts'
@@ -32,7 +31,7 @@ function RestorableVaults({ team, rows }: { team: TeamView; rows: DeletedVaultRo
   const { t } = useTranslation('teamPolicy')
   const [copied, setCopied] = useState<DeletedVaultRow>()
   const { submit, isBusy, error } = useSubmit(true, async ({ vaultId, name }: DeletedVaultRow) => {
-    await explained(invoke('teams.vaults.restore', { teamId: team.id, vaultId }))
+    await invoke('teams.vaults.restore', { teamId: team.id, vaultId })
     toast({ title: t('restore.restored', { vault: name ?? t('gates.unnamedVault') }), variant: 'success' })
     refreshTeams()
   })
@@ -104,7 +103,7 @@ function NewVaultFromCopy({ team, row, onClose }: NewVaultFromCopyProps) {
     validate: ({ name }) => ({ name: validateName(name) && t('restore.nameRequired') }),
     async submit({ name }) {
       const vault = name.trim()
-      await explained(invoke('teams.vaults.restoreFromCopy', { teamId: team.id, vaultId: row.vaultId, name: vault }))
+      await invoke('teams.vaults.restoreFromCopy', { teamId: team.id, vaultId: row.vaultId, name: vault })
       toast({ title: t('restore.restoredNew', { vault }), variant: 'success' })
       refreshTeams()
       onClose()

@@ -16,7 +16,6 @@ import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
 import { SafetyNumber, VerifiedBadge } from './trust-controls.tsx'
 import { refreshTeams } from '../team-queries.ts'
 import { nameOf } from '../team.ts'
-import { explained } from '../refusals.ts'
 
 /** The height of a candidate's row with a verified number. */
 const ROW_HEIGHT = 76
@@ -43,7 +42,7 @@ export function RestoreAccessDialog({ team, onClose }: { team: TeamView; onClose
       vaults: vaults.map(({ vaultId, permission }) => ({ vaultId, permission })),
     }))
     try {
-      await explained(invoke('teams.restoreAccess', { teamId: team.id, members }))
+      await invoke('teams.restoreAccess', { teamId: team.id, members })
       toast({ title: t('trust.restored', { count: members.length }), variant: 'success' })
     } finally {
       // Some may have been restored before one failed.

@@ -9,7 +9,6 @@ import { Button } from '../../../../kit/controls/Button.tsx'
 import { Notice } from '../../../../kit/display/Notice.tsx'
 import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { attempt, toast } from '../../../../kit/layers/toast.ts'
-import { explained } from '../refusals.ts'
 import { nameOf } from '../team.ts'
 import { DeletedVaults } from './DeletedVaults.tsx'
 import { RotateDialog } from './RotateDialog.tsx'
@@ -104,7 +103,7 @@ function TeamChainNotice({ team, view }: { team: TeamView; view: TeamTrustView }
   })
   const checkpoint = useSubmit(true, () =>
     attempt(async () => {
-      const isSigned = await explained(invoke('teams.checkpoint', { teamId }))
+      const isSigned = await invoke('teams.checkpoint', { teamId })
       toast({
         title: t(isSigned ? 'chain.checkpointed' : 'chain.notCheckpointed'),
         variant: isSigned ? 'success' : 'error',

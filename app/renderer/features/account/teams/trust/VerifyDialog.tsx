@@ -6,7 +6,6 @@ import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { toast } from '../../../../kit/layers/toast.ts'
 import { SafetyNumber } from './trust-controls.tsx'
 import { refreshTeams, useMySafetyNumber } from '../team-queries.ts'
-import { explained } from '../refusals.ts'
 
 const NEW_KEY = {
   title: 'trust.keyChangeTitle',
@@ -35,7 +34,7 @@ export function VerifyDialog({ teamId, onClose, ...comparison }: Comparison & { 
   const texts = TEXTS[mode]
   const { submit, isBusy, error } = useSubmit(true, async () => {
     // Also after an error: the number may have changed again.
-    await explained(accept(teamId, comparison)).finally(refreshTeams)
+    await accept(teamId, comparison).finally(refreshTeams)
     toast({ title: t('trust.markedVerified', { name }), variant: 'success' })
     onClose()
   })

@@ -12,7 +12,6 @@ import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast, type ToastVariant } from '../../../../kit/layers/toast.ts'
 import { useBackup } from '../ownership/backup.tsx'
-import { explained } from '../refusals.ts'
 import { useStepUp } from '../step-up.tsx'
 import { refreshTeams } from '../team-queries.ts'
 import { nameOf } from '../team.ts'
@@ -163,7 +162,7 @@ interface TrustAction {
 /** Runs a request about a team's trust, and refreshes the teams on every screen. */
 function useTrustAction({ request, done, doneVariant = 'success' }: TrustAction) {
   return useSubmit(true, async () => {
-    if (await attempt(() => explained(request()))) toast({ title: done, variant: doneVariant })
+    if (await attempt(() => request())) toast({ title: done, variant: doneVariant })
     // Also after an error: what was shown may be outdated.
     refreshTeams()
   })

@@ -10,7 +10,6 @@ import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { errorTexts } from '../../../../validation/error-text.ts'
 import { errorIf, validateName } from '../../../../validation/fields.ts'
 import { refreshTeams } from '../team-queries.ts'
-import { explained } from '../refusals.ts'
 
 /** Preselects the team if there is only one. */
 export function NewTeamVaultDialog({ teams, onClose }: { teams: readonly TeamView[]; onClose: () => void }) {
@@ -25,7 +24,7 @@ export function NewTeamVaultDialog({ teams, onClose }: { teams: readonly TeamVie
         name: validateName(name, 'forms:errors.vaultNameRequired'),
       }),
     async submit({ teamId, name }) {
-      await explained(invoke('teams.createVault', { teamId, name: name.trim() }))
+      await invoke('teams.createVault', { teamId, name: name.trim() })
       refreshTeams()
       onClose()
     },

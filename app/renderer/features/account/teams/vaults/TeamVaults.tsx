@@ -20,7 +20,6 @@ import { rowClass } from '../../../../kit/styles.ts'
 import { queryClient, queryKeys } from '../../../../state/queries.ts'
 import { useSyncState } from '../../../../state/sync.ts'
 import { ClosedVaults } from '../../../../vaults/ClosedVaults.tsx'
-import { explained } from '../refusals.ts'
 import { useStepUp } from '../step-up.tsx'
 import { isProposing, mayChange, type TeamProps, isSigner, nameOf } from '../team.ts'
 import { RotateDialog } from '../trust/RotateDialog.tsx'
@@ -205,8 +204,8 @@ function DeleteVaultDialog({ team, vault, view, isOwner, onProposed, onClose }: 
     const vaultId = vault.id
     const op = { kind: 'vaults.delete' as const, op: { vaultId } }
     const { proposed } = isProposing(view)
-      ? await explained(invoke('teams.proposals.propose', { teamId: team.id, op })).then(() => ({ proposed: true }))
-      : await explained(stepUp.run(() => invoke('teams.vaults.delete', { vaultId })))
+      ? await invoke('teams.proposals.propose', { teamId: team.id, op }).then(() => ({ proposed: true }))
+      : await stepUp.run(() => invoke('teams.vaults.delete', { vaultId }))
     // In both cases the team's lists have changed, including its proposals.
     for (const queryKey of [['teams'], queryKeys.vaults]) void queryClient.invalidateQueries({ queryKey })
     if (proposed) onProposed()

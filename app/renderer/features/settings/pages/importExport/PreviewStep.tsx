@@ -4,6 +4,7 @@ import type { ImportPreviewView } from '#contract/ipc/views/data'
 import type { HelpId } from '#core-model/help/field-help'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { ConflictChoice, ImportChoices } from '#core-model/records/import-records'
+import { isEditable } from '#core-model/records/rights'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../../kit/controls/Checkbox.tsx'
 import { Select } from '../../../../kit/controls/Select.tsx'
@@ -35,7 +36,7 @@ export function PreviewStep(props: PreviewStepProps) {
   const { t } = useTranslation(['settings', 'common'])
   const id = useId()
   const vaults = useVaults().data ?? []
-  const writable = vaults.filter(({ permission }) => permission !== 'view')
+  const writable = vaults.filter(isEditable)
   const vault = writable.find((candidate) => candidate.id === targetVaultId) ?? writable[0]
   const isShared = isSharedVault(vault)
   const [choices, setChoices] = useState<Record<string, ConflictChoice>>({})

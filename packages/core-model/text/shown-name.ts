@@ -1,4 +1,4 @@
-import { UNSAFE_CHARS } from '#core-model/text/unsafe-text'
+import { UNSAFE_CHARS } from './unsafe-text.ts'
 
 /**
  * Includes characters without a width, except those that join letters and emoji, and lone surrogates, which represent

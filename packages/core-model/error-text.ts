@@ -1,0 +1,184 @@
+import { faultOf, faultText } from './connect/connect-fault.ts'
+import { CONNECT_TEXT, type ConnectTextKey } from './connect/connect-text.ts'
+import { VelmarchError } from './errors.ts'
+import { interpolate } from './i18n/messages.ts'
+import { shownName } from './text/shown-name.ts'
+
+/**
+ * The English texts of errors, by code and variant. Their placeholders are filled from the error's details. Errors of a
+ * connection have theirs in `CONNECT_TEXT`.
+ */
+export const ERROR_TEXT = {
+  APP_TOO_OLD: 'This team requires a newer version of Velmarch. Update the app, then try again.',
+  CHAIN_CYCLE: 'A host cannot be its own jump host, and none can be used twice.',
+  CHAIN_MISSING: 'A jump host is missing. Choose the jump hosts again.',
+  CLOCK_AHEAD: "This computer's clock is more than a day ahead. Check it, then try again.",
+  COMMAND_LOST: 'The connection ended while the command was running. It may have gone on.',
+  COMMAND_SIGNAL: 'The command was ended by the signal {{signal}}.',
+  COMMAND_STOPPED: 'Stopped before its end',
+  COMMAND_STOPPED_PARTLY: 'Only a part of the command could be stopped. The rest went on to its end.',
+  CONFLICT_edited: 'This item has changed meanwhile.',
+  CONFLICT_move: 'What was moved has been changed since. Move it back instead.',
+  CONFLICT_undo: 'This has been changed since, so there is nothing to undo.',
+  CROSS_VAULT_REF: 'This item refers to something in another vault.',
+  ENOSPC: 'No space left on the disk',
+  FILE_CHANGED: '{{path}} has changed since the copy began. Copy it again.',
+  FORBIDDEN_privateKeys: 'You have view access to this vault, so its private keys cannot be exported',
+  FWD_BIND_DENIED_EACCES: 'This device does not let Velmarch listen on port {{port}}. Choose one above 1023.',
+  FWD_BIND_DENIED_EADDRNOTAVAIL: 'This device has no address {{host}} to listen on.',
+  FWD_BIND_IN_USE: 'Port {{port}} is already in use',
+  FWD_REMOTE_REFUSED: 'The server refused to listen on {{host}}:{{port}}',
+  GROUP_CYCLE: 'A folder cannot be moved into itself or a folder inside it.',
+  IMPORT_columns: 'Columns that are not imported: {{names}}',
+  IMPORT_duplicate: "Duplicate Host '{{host}}'; the blocks are merged and the first value of each setting is kept",
+  IMPORT_ignored: '{{name}} is ignored (not imported)',
+  IMPORT_include: "Include '{{pattern}}' matched no files",
+  IMPORT_keyFile: "IdentityFile '{{path}}' for host '{{host}}' could not be read",
+  IMPORT_keyFiles: "Host '{{host}}' has multiple IdentityFile directives; only the first is imported",
+  IMPORT_match: '1 Match block is not supported and ignored; hosts may be missing settings from it',
+  IMPORT_matches: '{{blocks}} Match blocks are not supported and ignored; hosts may be missing settings from them',
+  IMPORT_settings: 'Settings that are not imported: {{names}}',
+  IMPORT_wildcards:
+    "Host pattern '{{pattern}}' contains wildcards; it is not imported as a host, its settings are applied to the hosts it matches",
+  MEMBER_NOT_VERIFIED: 'Verify their safety number first: a role that signs changes goes only to verified people.',
+  NOT_A_FILE: '{{path}} is not a file on this host',
+  NOT_CONNECTED_closed: 'The host this transfer used is not connected. Open its files (SFTP) and try again.',
+  NOT_CONNECTED_elsewhere: 'The host now leads to another machine or account than this transfer did. Start a new copy.',
+  NOT_CONNECTED_notOpen:
+    'No files are open on the machine that this one came from. Once you open them (SFTP), you are asked again.',
+  NOT_FOUND_move: 'This move can no longer be undone.',
+  NOT_FOUND_record: 'This item no longer exists.',
+  PERMISSION_DENIED_pin: 'Current PIN is incorrect',
+  PERMISSION_DENIED_viewOnly: 'The vault “{{vault}}” is view-only.',
+  POLICY_LOCKED_appLock: 'A team policy requires the app lock.',
+  POLICY_LOCKED_copyOut: '{{team}} keeps its items in the team',
+  POLICY_LOCKED_inTeam: 'A team policy keeps this team’s items in the team',
+  POLICY_LOCKED_keysOnly: '{{team}} logs in to its hosts with keys only',
+  POLICY_LOCKED_localShell: 'A team policy turns local terminals off on this device.',
+  POLICY_LOCKED_plaintext: '{{team}} blocks exports without encryption',
+  POLICY_LOCKED_privateKeys: '{{team}} keeps its private keys in the team',
+  POLICY_LOCKED_setting: "A team policy manages this setting, so it can't be changed here.",
+  POLICY_LOCKED_team: 'The policy of a team does not allow this.',
+  POLICY_UNAVAILABLE:
+    "This team's policy can't be read on this device right now, so this is refused. Log in and sync, then try again.",
+  REPORT_TOO_LARGE: 'This report is too large for a PDF. Export it as CSV instead.',
+  SFTP_EXISTS: 'The name exists already: {{path}}',
+  SFTP_EXISTS_folder: 'A folder is not replaced by a file: {{path}}',
+  SFTP_EXISTS_link: 'A file is not replaced by a link to itself: {{path}}',
+  SFTP_FAILURE_EDQUOT: 'Your disk quota is used up: {{path}}',
+  SFTP_FAILURE_ENAMETOOLONG: 'The name is too long: {{path}}',
+  SFTP_FAILURE_ENOSPC: 'No space left on the disk: {{path}}',
+  SFTP_FAILURE_EROFS: 'The file system is read-only: {{path}}',
+  SFTP_NOT_EMPTY: 'The folder is not empty: {{path}}',
+  SFTP_NO_SUCH_FILE: 'No such file or folder: {{path}}',
+  SFTP_PERMISSION_DENIED: 'Permission denied: {{path}}',
+  SFTP_UNAVAILABLE_none: 'The host offers no access to its files',
+  SNAPSHOT_UNREADABLE:
+    "This snapshot does not open with this profile's key: it is from an earlier profile, or damaged.",
+  SNIPPET_VAR_MISSING: 'This snippet has no value for {{names}}.',
+  STEP_UP_REQUIRED: "This change needs you to confirm it's you.",
+  TAG_DUPLICATE: 'There is already a tag with this name.',
+  TEAM_2FA_REQUIRED:
+    'This team requires two-factor authentication. Turn it on in Account & Sync › Security and account, then try again.',
+  TEAM_APP_UPDATE_REQUIRED: 'Update Velmarch on this device to change the team.',
+  TEAM_CHANGE_NOT_ALLOWED: "The team's rules don't let you make this change.",
+  TEAM_CHECKPOINT_NEEDED:
+    "The team's list of changes is full. It frees up when the owner's app next opens; safety changes still work.",
+  TEAM_DELEGATION_OFF: 'The server has turned off changes by admins for now. Only the owner can change the team.',
+  TEAM_GRANT_TOO_LONG: "That access lasts longer than the team's policy allows.",
+  TEAM_GROWTH_RESERVE: "The team's member list is nearly full. Only the owner can make it bigger now.",
+  TEAM_HISTORY_PRUNED:
+    "This part of the team's history is no longer on the server. This device keeps what it already checked.",
+  TEAM_OWNER_PRIORITY: 'The owner is changing the team right now. Try again in a minute.',
+  TEAM_PASSKEY_REQUIRED:
+    'This team requires logging in with a passkey. Log in again with your passkey, then try again.',
+  TEAM_POLICY_HOSTS: "This team's policy doesn't let members add hosts to its vaults.",
+  TEAM_POLICY_SIGNED: "This setting comes from the team's signed policy. Change it in the team's policies.",
+  TEAM_PROPOSAL_REQUIRED: "This change needs the owner's approval: it is sent as a proposal.",
+  TEAM_RELAX_TOO_EARLY: 'This relaxation takes effect too early for the delay the owner set.',
+  TEAM_ROTATION_LIMIT: 'This vault has had its key rotated three times today. Try again tomorrow, or ask the owner.',
+  TEAM_SERVER_UPDATE_NEEDED: "The sync server is too old for this team's rules. Ask whoever runs it to update it.",
+  TEAM_SIGNER_TAIL_SHARE:
+    "You have signed half of the team's recent changes, the most one signer may. Wait until the owner's app next opens.",
+  TEAM_UPGRADE_TOO_LARGE: 'The member list is too large to upgrade (over 60% of the signing limit).',
+  TRANSFER_FAILED_leftOut: '{{count}} files or folders were not copied.',
+  TRANSFER_INCOMPLETE: '{{path}} is incomplete: {{reason}}. All of its new content is in {{part}}',
+  VALIDATION_control:
+    '{{names}} of this host has a control character in it, which a terminal would act on. Rename it to use it in a snippet.',
+  VALIDATION_intoItself: 'A folder cannot be copied into itself.',
+  VALIDATION_place:
+    '{{names}} of this host cannot be put in safely where the script has it. Move it, or use a plain name.',
+  VALIDATION_shell:
+    '{{names}} of this host has characters that its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in there. Use a plain name.',
+  VAULT_NOT_FOUND_closed: 'The vault is closed on this device.',
+  VAULT_NOT_FOUND_gone: 'The vault is no longer on this device.',
+  ZIP_TOO_LARGE: 'The files are too large together for one ZIP file.',
+} as const
+type ErrorTextKey = keyof typeof ERROR_TEXT
+
+/** What is said about these is true without knowing which host was meant. */
+const CONNECT_REASONS = ['CONNECTION_LOST', 'CORE_CRASHED'] as const
+
+/** An error of any process, or its record. */
+export interface AnyError {
+  message: string
+  kind?: string
+  code?: unknown
+  details?: unknown
+}
+
+type Values = Record<string, string | number>
+
+interface ErrorTranslator {
+  error(this: void, key: ErrorTextKey, values: Values): string
+  connect(this: void, key: ConnectTextKey, values: Values): string
+}
+
+const ENGLISH: ErrorTranslator = {
+  error: (key, values) => interpolate(ERROR_TEXT[key], values),
+  connect: (key, values) => interpolate(CONNECT_TEXT[key], values),
+}
+
+/** Tells any error in words. One without a text, or without the details that its text needs, keeps its message. */
+export function errorText(error: AnyError, translate: ErrorTranslator = ENGLISH): string {
+  const fault = faultOf(error)
+  if (fault) return faultText(fault, translate.connect)
+  const kind = error.kind ?? error.code
+  const reason = CONNECT_REASONS.find((known) => known === kind)
+  if (reason) return translate.connect(`reason.${reason}`, {})
+
+  const { variant, cause, ...details }: { variant?: unknown; cause?: AnyError } = Object(error.details)
+  // The message of an error that only passes on another one is that one's.
+  if (cause && cause.message === error.message) return errorText(cause, translate)
+  const key = [kind, variant].filter(Boolean).join('_')
+  const values = valuesIn(details)
+  if (cause) values['reason'] = reasonText(cause, translate)
+  return isErrorTextKey(key) && placeholdersOf(ERROR_TEXT[key]).every((name) => name in values)
+    ? translate.error(key, values)
+    : error.message
+}
+
+/** The same without the file that the error is about, for a place that names the file itself. */
+export function reasonText(error: AnyError, translate: ErrorTranslator = ENGLISH): string {
+  const text = errorText(error, translate)
+  const { path = '' } = valuesIn(error.details)
+  return path && text.endsWith(path) ? text.slice(0, -path.length).replace(/[\s:]+$/, '') : text
+}
+
+/** Creates an error that people read in their language. Its message is the English text. */
+export function errorWithText(key: ErrorTextKey, details: Record<string, unknown> = {}): VelmarchError {
+  const [code = key, variant] = key.split(/_(?=[a-z])/)
+  return new VelmarchError(code, interpolate(ERROR_TEXT[key], valuesIn(details)), { ...details, variant })
+}
+
+const isErrorTextKey = (key: string): key is ErrorTextKey => Object.hasOwn(ERROR_TEXT, key)
+
+const placeholdersOf = (text: string): string[] => Array.from(text.matchAll(/\{\{(\w+)\}\}/g), ([, name = '']) => name)
+
+/** Names may come from a host, so what is invisible in them is written out. */
+function valuesIn(details: unknown): Record<string, string> {
+  const values = Object.entries<unknown>(Object(details)).filter(([, value]) => value !== undefined && value !== null)
+  return Object.fromEntries(
+    values.map(([name, value]) => [name, shownName(Array.isArray(value) ? value.join(', ') : String(value))]),
+  )
+}
