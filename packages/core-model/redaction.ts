@@ -1,3 +1,4 @@
+import { SECRET_NAMES } from './records/entity-secrets.ts'
 import { cutText } from './text/cut-text.ts'
 
 const REDACTED = '[REDACTED]'
@@ -88,7 +89,7 @@ const IN_STRING: readonly (readonly [pattern: RegExp, replacement: string])[] = 
 ]
 
 function isSecretKey(key: string): boolean {
-  return REDACT_KEY_RE.test(key) || REDACT_KEY_NAMES.has(key.toLowerCase())
+  return REDACT_KEY_RE.test(key) || REDACT_KEY_NAMES.has(key.toLowerCase()) || SECRET_NAMES.has(key)
 }
 
 /** A deep copy without the values of secret keys. Preserves shared references and cycles. */

@@ -1,4 +1,5 @@
 import type { Entity } from '#core-model/records/entities'
+import { mapSecrets, secretIn, type SecretValue, SETTING_SECRETS } from '#core-model/records/entity-secrets'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { createLogger } from '#core-model/logger'
 import { isCryptoError } from '#crypto/provider'
@@ -7,13 +8,11 @@ import type { ServiceContext } from './context.ts'
 
 const logger = createLogger('core-services:entities')
 
-/** The passwords of a host or a group that can be stored separately. */
-export const SECRET_FIELDS = ['password', 'proxy.password'] as const
-export type Secrets = { [Field in (typeof SECRET_FIELDS)[number]]?: string }
+/** Secrets of a host or a group that are stored separately, by name. */
+export type Secrets = Readonly<Partial<Record<string, string>>>
 
 const INDEX_META_KEY = 'cred.index'
-export const secretName = (itemId: string, field: (typeof SECRET_FIELDS)[number] | 'telnetPassword') =>
-  `cred:${itemId}:${field}`
+export const secretName = (itemId: string, name: string) => `cred:${itemId}:${name}`
 
 /** Stores the passwords of hosts and groups that stay on this device, separately from their records. */
 export class CredentialSecrets {
@@ -34,14 +33,14 @@ export class CredentialSecrets {
     for (const itemId of Array.isArray(index) ? index.map(String) : []) {
       // An earlier version stored a password under this name.
       await secrets.delete(secretName(itemId, 'telnetPassword'))
-      const found: Secrets = {}
-      for (const field of SECRET_FIELDS) {
-        const text = await secrets.get(secretName(itemId, field)).catch((error: unknown) => {
+      const found: Partial<Record<string, string>> = {}
+      for (const { name } of SETTING_SECRETS) {
+        const text = await secrets.get(secretName(itemId, name)).catch((error: unknown) => {
           if (!isCryptoError(error)) throw error
           logger.error('A stored password cannot be read and is left out', { itemId, error })
           return null
         })
-        if (text !== null) found[field] = text
+        if (text !== null) found[name] = text
       }
       if (!isEmpty(found)) loaded.set(itemId, found)
     }
@@ -70,11 +69,11 @@ export class CredentialSecrets {
     const { store } = this.#context
     const kept = this.#of(itemId) ?? {}
     if (isEmpty(kept) && isEmpty(secrets)) return
-    for (const field of SECRET_FIELDS) {
-      const text = secrets[field]
-      if (text === kept[field]) continue
-      if (text === undefined) await store.secrets.delete(secretName(itemId, field))
-      else await store.secrets.set(secretName(itemId, field), text)
+    for (const { name } of SETTING_SECRETS) {
+      const text = secrets[name]
+      if (text === kept[name]) continue
+      if (text === undefined) await store.secrets.delete(secretName(itemId, name))
+      else await store.secrets.set(secretName(itemId, name), text)
     }
     this.#byItem.set(itemId, secrets)
   }
@@ -125,11 +124,9 @@ export class CredentialSecrets {
   }
 }
 
-export function secretsOf({ password, proxy }: ConfigOverrides): Secrets {
-  return {
-    ...(typeof password === 'string' && { password }),
-    ...(typeof proxy?.password === 'string' && { 'proxy.password': proxy.password }),
-  }
+export function secretsOf(config: ConfigOverrides): Secrets {
+  const found = SETTING_SECRETS.map((secret): [string, SecretValue] => [secret.name, secretIn(config, secret)])
+  return Object.fromEntries(found.filter((entry): entry is [string, string] => typeof entry[1] === 'string'))
 }
 
 export function hasSecrets(config: ConfigOverrides): boolean {
@@ -138,25 +135,14 @@ export function hasSecrets(config: ConfigOverrides): boolean {
 
 /** Keeps a password of null: it stops the inheritance, and reveals nothing. */
 export function withoutSecrets(config: ConfigOverrides): ConfigOverrides {
-  const open = { ...config }
-  if (typeof open.password === 'string') delete open.password
-  if (open.proxy) {
-    open.proxy = { ...open.proxy }
-    delete open.proxy.password
-  }
-  return open
+  return mapSecrets(config, SETTING_SECRETS, (value) => (value === null ? null : undefined))
 }
 
 /** Values in the record itself have priority, including null. */
 export function withSecrets(config: ConfigOverrides, secrets: Secrets): ConfigOverrides {
-  const { password = secrets.password, proxy } = config
-  return {
-    ...config,
-    ...(password !== undefined && { password }),
-    ...(proxy && { proxy: { password: secrets['proxy.password'], ...proxy } }),
-  }
+  return mapSecrets(config, SETTING_SECRETS, (value, { name }) => (value === undefined ? secrets[name] : value))
 }
 
 function isEmpty(secrets: Secrets): boolean {
-  return SECRET_FIELDS.every((field) => secrets[field] === undefined)
+  return SETTING_SECRETS.every(({ name }) => secrets[name] === undefined)
 }

@@ -1,6 +1,6 @@
 import type { EntityInput } from '#contract/ipc/views/entities'
 import type { Vault } from '#core-model/records/entities'
-import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
+import { SECRET_PLACEHOLDER, secretFieldsOf, secretIn } from '#core-model/records/entity-secrets'
 import { type PolicyBlock, teamValue } from '#core-model/policy/policy-block'
 import type { DevicePolicies, PolicyKey, PolicyValue } from '#core-model/policy/policy-catalogue'
 import type { VelmarchApp } from './app.ts'
@@ -40,8 +40,9 @@ export async function checkCopyOut(app: VelmarchApp, ids: readonly string[], tar
 
 /** Called before saving, with the record as it was sent: only a password that was just typed counts. */
 export async function checkKeysOnly(app: VelmarchApp, sent: EntityInput): Promise<void> {
-  const password = 'config' in sent ? sent.config.password : sent.type === 'identity' && sent.password
-  if (!password || password === SECRET_PLACEHOLDER) return
+  const logins = secretFieldsOf(sent.type).filter(({ isLogin }) => isLogin)
+  const typed = logins.map((secret) => secretIn(sent, secret)).filter((text) => text && text !== SECRET_PLACEHOLDER)
+  if (typed.length === 0) return
   const teamOf = teamOfVault(await app.vaults.list())
   if (teamOf(sent.vaultId) === null) return
   const block = keysOnlyBlock(await app.account.devicePolicies(), teamOf, sent.vaultId)

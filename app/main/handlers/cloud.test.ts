@@ -126,6 +126,23 @@ test('a group that always fails does not delay the refresh of the others', async
   expect(await hosts()).toEqual(['i-1 i-1'])
 })
 
+test('a refresh does not change the group that other devices have, and is not repeated too early', async () => {
+  const { aws, container, entities, groupId, keyless, invoke, sync } = await start()
+  await entities.delete([keyless.id])
+  await sync()
+  const before = await entities.require(groupId)
+  aws.pages = [page(instance('i-1') + instance('i-2'))]
+  await container.cloud().refreshDue()
+  expect(await entities.listAll('host')).toHaveLength(1)
+  await sync()
+  expect(await entities.listAll('host')).toHaveLength(2)
+  expect(await entities.require(groupId)).toEqual(before)
+  expect(await invoke('cloud.credentials.status', { groupId })).toEqual({
+    configured: true,
+    refreshedAt: expect.any(Number),
+  })
+})
+
 test('credentials are stored only with a valid region, and until they are cleared', async () => {
   const { invoke, groupId, keyless } = await start()
   const isConfigured = async (id: string) => (await invoke('cloud.credentials.status', { groupId: id })).configured

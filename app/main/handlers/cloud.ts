@@ -9,6 +9,7 @@ export function registerCloudHandlers(router: Router, { cloud }: AppContainer): 
   )
   router.handle('cloud.credentials.status', async ({ groupId }) => ({
     configured: await cloud().hasCredentials(groupId),
+    refreshedAt: await cloud().refreshedAt(groupId),
   }))
   router.handle('cloud.credentials.clear', ({ groupId }) => cloud().clearCredentials(groupId))
   router.handle('cloud.group.sync', ({ groupId }) => cloud().syncGroup(groupId))

@@ -1,4 +1,4 @@
-import { diagnosticsSettings } from '#core-model/settings/settings'
+import { diagnosticsSettings } from '#core-model/settings/diagnostics-settings'
 import { VERSION } from '#core-model/version'
 import type { AppContainer } from '../container/container.ts'
 import { backendOrReason } from '../context/secure-storage.ts'

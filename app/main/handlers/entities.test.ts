@@ -1,17 +1,26 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { INVOKE_CHANNELS } from '#contract/ipc/channels'
 import { ENTITY_TYPES } from '#core-model/base'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Entity, Vault } from '#core-model/records/entities'
-import { SECRET_PLACEHOLDER, entitySecretValues } from '#core-model/records/entity-secrets'
+import {
+  entitySecretValues,
+  mapSecrets,
+  type Secret,
+  SECRET_PLACEHOLDER,
+  type SecretValue,
+  SETTING_SECRETS,
+} from '#core-model/records/entity-secrets'
 import { type TestContainer, startContainer } from '../../../test/main/container.ts'
 import { credentialFor, groupIn, hostIn, identityIn, keyIn } from '../../../test/profile/records.ts'
 
 const PROVIDER = { kind: 'openai', baseUrl: 'https://example.com', model: 'any' } as const
-const config = (name: string) =>
-  ({
-    password: `hidden-${name}`,
-    proxy: { type: 'socks5', host: 'proxy', port: 1080, password: `hidden-${name}-proxy` },
-  }) as const
+/** Has a value for every secret setting. */
+function config(name: string): ConfigOverrides {
+  const proxy = { type: 'socks5', host: 'proxy', port: 1080, password: `hidden-${name}-proxy` } as const
+  const all = (value: SecretValue, secret: Secret) => value ?? `hidden-${name}-${secret.name}`
+  return mapSecrets({ password: `hidden-${name}`, proxy }, SETTING_SECRETS, all)
+}
 
 let main: TestContainer
 let vault: Vault

@@ -1,35 +1,38 @@
 import type { EntityInput, EntityView } from '#contract/ipc/views/entities'
 import type { SettingsPatch, SettingsView } from '#contract/ipc/views/settings'
 import type { Entity } from '#core-model/records/entities'
-import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
-import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import {
+  mapSecrets,
+  RESOLVED_SECRETS,
+  SECRET_PLACEHOLDER,
+  secretIn,
+  secretFieldsOf,
+  type SecretValue,
+} from '#core-model/records/entity-secrets'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { Settings } from '#core-model/settings/settings'
 import type { AiProviderConfig } from '#core-model/settings/settings-records'
 import type { StoredRecord } from '#store/types'
 
-/** A record as windows see it: a flag or a placeholder replaces each stored secret. */
+/** A record as windows see it: a flag replaces each of its secrets, and a placeholder those within its objects. */
 export function redactEntity(record: StoredRecord): EntityView {
-  switch (record.type) {
-    case 'key': {
-      const { privateKey, passphrase, ...shown } = record
-      return { ...shown, hasPrivateKey: Boolean(privateKey), hasPassphrase: Boolean(passphrase) }
-    }
-    case 'identity':
-    case 'personal_credential': {
-      const { password, ...shown } = record
-      return { ...shown, hasPassword: Boolean(password) }
-    }
-    case 'host':
-    case 'group':
-      return { ...record, config: maskConfig(record.config) }
-    default:
-      return record
+  const secrets = secretFieldsOf(record.type)
+  if (secrets.length === 0) return record
+  const shown: EntityView = mapSecrets({ ...record }, secrets, masked)
+  for (const { name, path } of secrets) {
+    if (path.length > 1) continue
+    Reflect.set(shown, `has${name[0]!.toUpperCase()}${name.slice(1)}`, Boolean(Reflect.get(shown, name)))
+    Reflect.deleteProperty(shown, name)
   }
+  return shown
 }
 
 /** Completes a record from a window with the stored secrets that the window could not see. */
-export function restoreSecrets(sent: EntityInput, stored: Entity | undefined): Entity {
+export function restoreSecrets(input: EntityInput, current: Entity | undefined): Entity {
+  const stored = current?.type === input.type ? current : undefined
+  const sent = mapSecrets(input, secretFieldsOf(input.type), (value, secret) =>
+    value === SECRET_PLACEHOLDER ? secretIn(stored, secret) || undefined : value,
+  )
   switch (sent.type) {
     case 'key': {
       const saved = stored?.type === sent.type ? stored : { privateKey: '', passphrase: null }
@@ -45,42 +48,21 @@ export function restoreSecrets(sent: EntityInput, stored: Entity | undefined): E
       const { hasPassword: _, password = stored?.type === sent.type ? stored.password : undefined, ...rest } = sent
       return password === undefined ? rest : { ...rest, password }
     }
-    case 'host':
-    case 'group':
-      return { ...sent, config: restoreConfig(sent.config, stored?.type === sent.type ? stored.config : undefined) }
     default:
       return sent
   }
 }
 
-function maskConfig(config: ConfigOverrides): ConfigOverrides {
-  const { password, proxy } = config
-  return {
-    ...config,
-    ...(password && { password: SECRET_PLACEHOLDER }),
-    ...(proxy?.password && { proxy: { ...proxy, password: SECRET_PLACEHOLDER } }),
-  }
-}
-
-function restoreConfig(sent: ConfigOverrides, stored: ConfigOverrides | undefined): ConfigOverrides {
-  const config = restored(sent, 'password', stored?.password)
-  return config.proxy ? { ...config, proxy: restored(config.proxy, 'password', stored?.proxy?.password) } : config
-}
+const masked = (secret: SecretValue): SecretValue => (secret ? SECRET_PLACEHOLDER : secret)
 
 /** The sources stay, so that a window can show where a password comes from. */
 export function maskResolved(resolved: ResolvedHostConfig): ResolvedHostConfig {
-  const masked = ({ value, source }: ResolvedHostConfig['password']) => ({
-    value: value ? SECRET_PLACEHOLDER : null,
-    source,
-  })
-  const proxy = resolved.proxy.value && { ...resolved.proxy.value }
-  delete proxy?.password
-  return {
-    ...resolved,
-    password: masked(resolved.password),
-    effectivePassword: masked(resolved.effectivePassword),
-    proxy: { ...resolved.proxy, value: proxy },
-  }
+  const { effectivePassword } = resolved
+  const effective = { ...effectivePassword, value: effectivePassword.value && SECRET_PLACEHOLDER }
+  const shown = mapSecrets(resolved, RESOLVED_SECRETS, (value, { path }) =>
+    path.length > 2 ? undefined : masked(value),
+  )
+  return { ...shown, effectivePassword: effective }
 }
 
 export function rendererSettings(settings: Settings): SettingsView {
@@ -97,17 +79,8 @@ function maskAiProvider(provider: AiProviderConfig | null): AiProviderConfig | n
 
 export function restoreAiProvider(patch: SettingsPatch, current: Settings): SettingsPatch {
   const provider = patch['ai.provider']
-  return provider ? { ...patch, 'ai.provider': restored(provider, 'apiKey', current['ai.provider']?.apiKey) } : patch
-}
-
-/** Replaces the placeholder by the stored secret, or removes the member if nothing is stored any more. */
-function restored<Name extends string, Sent extends { [_ in Name]?: string | null | undefined }>(
-  sent: Sent,
-  name: Name,
-  saved: string | null | undefined,
-): Sent {
-  if (sent[name] !== SECRET_PLACEHOLDER) return sent
-  const record = { ...sent, [name]: saved }
-  if (!saved) delete record[name]
-  return record
+  if (provider?.apiKey !== SECRET_PLACEHOLDER) return patch
+  const { apiKey: _, ...others } = provider
+  const apiKey = current['ai.provider']?.apiKey
+  return { ...patch, 'ai.provider': { ...others, ...(apiKey && { apiKey }) } }
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Id } from '../base.ts'
+import { APPROVED_FIELDS } from '../records/record-fields.ts'
 import {
   Cancel,
   ConflictAnswer,
@@ -9,40 +10,8 @@ import {
   PassphraseQuestion,
 } from './core-questions.ts'
 
-/** The fields of a shared host that a person approves, in the order of display. */
-export const TEAM_HOST_FIELDS = [
-  'address',
-  'port',
-  'proxy',
-  'chain',
-  'agentForwarding',
-  'credentialsFromPersonal',
-  'username',
-  'startupCommand',
-  'startupSnippet',
-  'env',
-  'recordSessions',
-  'recordInput',
-  'legacyAlgorithms',
-  'pqc',
-  'moshServerCommand',
-  'telnetPort',
-  'identityId',
-  'keyId',
-  'moshEnabled',
-  'moshPortRange',
-  'tmuxAttach',
-  'tmuxSession',
-  'shellIntegration',
-  'autocompleteHostLookup',
-  'metricsStrip',
-  'sessionLogging',
-  'wake',
-  'wakeBeforeConnect',
-  'knock',
-  'knownHosts',
-  'chainKnownHosts',
-] as const
+/** What a person approves of a shared host, in the order of display. */
+export const TEAM_HOST_FIELDS = [...APPROVED_FIELDS, 'knownHosts', 'chainKnownHosts'] as const
 export type TeamHostField = (typeof TEAM_HOST_FIELDS)[number]
 
 /** The connection attempt that a question belongs to. It is shown there, and withdrawn when the attempt ends. */

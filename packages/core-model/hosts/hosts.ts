@@ -14,6 +14,7 @@ export const CloudSyncConfig = z
     regions: z.array(boundedText(64)).max(256).optional(),
     filter: boundedText(4096).optional(),
     refreshMinutes: z.int().min(1).max(1440).optional(),
+    /** Only earlier versions write it, at each refresh. */
     lastRefreshAt: Ts.optional(),
   })
   .superRefine(({ provider, regions = [] }, context) => {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { defaultSettings, diagnosticsSettings, readSettings, settingsSchema } from './settings.ts'
+import { diagnosticsSettings } from './diagnostics-settings.ts'
+import { defaultSettings, readSettings, settingsSchema } from './settings.ts'
 
 test('the defaults are never shared between two records', () => {
   const settings = defaultSettings()

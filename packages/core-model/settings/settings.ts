@@ -24,7 +24,6 @@ import {
   RECORDING_RETENTION_DAYS,
   RECORDING_STORAGE_MB,
 } from '../terminal/recording-retention.ts'
-import { redact, sanitizeValue } from '../redaction.ts'
 import {
   AiProviderConfig,
   AppLockConfig,
@@ -188,14 +187,6 @@ export const settingsSchema = z.object({
 export type Settings = z.infer<typeof settingsSchema>
 export type SettingKey = keyof Settings
 
-/** State that the application stores itself, not choices of the person. */
-const INTERNAL_SETTINGS: ReadonlySet<string> = new Set<SettingKey>([
-  'windowBounds',
-  'lastSession',
-  'lastSftpPaths',
-  'lastSftpTabs',
-])
-
 export function defaultSettings(): Settings {
   return settingsSchema.parse({})
 }
@@ -220,12 +211,4 @@ export function notificationPrefs(settings: Settings): NotificationPrefs {
     quietMin: settings['notifications.quietMin'],
     rules: settings['notifications.rules'],
   }
-}
-
-/** The settings for a diagnostics report, without secrets and without the application's own state. */
-export function diagnosticsSettings(settings: Settings): string {
-  const { enabled } = settings['security.appLock']
-  const shown = Object.entries({ ...settings, 'security.appLock': { enabled } })
-  const entries = shown.filter(([key]) => !INTERNAL_SETTINGS.has(key))
-  return JSON.stringify(sanitizeValue(redact(Object.fromEntries(entries)), false, 0), null, 2)
 }

@@ -1,3 +1,4 @@
+import { z } from 'zod'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { newRecord } from '#core-model/base'
 import { messageOf, VelmarchError } from '#core-model/errors'
@@ -25,6 +26,13 @@ export const PROVIDERS: InvokeAnswer<'cloud.providers.list'> = [
 const DEFAULT_REGION = 'us-east-1'
 const DEFAULT_REFRESH_MINUTES = 15
 const TICK_MS = 60_000
+
+/**
+ * The name under which a device stores when it has last refreshed each group. In the synced groups themselves, each
+ * refresh would be an edit, which wakes all other devices and conflicts with theirs.
+ */
+const REFRESHED_META = 'cloud.refreshedAt'
+const RefreshTimes = z.record(z.string(), z.number())
 
 const logger = createLogger('cloud')
 
@@ -70,6 +78,11 @@ export class CloudSyncService {
     return (await this.#getCredentials(groupId)) !== undefined
   }
 
+  /** When this device has last refreshed the group. */
+  async refreshedAt(groupId: string): Promise<number | undefined> {
+    return (await refreshTimes(this.#entities))[groupId]
+  }
+
   async clearCredentials(groupId: string): Promise<void> {
     await groupById(this.#entities, groupId)
     await storeSecrets(this.#entities, groupId, [])
@@ -90,9 +103,10 @@ export class CloudSyncService {
   async refreshDue(): Promise<void> {
     const now = this.#entities.context.clock()
     const groups = await this.#entities.listAll('group')
+    const times = await refreshTimes(this.#entities)
     const start = groups.findIndex(({ id }) => id === this.#lastFailedId) + 1
     for (const { id, cloudSync } of [...groups.slice(start), ...groups.slice(0, start)]) {
-      if (!cloudSync || !isDue(cloudSync, now)) continue
+      if (!cloudSync || !isDue(cloudSync, times[id], now)) continue
       await this.syncGroup(id).catch((error: unknown) => {
         this.#lastFailedId = id
         throw error
@@ -195,12 +209,21 @@ async function mirror(entities: EntityService, group: CloudGroup, { regions, ins
     !instances.has(cloudRef.instanceId)
   const removed = hosts.filter(isGone).map(({ id }) => id)
   await entities.delete(removed)
-  await entities.save({ ...group, cloudSync: { ...group.cloudSync, lastRefreshAt: now } })
+  await entities.context.store.meta.set(REFRESHED_META, { ...(await refreshTimes(entities)), [groupId]: now })
   return { added, removed }
 }
 
-function isDue({ enabled, lastRefreshAt, refreshMinutes = DEFAULT_REFRESH_MINUTES }: CloudSyncConfig, now: number) {
-  return enabled && (lastRefreshAt === undefined || now - lastRefreshAt >= refreshMinutes * 60_000)
+/** By group id. */
+async function refreshTimes({ context }: EntityService): Promise<Partial<Record<string, number>>> {
+  return RefreshTimes.safeParse(await context.store.meta.get(REFRESHED_META)).data ?? {}
+}
+
+function isDue(
+  { enabled, refreshMinutes = DEFAULT_REFRESH_MINUTES }: CloudSyncConfig,
+  refreshedAt: number | undefined,
+  now: number,
+): boolean {
+  return enabled && (refreshedAt === undefined || now - refreshedAt >= refreshMinutes * 60_000)
 }
 
 async function cloudGroup(entities: EntityService, id: string): Promise<CloudGroup> {

@@ -14,7 +14,7 @@ import { loginPlaceOf } from '#core-model/hosts/login-place'
 import { forwardsMore } from '#core-model/keys/agents'
 import type { PersonalCredential } from '#core-model/keys/credentials'
 import { isSharedVault } from '#core-model/records/approvals'
-import { contentOf } from '#core-model/records/stamps'
+import { writingOf } from '#core-model/records/stamps'
 import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '../vault-rules.ts'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
@@ -86,7 +86,7 @@ export function undoMove(entities: EntityService, { originals, copies, newIds }:
     const left = new Map(copies.map((copy) => [copy.id, copy]))
     for (const copy of copies) {
       const now = await inner.get(copy.id)
-      if (now && isDeepStrictEqual(workIn(now), workIn(copy))) continue
+      if (now && isDeepStrictEqual(writingOf(now), writingOf(copy))) continue
       if (moved.has(copy.id)) throw errorWithText('CONFLICT_move')
       left.delete(copy.id)
     }
@@ -100,13 +100,6 @@ export function undoMove(entities: EntityService, { originals, copies, newIds }:
     const gone = [...moved, ...links].flatMap((id) => left.get(id) ?? [])
     await replaceRecords(inner, gone, new Map(newIds.entries().map(([from, to]) => [to, from])))
   })
-}
-
-/** Written without a person: the system of a host is detected at each connection. */
-const NOT_WORK = ['updatedAt', 'osId', 'osVersion', 'osLike', 'osName', 'osArch']
-
-function workIn(record: StoredRecord): Record<string, unknown> {
-  return Object.fromEntries(Object.entries(contentOf(record)).filter(([field]) => !NOT_WORK.includes(field)))
 }
 
 /** Deletes the records. Whatever leads to them from elsewhere leads to those with the new ids from now on. */

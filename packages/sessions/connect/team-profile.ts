@@ -8,13 +8,18 @@ import { formatKnockSequence, KNOCK_DELAY_DEFAULT_MS, parseKnockSequence } from 
 import { hostPatternMatches } from '#core-model/hosts/known-hosts'
 import type { TeamHostField } from '#core-model/connect/prompts'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import { mapSecrets, RESOLVED_SECRETS, SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
+import { APPROVED_SECRETS } from '#core-model/records/record-fields'
 import { textHash } from '#core-model/records/stamps'
 import { WAKE_DEFAULT_ADDRESS, WAKE_DEFAULT_PORT } from '#core-model/hosts/wake'
 import type { SessionDeps } from './ports.ts'
 import { DEFAULT_SSH_PORT } from './spec.ts'
 
 export type ProfileValue = string | number | boolean | string[] | null
-/** Everything that determines where a connection to a host leads and what it does there, except for passwords. */
+/**
+ * Everything that determines where a connection to a host leads and what it does there, except for its logins. Of other
+ * secrets it has a hash.
+ */
 export type TeamHostProfile = Record<TeamHostField, ProfileValue>
 export type Sources = ReadonlyMap<string, Entity>
 
@@ -48,9 +53,10 @@ export async function sourcesOf(
 }
 
 export function teamHostProfile(host: Host, resolved: ResolvedHostConfig, sources: Sources): TeamHostProfile {
+  const open = mapSecrets(resolved, RESOLVED_SECRETS, (secret) => secret && textHash(secret))
   const valueOf = <Field extends Exclude<keyof ResolvedHostConfig, 'missingRefs'>>(
     field: Field,
-  ): ResolvedHostConfig[Field]['value'] => resolved[field].value
+  ): ResolvedHostConfig[Field]['value'] => open[field].value
   const env = valueOf('env') ?? {}
   const snippetId = valueOf('startupSnippetId')
   const snippet = sources.get(snippetId ?? '')
@@ -97,6 +103,7 @@ export function teamHostProfile(host: Host, resolved: ResolvedHostConfig, source
 
 /** Formats a value of a profile for display, with names in place of ids. */
 export function shown(field: TeamHostField, value: ProfileValue, records: Sources): string {
+  if (APPROVED_SECRETS.has(field)) return value ? SECRET_PLACEHOLDER : ''
   if (Array.isArray(value)) {
     if (field !== 'chain') return value.join(', ')
     return value

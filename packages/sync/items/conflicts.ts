@@ -1,8 +1,7 @@
 import { canonicalJson } from '#core-model/canonical-json'
-import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
-import { contentOf, entityStamp, idFromText } from '#core-model/records/stamps'
+import { contentOf, entityStamp, idFromText, writingOf } from '#core-model/records/stamps'
 
 const CONFLICT_SUFFIX = ' (conflict)'
 const NAME_MAX_LENGTH = 256
@@ -29,21 +28,9 @@ export function makeConflictCopy(entity: Entity, original = entity): Entity {
   return 'label' in copy ? { ...copy, label: named(copy.label) } : { ...copy, name: named(copy.name) }
 }
 
-/** Fields that a device fills in by itself. */
-const NOT_WRITTEN = [
-  'osId',
-  'osVersion',
-  'osLike',
-  'osName',
-  'osArch',
-  'createdAt',
-  'updatedAt',
-] satisfies (keyof Host)[]
-
 /** Whether a person has written the same in both versions, so that no copy is needed. */
 export function isSameWriting(one: Entity, other: Entity): boolean {
-  const without = Object.fromEntries(NOT_WRITTEN.map((name) => [name, undefined]))
-  return isSameContent({ ...one, ...without }, { ...other, ...without })
+  return canonicalJson(writingOf(one)) === canonicalJson(writingOf(other))
 }
 
 /** Whether two versions have the same content, whoever pushed them and how often. */

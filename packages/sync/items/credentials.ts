@@ -1,14 +1,7 @@
 import type { Entity, Vault } from '#core-model/records/entities'
+import { mapSecrets, type Secret, secretFieldsOf, secretIn, SETTING_SECRETS } from '#core-model/records/entity-secrets'
 import type { Group, Host } from '#core-model/hosts/hosts'
-import {
-  hasSecrets,
-  SECRET_FIELDS,
-  secretName,
-  secretsOf,
-  type Secrets,
-  withoutSecrets,
-  withSecrets,
-} from '#services/credential-secrets'
+import { hasSecrets, secretName, secretsOf, withoutSecrets, withSecrets } from '#services/credential-secrets'
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
@@ -17,6 +10,8 @@ import type { Mark } from './versions.ts'
 import type { ServedItem } from './wire.ts'
 
 export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
+
+const IDENTITY_SECRETS = secretFieldsOf('identity')
 
 type Configured = Host | Group
 
@@ -35,7 +30,7 @@ export interface Stripped {
    * Null means that the field was emptied, so the stored secret is deleted. If a field is missing, its stored secret is
    * kept, as it may be the only copy.
    */
-  secrets: { [Field in keyof Secrets]: string | null }
+  secrets: Readonly<Partial<Record<string, string | null>>>
   /** The passwords of this host or group are not part of what is sent, whether there are any or not. */
   isWithheld?: boolean
 }
@@ -54,39 +49,39 @@ export function stripCredentials(
   { syncCredentials, keysOnly }: { syncCredentials: boolean; keysOnly: boolean },
 ): Stripped {
   if (!syncCredentials && vault.kind === 'personal' && isConfigured(entity)) {
-    const { password, proxy } = entity.config
-    return {
-      entity: { ...entity, config: withoutSecrets(entity.config) },
-      secrets: {
-        ...(password !== undefined && { password }),
-        ...(proxy?.password !== undefined && { 'proxy.password': proxy.password }),
-      },
-      isWithheld: true,
-    }
+    const secrets = secretsByName(entity.config, SETTING_SECRETS)
+    return { entity: { ...entity, config: withoutSecrets(entity.config) }, secrets, isWithheld: true }
   }
-  // Here the item itself holds the password, so an item without one has no password.
+  // In both, the item itself holds its logins, so one that it lacks does not exist.
   if (keysOnly && isConfigured(entity)) {
-    const { password, ...config } = entity.config
-    return typeof password === 'string'
-      ? { entity: { ...entity, config }, secrets: { password }, isWithheld: true }
-      : { entity, secrets: { password: null }, isWithheld: true }
+    const logins = SETTING_SECRETS.filter(({ isLogin }) => isLogin)
+    const config = mapSecrets(entity.config, logins, (value) => (value === null ? null : undefined))
+    return { entity: { ...entity, config }, secrets: secretsByName(entity.config, logins, null), isWithheld: true }
   }
-  if (keysOnly && entity.type === 'identity')
-    return { entity: { ...entity, password: null }, secrets: { password: entity.password } }
+  if (keysOnly && entity.type === 'identity') {
+    const logins = IDENTITY_SECRETS.filter(({ isLogin }) => isLogin)
+    return { entity: mapSecrets(entity, logins, () => null), secrets: secretsByName(entity, logins, null) }
+  }
   return { entity, secrets: {} }
 }
 
 export function withoutPasswords(entity: Entity): Entity {
-  if (entity.type === 'identity') return { ...entity, password: null }
-  return isConfigured(entity) ? { ...entity, config: withoutSecrets(entity.config) } : entity
+  if (entity.type !== 'identity' && !isConfigured(entity)) return entity
+  return mapSecrets(entity, secretFieldsOf(entity.type), () => undefined)
+}
+
+function secretsByName(holder: object, secrets: readonly Secret[], missing?: null): Stripped['secrets'] {
+  const entries = secrets.map((secret) => {
+    const value = secretIn(holder, secret)
+    return [secret.name, value === undefined ? missing : value]
+  })
+  return Object.fromEntries(entries)
 }
 
 export async function saveStrippedSecrets(store: Store, itemId: string, secrets: Stripped['secrets']): Promise<void> {
-  for (const field of SECRET_FIELDS) {
-    const text = secrets[field]
-    if (text === null) await store.secrets.delete(secretName(itemId, field))
-    else if (text !== undefined) await store.secrets.set(secretName(itemId, field), text)
-  }
+  for (const [name, text] of Object.entries(secrets))
+    if (text === null) await store.secrets.delete(secretName(itemId, name))
+    else if (text !== undefined) await store.secrets.set(secretName(itemId, name), text)
 }
 
 /** The server's version of an item, with the passwords that its author has not sent and this device has. */
@@ -105,17 +100,19 @@ export async function withLocalCredentials(store: Store, { entity, origin }: Ser
 /** The item with the secrets that this device stores separately. */
 export async function withStoredSecrets<Item extends Entity>(store: Store, entity: Item): Promise<Item> {
   if (entity.type !== 'identity' && !isConfigured(entity)) return entity
-  const secrets: Secrets = {}
-  for (const field of SECRET_FIELDS) {
-    const text = await store.secrets.get(secretName(entity.id, field))
-    if (text !== null) secrets[field] = text
+  const secrets: Partial<Record<string, string>> = {}
+  for (const { name } of entity.type === 'identity' ? IDENTITY_SECRETS : SETTING_SECRETS) {
+    const text = await store.secrets.get(secretName(entity.id, name))
+    if (text !== null) secrets[name] = text
   }
-  if (entity.type === 'identity') return { ...entity, password: entity.password ?? secrets.password ?? null }
+  if (entity.type === 'identity')
+    return mapSecrets(entity, IDENTITY_SECRETS, (value, { name }) => value ?? secrets[name] ?? null)
   return { ...entity, config: withSecrets(entity.config, secrets) }
 }
 
 export async function deleteLocalCredentials(store: Store, itemId: string): Promise<void> {
-  for (const field of SECRET_FIELDS) await store.secrets.delete(secretName(itemId, field))
+  const names = new Set([...SETTING_SECRETS, ...IDENTITY_SECRETS].map(({ name }) => name))
+  for (const name of names) await store.secrets.delete(secretName(itemId, name))
 }
 
 /** After the person has allowed credentials to be synced, queues those that were held back. */

@@ -191,6 +191,25 @@ test('edits of different fields are merged, and those of a newer version of the 
   }
 })
 
+test('a key keeps the edits of both devices, and a login is never mixed', async () => {
+  const { first, second, vault } = await twoDevices()
+  const [key, login] = [keyIn(vault), identityIn(vault, { password: 'old' })]
+  await first.store.putItems([key, login].map((entity) => ({ entity })))
+  await sync(first, second)
+  await edit(first, { ...key, passphrase: 'secret' })
+  await edit(first, { ...login, password: 'new' })
+  await edit(second, { ...key, label: 'deploy' })
+  await edit(second, { ...login, username: 'deploy' })
+  await sync(first, second, first)
+  for (const { store } of [first, second]) {
+    expect(await store.listItems({ type: 'key' })).toMatchObject([{ label: 'deploy', passphrase: 'secret' }])
+    const logins = (await store.listItems({ type: 'identity' })).map(
+      ({ username, password }) => `${username} ${password}`,
+    )
+    expect(logins.toSorted()).toEqual(['deploy old', 'root new'])
+  }
+})
+
 test('a device that joins adds its settings to those of the account, which win', async () => {
   const { first, second, vault } = await twoDevices()
   const theme = (name: string) => ({ id: `custom-${name}`, name, foreground: '#ffffff', background: '#000000' })

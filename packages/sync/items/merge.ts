@@ -1,29 +1,26 @@
 import { canonicalJson } from '#core-model/canonical-json'
 import { Entity } from '#core-model/records/entities'
+import { BASE_FIELDS, type FieldRow, RECORD_FIELDS } from '#core-model/records/record-fields'
 import { contentOf } from '#core-model/records/stamps'
 import { type SyncedSettings, SyncedSettingsPatch } from '#core-model/settings/synced-settings'
 import { isRecord } from '#crypto/envelope'
-
-/** Types whose fields only make sense together, such as the two halves of a key. */
-const INDIVISIBLE: ReadonlySet<string> = new Set(['key', 'certificate', 'known_host', 'session_log'])
-/** Fields whose members are edited one by one. All others are replaced as a whole. */
-const MERGED_MEMBERS: ReadonlySet<string> = new Set(['config', 'tagIds', 'values', 'env'])
-/** Fields that a device detects when it connects to a host. A difference is no conflict. */
-const DETECTED: ReadonlySet<string> = new Set(['osId', 'osVersion', 'osLike', 'osName', 'osArch'])
+import { isCopiedInConflict } from './conflicts.ts'
 
 type Values = Record<string, unknown>
 
 /**
- * Merges the edits of two devices: what only one of them has changed since `base` is taken from it. Undefined if a
- * person has to choose, since both have changed the same field. For settings, their version is taken then.
+ * Merges the edits of two devices: what only one of them has changed since `base` is taken from it. If both have changed
+ * the same field, a person has to choose, and the result is undefined. Of a record that is not copied for that, their
+ * version of the field is taken, so that at least no other edit is lost.
  */
 export function mergeEdits(base: Entity | undefined, ours: Entity, theirs: Entity): Entity | undefined {
   if (ours.type === 'synced_settings' && theirs.type === 'synced_settings')
     return mergeSyncedSettings(base?.type === 'synced_settings' ? base : undefined, ours, theirs)
-  if (!base || INDIVISIBLE.has(ours.type)) return undefined
-  const merge = new Merge((name) => MERGED_MEMBERS.has(name))
-  const merged = merge.record(contentOf(base), contentOf(ours), contentOf(theirs))
-  if (merge.hasConflict) return undefined
+  if (!base) return undefined
+  const merge = new Merge()
+  const rows = rowsIn({ ...BASE_FIELDS, ...RECORD_FIELDS[ours.type] })
+  const merged = merge.record(contentOf(base), contentOf(ours), contentOf(theirs), rows)
+  if (merge.hasConflict && isCopiedInConflict(ours)) return undefined
   const whole = Object.assign({}, theirs, merged, { updatedAt: Math.max(ours.updatedAt, theirs.updatedAt) + 1 })
   return Entity.safeParse(whole).success ? whole : undefined
 }
@@ -33,7 +30,12 @@ export function mergeSyncedSettings(
   ours: SyncedSettings,
   theirs: SyncedSettings,
 ): SyncedSettings {
-  const values = new Merge(() => true).record(base?.values ?? {}, ours.values, theirs.values)
+  const values = new Merge().record(
+    base?.values ?? {},
+    ours.values,
+    theirs.values,
+    membersOf(RECORD_FIELDS.synced_settings.values),
+  )
   // Two lists may be too long together.
   const { error } = SyncedSettingsPatch.safeParse(values)
   const tooLong = new Set(error?.issues.map(({ path }) => path[0]))
@@ -57,38 +59,56 @@ export function mergeSyncedSettings(
   }
 }
 
+type Rows = (name: string) => FieldRow
+
+/** For members of which the table says nothing, and for fields that only a newer version knows. */
+const ALONE: FieldRow = { secret: false, merged: 'alone' }
+const rowsIn =
+  (rows: Readonly<Record<string, FieldRow>>): Rows =>
+  (name) =>
+    (Object.hasOwn(rows, name) && rows[name]) || ALONE
+const membersOf = (row: FieldRow): Rows =>
+  row.merged === 'all members' ? () => row : row.members ? rowsIn(row.members) : () => ALONE
+
 class Merge {
   hasConflict = false
-  readonly #hasMembers: (name: string) => boolean
 
-  constructor(hasMembers: (name: string) => boolean) {
-    this.#hasMembers = hasMembers
-  }
-
-  record(base: Values, ours: Values, theirs: Values): Values {
+  record(base: Values, ours: Values, theirs: Values, rows: Rows): Values {
     const merged: Values = {}
-    for (const name of new Set([...Object.keys(theirs), ...Object.keys(ours)])) {
-      const value = this.#value(name, base[name], ours[name], theirs[name])
-      if (value !== undefined) merged[name] = value
+    const names = new Set([...Object.keys(theirs), ...Object.keys(ours)])
+    const wholes = Map.groupBy(names, (name) => (rows(name).merged.startsWith('with ') ? rows(name).merged : name))
+    for (const whole of wholes.values()) {
+      const different = whole.filter((name) => !same(ours[name], theirs[name]))
+      const isTheirs = different.every((name) => same(ours[name], base[name]))
+      const isOurs = !isTheirs && different.every((name) => same(theirs[name], base[name]))
+      for (const name of whole) {
+        const value = isOurs
+          ? ours[name]
+          : isTheirs
+            ? theirs[name]
+            : this.#both(rows(name), base[name], ours[name], theirs[name])
+        if (value !== undefined) merged[name] = value
+      }
     }
     return merged
   }
 
-  #value(name: string, base: unknown, ours: unknown, theirs: unknown): unknown {
-    if (same(ours, theirs) || same(ours, base)) return theirs
-    if (same(theirs, base)) return ours
-    if (this.#hasMembers(name)) {
-      if (Array.isArray(ours) && Array.isArray(theirs)) return this.#list(Array.isArray(base) ? base : [], ours, theirs)
-      if (isPlain(ours) && isPlain(theirs)) return this.record(isPlain(base) ? base : {}, ours, theirs)
+  /** The value of a field that both sides have changed. */
+  #both(row: FieldRow, base: unknown, ours: unknown, theirs: unknown): unknown {
+    if (row.merged === 'members' || row.merged === 'all members') {
+      const rows = membersOf(row)
+      if (Array.isArray(ours) && Array.isArray(theirs))
+        return this.#list(Array.isArray(base) ? base : [], ours, theirs, rows)
+      if (isPlain(ours) && isPlain(theirs)) return this.record(isPlain(base) ? base : {}, ours, theirs, rows)
     }
-    if (name !== 'updatedAt' && !DETECTED.has(name)) this.hasConflict = true
+    if (row.merged !== 'by devices') this.hasConflict = true
     return theirs
   }
 
   /** Keeps the order of their list. What we have added follows. */
-  #list(base: readonly unknown[], ours: readonly unknown[], theirs: readonly unknown[]): unknown[] {
+  #list(base: readonly unknown[], ours: readonly unknown[], theirs: readonly unknown[], rows: Rows): unknown[] {
     const [before, own, other] = [byKey(base), byKey(ours), byKey(theirs)]
-    const merged = this.record(before, own, other)
+    const merged = this.record(before, own, other, rows)
     return [...new Set([...Object.keys(other), ...Object.keys(own)])].flatMap((key) => {
       // An element that one side has removed stays only if the other has changed it.
       return key in merged ? [merged[key]] : []

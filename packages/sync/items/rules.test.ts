@@ -1,18 +1,63 @@
 import { expect, test } from 'vitest'
 import type { EntityType } from '#core-model/base'
 import { isId, newId } from '#core-model/ids'
-import type { Vault } from '#core-model/records/entities'
+import type { Entity, Vault } from '#core-model/records/entities'
 import type { SyncedSettings } from '#core-model/settings/synced-settings'
-import { base, hostIn, identityIn, keyIn, vaultWith } from '../../../test/profile/records.ts'
+import { base, groupIn, hostIn, identityIn, keyIn, vaultWith } from '../../../test/profile/records.ts'
 import { makeConflictCopy } from './conflicts.ts'
 import { isLocalOnlyByPolicy, stripCredentials } from './credentials.ts'
 import { type PlannedDeletion, sortDeletions } from './held.ts'
-import { mergeSyncedSettings } from './merge.ts'
+import { mergeEdits, mergeSyncedSettings } from './merge.ts'
 import { realtimeUrl } from './realtime.ts'
 import { type Mark, markOf, nextVersion, type Relation, relationOf, type Stamp, type Version } from './versions.ts'
 
 const PROXY = { type: 'socks5', host: 'proxy.example.org', port: 1080, password: 'q' } as const
 const vault = { id: newId() }
+
+const CLOUD = { provider: 'aws-ec2', enabled: true } as const
+
+test.each<[string, Entity, ours: object, theirs: object, merged: object | undefined]>([
+  [
+    'a key that is renamed here and whose passphrase is saved there keeps both',
+    keyIn(vault),
+    { label: 'deploy' },
+    { passphrase: 'secret' },
+    { label: 'deploy', passphrase: 'secret' },
+  ],
+  [
+    'the halves of a key stay together, and other edits are kept',
+    keyIn(vault),
+    { label: 'deploy', passphrase: 'secret' },
+    { privateKey: 'new', publicKey: 'new' },
+    { label: 'deploy', passphrase: null, privateKey: 'new', publicKey: 'new' },
+  ],
+  ['a login is never mixed', identityIn(vault), { username: 'deploy' }, { password: 'new' }, undefined],
+  [
+    'nor is that of a host',
+    hostIn(vault, { config: { username: 'root' } }),
+    { config: { username: 'deploy' } },
+    { config: { username: 'root', password: 'new' } },
+    undefined,
+  ],
+  [
+    'a login that one side has changed belongs to other edits',
+    identityIn(vault),
+    { username: 'deploy', password: 'new' },
+    { label: 'web' },
+    { label: 'web', username: 'deploy', password: 'new' },
+  ],
+  [
+    'two refreshes of a cloud group by earlier versions are no conflict',
+    groupIn(vault, { cloudSync: CLOUD }),
+    { name: 'Live', cloudSync: { ...CLOUD, lastRefreshAt: 1 } },
+    { cloudSync: { ...CLOUD, lastRefreshAt: 2 } },
+    { name: 'Live', cloudSync: { ...CLOUD, lastRefreshAt: 2 } },
+  ],
+])('%s', (_, record, ours, theirs, merged) => {
+  const side = (edit: object): Entity => Object.assign({}, record, edit)
+  const expected = merged && { ...side(merged), updatedAt: 2 }
+  expect(mergeEdits(record, side(ours), side(theirs))).toEqual(expected)
+})
 
 test('deletions wait for a person if they are many, most of their type, or host keys', () => {
   const planned = (type: EntityType, count: number): PlannedDeletion[] =>

@@ -1,6 +1,8 @@
 import { useTranslation } from 'react-i18next'
+import type { TeamHostField } from '#core-model/connect/prompts'
 import type { PromptProps } from '../../frame/registry.ts'
-import { uiLocale } from '../../i18n/i18n.ts'
+import { i18n, uiLocale } from '../../i18n/i18n.ts'
+import type { TextKey } from '../../i18n/keys.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
 import { captionClass } from '../../kit/styles.ts'
@@ -32,6 +34,9 @@ export function BroadcastConfirmPrompt({ prompt: { payload }, respond }: PromptP
     />
   )
 }
+
+/** The compiler asks here for the text of a new field that people approve. */
+const nameOf = (field: TeamHostField): TextKey<'prompts'> => `prompts:teamHostChanged.fields.${field}`
 
 export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptProps<'team-host-changed'>) {
   const { t } = useTranslation(['prompts', 'common'])
@@ -70,7 +75,7 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
           {payload.changes.map(({ field, before, after }) => (
             <tr key={field} className="border-t">
               <th scope="row" className="font-normal">
-                {t(`teamHostChanged.fields.${field}`)}
+                {i18n.t(nameOf(field))}
               </th>
               {valueCell(before)}
               {valueCell(after)}

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { Id } from '#core-model/base'
+import { Id, Ts } from '#core-model/base'
 import { CloudSyncConfig } from '#core-model/hosts/hosts'
 import { type InvokeTable, Nothing } from '../conventions.ts'
 
@@ -20,7 +20,11 @@ export const cloudInvokes = {
     }),
     out: Nothing,
   },
-  'cloud.credentials.status': { in: OneGroup, out: z.object({ configured: z.boolean() }) },
+  'cloud.credentials.status': {
+    in: OneGroup,
+    /** Both for this device. Others have their own credentials, and refresh the group when they want. */
+    out: z.object({ configured: z.boolean(), refreshedAt: Ts.optional() }),
+  },
   'cloud.credentials.clear': { in: OneGroup, out: Nothing },
   'cloud.group.sync': { in: OneGroup, out: z.object({ added: z.array(Id), removed: z.array(Id) }) },
 } satisfies InvokeTable

@@ -1,17 +1,22 @@
 import { z } from 'zod'
 import { type EntityType, Id, Port } from '#core-model/base'
 import { ENTITY_SCHEMAS, RowMeta } from '#core-model/records/entities'
+import type { OwnSecret } from '#core-model/records/record-fields'
 
 const { key, identity, personal_credential: credential, ...others } = ENTITY_SCHEMAS
-const withoutOwnSecrets = Object.values(others)
+const withoutOwnSecrets = Object.values(others satisfies { [Type in keyof typeof others]: Unless<OwnSecret<Type>> })
+type Unless<Secret> = [Secret] extends [never] ? z.ZodObject : never
 
+const keySecrets = { privateKey: true, passphrase: true } as const satisfies Record<OwnSecret<'key'>, true>
+const loginSecrets = { password: true } as const satisfies Record<OwnSecret<'identity' | 'personal_credential'>, true>
+/** A window only learns whether there is a secret. */
 const savedKeySecrets = { hasPrivateKey: z.boolean().optional(), hasPassphrase: z.boolean().optional() }
 const savedPassword = { hasPassword: z.boolean().optional() }
 
 /** A record that a window sends to be saved. If a secret field is omitted, the stored secret is kept. */
 const input = z.discriminatedUnion('type', [
-  key.partial({ privateKey: true, passphrase: true }).extend(savedKeySecrets),
-  identity.partial({ password: true }).extend(savedPassword),
+  key.partial(keySecrets).extend(savedKeySecrets),
+  identity.partial(loginSecrets).extend(savedPassword),
   credential.extend(savedPassword),
   ...withoutOwnSecrets,
 ])
@@ -23,9 +28,9 @@ export const EntityInput: z.ZodType<EntityInput, z.input<typeof input>> = input
  * A record as windows receive it. The schema omits secret fields, so a secret that a handler has left in is removed.
  */
 const shown = [
-  key.omit({ privateKey: true, passphrase: true }).extend(savedKeySecrets),
-  identity.omit({ password: true }).extend(savedPassword),
-  credential.omit({ password: true }).extend(savedPassword),
+  key.omit(keySecrets).extend(savedKeySecrets),
+  identity.omit(loginSecrets).extend(savedPassword),
+  credential.omit(loginSecrets).extend(savedPassword),
   ...withoutOwnSecrets,
 ] as const
 type Shown = (typeof shown)[number]

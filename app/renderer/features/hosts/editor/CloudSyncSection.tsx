@@ -56,7 +56,7 @@ export function CloudSyncSection(props: CloudSyncSectionProps) {
         <>
           <SourceFields {...props} />
           <Credentials {...props} />
-          {group?.cloudSync?.enabled && <SyncNow group={group} />}
+          {group?.cloudSync?.enabled && <SyncNow groupId={group.id} />}
         </>
       )}
     </section>
@@ -170,11 +170,10 @@ function Credentials({ draft, onChange, check, group }: CloudSyncSectionProps) {
   )
 }
 
-function SyncNow({ group: { id: groupId, cloudSync } }: { group: Group }) {
+function SyncNow({ groupId }: { groupId: string }) {
   const { t } = useTranslation('hosts')
-  const isStored = useCloudCredentialStatus(groupId)
+  const { configured: isStored, refreshedAt: at } = useCloudStatus(groupId)
   const sync = useMutation({ mutationFn: () => syncCloudGroup(groupId) })
-  const at = cloudSync?.lastRefreshAt
   return (
     <div className="flex items-center gap-3">
       <Button disabled={!isStored} busy={sync.isPending} onClick={() => sync.mutate()}>
@@ -250,12 +249,14 @@ async function clearCloudCredentials(groupId: string): Promise<void> {
 }
 
 /** Whether this device has credentials for the group. */
-export function useCloudCredentialStatus(groupId: string | undefined): boolean {
+export const useCloudCredentialStatus = (groupId: string | undefined): boolean => useCloudStatus(groupId).configured
+
+function useCloudStatus(groupId: string | undefined) {
   const { data } = useQuery({
     queryKey: statusKey(groupId),
     queryFn: groupId ? () => invoke('cloud.credentials.status', { groupId }) : skipToken,
   })
-  return data?.configured ?? false
+  return data ?? { configured: false, refreshedAt: undefined }
 }
 
 const statusKey = (groupId: string | undefined) => ['cloud', 'credentials', groupId]

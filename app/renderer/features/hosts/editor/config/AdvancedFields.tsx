@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, useMemo } from 'react'
+import { Fragment, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ProxySpec } from '#core-model/hosts/proxy'
 import { NOTIFY_TRIGGERS, normalizeTriggers } from '#core-model/notifications/notifications'
@@ -19,37 +19,30 @@ import { ChevronIcon, CloseIcon, PlusIcon } from '../../../../kit/icons.tsx'
 import { captionClass } from '../../../../kit/styles.ts'
 import { useConfigEdit, useConfigField } from './context.ts'
 import type { EnvRow } from './draft.ts'
-import { INHERIT, NONE, SCALAR_FIELDS } from './fields.ts'
+import { type AdvancedSection, INHERIT, NONE } from './fields.ts'
 import { hopName } from './hints.ts'
 import { IdRefField } from './IdRefField.tsx'
-import { ScalarField } from './ScalarField.tsx'
+import { SettingFields, type SettingFieldsProps } from './SettingFields.tsx'
 
 export function AdvancedFields() {
   return (
     <>
-      <Subgroup section="startup">
-        <IdRefField fieldKey="startupSnippetId" />
-      </Subgroup>
-      <Subgroup section="network">
-        <ProxyField />
-        <ChainField />
-        <EnvField />
-      </Subgroup>
-      <Subgroup section="ssh" />
-      <Subgroup section="terminal" />
-      <Subgroup section="telnet" />
-      <Subgroup section="mosh" />
-      <Subgroup section="wake" />
-      <Subgroup section="misc" />
-      <NotifyField />
+      <Subgroup section="startup" own={{ startupSnippetId: <IdRefField fieldKey="startupSnippetId" /> }} />
+      <Subgroup section="network" own={{ proxy: <ProxyField />, hostChain: <ChainField />, env: <EnvField /> }} />
+      <Subgroup section="ssh" own={{}} />
+      <Subgroup section="terminal" own={{}} />
+      <Subgroup section="telnet" own={{}} />
+      <Subgroup section="mosh" own={{}} />
+      <Subgroup section="wake" own={{}} />
+      <Subgroup section="misc" own={{ notify: <NotifyField /> }} />
     </>
   )
 }
 
-/** A subgroup of fields: `children` first, then the section's single-value fields. */
-function Subgroup({ section, children }: { section: keyof typeof SCALAR_FIELDS; children?: ReactNode }) {
+function Subgroup<Place extends AdvancedSection>({ section, own }: SettingFieldsProps<Place>) {
   const { t } = useTranslation('hosts')
-  const title = t(`editor.sections.${section}`)
+  const name: AdvancedSection = section
+  const title = t(`editor.sections.${name}`)
   return (
     <div
       role="group"
@@ -59,10 +52,7 @@ function Subgroup({ section, children }: { section: keyof typeof SCALAR_FIELDS; 
       <p aria-hidden className={captionClass}>
         {title}
       </p>
-      {children}
-      {SCALAR_FIELDS[section].map((field) => (
-        <ScalarField key={field.key} field={field} />
-      ))}
+      <SettingFields section={section} own={own} />
     </div>
   )
 }

@@ -2,10 +2,12 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { TAB_COLORS } from '#core-model/appearance/appearance'
 import { ConfigOverrides } from '#core-model/hosts/host-config'
+import { SETTINGS } from '#core-model/records/record-fields'
 import { platform } from '../../../../bridge.ts'
 import { Checkbox } from '../../../../kit/controls/Checkbox.tsx'
 import { Input } from '../../../../kit/controls/Input.tsx'
 import { NumberField } from '../../../../kit/controls/NumberField.tsx'
+import { SecretInput } from '../../../../kit/controls/SecretInput.tsx'
 import { Select } from '../../../../kit/controls/Select.tsx'
 import { HelpText } from '../../../../kit/display/HelpText.tsx'
 import { TabColorMark } from '../../../../kit/display/TabColor.tsx'
@@ -20,6 +22,7 @@ import { SELECT_OPTIONS } from './hints.ts'
 export function ScalarField({ field }: { field: ScalarDescriptor }) {
   if (field.kind === 'boolean') return <BooleanField field={field} />
   if (field.kind === 'select') return <SelectField field={field} />
+  if (field.kind === 'secret') return <SecretField field={field} />
   if (field.kind !== 'number') return <TextValueField field={field} />
   return field.key === 'lineHeight' ? <FractionField field={field} /> : <WholeNumberField field={field} />
 }
@@ -85,6 +88,25 @@ function TextValueField({ field: { key, kind } }: { field: Descriptor<'text' | '
         placeholder={own === null ? t('editor.none') : (inherited ?? undefined)}
         onChange={({ target }) => set(target.value || (kind === 'text' ? undefined : null))}
       />
+    </Field>
+  )
+}
+
+function SecretField({ field: { key } }: { field: Descriptor<'secret'> }) {
+  const { t } = useTranslation('hosts')
+  const { id, own, set, frame } = useConfigField(key)
+  const policy = useTeamPolicy().keysOnly(useConfigEdit().records.vaultId)
+  const keysOnly = SETTINGS[key].is.secret === 'login' && policy
+  return (
+    <Field {...frame}>
+      <SecretInput
+        id={id}
+        disabled={Boolean(keysOnly)}
+        value={keysOnly ? '' : (own ?? '')}
+        placeholder={own === null ? t('editor.none') : undefined}
+        onValueChange={(text) => set(text || null)}
+      />
+      {keysOnly && <PolicyLock item={managedSetting(keysOnly)} />}
     </Field>
   )
 }

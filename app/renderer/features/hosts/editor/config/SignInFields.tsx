@@ -1,17 +1,14 @@
 import { useTranslation } from 'react-i18next'
 import { findIn } from '#core-model/records/vault-records'
 import { Input } from '../../../../kit/controls/Input.tsx'
-import { SecretInput } from '../../../../kit/controls/SecretInput.tsx'
 import { HelpText } from '../../../../kit/display/HelpText.tsx'
 import { Notice } from '../../../../kit/display/Notice.tsx'
 import { Field } from '../../../../kit/forms/Field.tsx'
-import { PolicyLock, managedSetting } from '../../../../kit/forms/PolicyLock.tsx'
-import { useTeamPolicy } from '../../../../state/team-policy.ts'
 import { useConfigEdit, useConfigField } from './context.ts'
 import { IdRefField } from './IdRefField.tsx'
-import { ScalarField } from './ScalarField.tsx'
+import { SettingFields } from './SettingFields.tsx'
 
-export const PortField = () => <ScalarField field={{ kind: 'number', key: 'sshPort', min: 1, max: 65_535 }} />
+export const PortField = () => <SettingFields section="address" own={{}} />
 
 export function SignInFields() {
   const { t } = useTranslation('hosts')
@@ -22,18 +19,25 @@ export function SignInFields() {
   const key = keyId === null ? undefined : records.keys.get(keyId)
   return (
     <>
-      <UsernameField />
-      <PasswordField />
-      <IdRefField fieldKey="identityId">
-        {identityId && !identity && <Notice tone="warning">{t('editor.identityMissing')}</Notice>}
-        {identity && (username || password || ownKeyId) && (
-          <Notice>{t('editor.identityWins', { identity: identity.label, username: identity.username })}</Notice>
-        )}
-      </IdRefField>
-      <IdRefField fieldKey="keyId">
-        {key?.ca && <Notice tone="warning">{t('editor.caKeyWarning', { label: key.label })}</Notice>}
-      </IdRefField>
-      <ScalarField field={{ kind: 'boolean', key: 'credentialsFromPersonal' }} />
+      <SettingFields
+        section="sign-in"
+        own={{
+          username: <UsernameField />,
+          identityId: (
+            <IdRefField fieldKey="identityId">
+              {identityId && !identity && <Notice tone="warning">{t('editor.identityMissing')}</Notice>}
+              {identity && (username || password || ownKeyId) && (
+                <Notice>{t('editor.identityWins', { identity: identity.label, username: identity.username })}</Notice>
+              )}
+            </IdRefField>
+          ),
+          keyId: (
+            <IdRefField fieldKey="keyId">
+              {key?.ca && <Notice tone="warning">{t('editor.caKeyWarning', { label: key.label })}</Notice>}
+            </IdRefField>
+          ),
+        }}
+      />
       {effective.credentialsFromPersonal.value && <HelpText>{t('editor.usesPersonal')}</HelpText>}
     </>
   )
@@ -58,24 +62,6 @@ function UsernameField() {
         placeholder={own === null ? t('editor.usernameNone') : (inherited ?? undefined)}
         onChange={({ target }) => set(target.value || undefined)}
       />
-    </Field>
-  )
-}
-
-function PasswordField() {
-  const { t } = useTranslation('hosts')
-  const { id, own, set, frame } = useConfigField('password')
-  const keysOnly = useTeamPolicy().keysOnly(useConfigEdit().records.vaultId)
-  return (
-    <Field {...frame}>
-      <SecretInput
-        id={id}
-        disabled={Boolean(keysOnly)}
-        value={keysOnly ? '' : (own ?? '')}
-        placeholder={own === null ? t('editor.none') : undefined}
-        onValueChange={(text) => set(text || null)}
-      />
-      {keysOnly && <PolicyLock item={managedSetting(keysOnly)} />}
     </Field>
   )
 }

@@ -2,9 +2,10 @@ import { createContext, use } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import { i18n } from '../../../../i18n/i18n.ts'
 import type { FieldProps } from '../../../../kit/forms/Field.tsx'
 import type { ConfigDraft } from './draft.ts'
-import { type FieldKey, helpOf } from './fields.ts'
+import { type FieldKey, helpOf, labelOf } from './fields.ts'
 import { inheritedHint } from './hints.ts'
 import type { EditorRecords } from './records.ts'
 
@@ -37,7 +38,6 @@ export function useConfigField<Key extends FieldKey>(key: Key) {
   const edit = useConfigEdit()
   const { config } = edit.form.values
   const id = `config-${key}`
-  const name: FieldKey = key
   const inherited: ResolvedHostConfig[Key]['value'] = edit.inherited[key].value
 
   /** `undefined` makes the field inherit again. */
@@ -54,7 +54,7 @@ export function useConfigField<Key extends FieldKey>(key: Key) {
     set,
     frame: {
       htmlFor: id,
-      label: t(`editor.fields.${name}`),
+      label: i18n.t(labelOf(key)),
       help: helpOf(key),
       inherited: inheritedHint(t, key, edit.inherited[key], edit.records),
       onClearOverride: key in config ? () => set(undefined) : undefined,

@@ -2,13 +2,13 @@ import { EnvName } from '#core-model/base'
 import { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { validateHostChain } from '#core-model/records/entity-rules'
-import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
+import { mapSecrets, SECRET_PLACEHOLDER, secretIn, SETTING_SECRETS } from '#core-model/records/entity-secrets'
 import { i18n } from '../../../../i18n/i18n.ts'
 import { editedFields } from '../../../../kit/forms/form-state.ts'
 import { errorText } from '../../../../validation/error-text.ts'
 import { errorIf, validateHostAddress, validatePortText } from '../../../../validation/fields.ts'
 import { validateKnockFields, validateWakeFields } from '../../../../validation/forms.ts'
-import { ADVANCED_FIELDS, ADVANCED_SCALARS, BASIC_CONFIG_KEYS } from './fields.ts'
+import { ADVANCED_FIELDS, BASIC_FIELDS, NUMBERS } from './fields.ts'
 import type { EditorRecords } from './records.ts'
 
 export interface EnvRow {
@@ -58,13 +58,7 @@ export function hasClash<Draft extends ConfigDraft>(draft: Draft, opened: Draft,
 
 /** For the lock. What was typed in place of a stored secret becomes empty, and has to be entered again. */
 export function withoutTypedSecrets(config: ConfigOverrides): ConfigOverrides {
-  const { password, proxy } = config
-  const cleared = (secret: string) => (secret === SECRET_PLACEHOLDER ? secret : '')
-  return {
-    ...config,
-    ...(password && { password: cleared(password) }),
-    ...(proxy?.password && { proxy: { ...proxy, password: cleared(proxy.password) } }),
-  }
+  return mapSecrets(config, SETTING_SECRETS, (secret) => secret && (secret === SECRET_PLACEHOLDER ? secret : ''))
 }
 
 /** The names of all fields that differ, including those that only one side has. */
@@ -75,7 +69,7 @@ const keysOf = (config: ConfigOverrides) => ConfigOverrides.keyof().options.filt
 const filledRows = (rows: readonly EnvRow[]): EnvRow[] => rows.filter(({ name, value }) => name || value)
 
 export const advancedHasContent = ({ config, envOverride }: ConfigDraft): boolean =>
-  envOverride || Object.keys(config).some((key) => !BASIC_CONFIG_KEYS.includes(key))
+  envOverride || Object.keys(config).some((key) => !BASIC_FIELDS.includes(key))
 
 /** Translated messages by error slot, in the order of the form. */
 export type Errors = Readonly<Partial<Record<string, string>>>
@@ -87,12 +81,11 @@ export function configErrors({ config, envOverride, envRows }: ConfigDraft, open
   const isMoshRange = ConfigOverrides.shape.moshPortRange.safeParse(moshPortRange).success
   const errors: Errors = {
     ...rangeErrors(config),
+    ...clearedErrors(config, opened.config),
     sshPort: portNumberError(sshPort),
     username: errorText(errorIf(username != null && username !== username.trim(), 'forms:errors.usernameInvalid')),
     proxyHost: proxy ? errorText(validateHostAddress(proxy.host, 'forms:errors.proxyHostRequired')) : undefined,
     proxyPort: portNumberError(proxy?.port),
-    password: clearedError(config.password, opened.config.password),
-    proxyPassword: clearedError(proxy?.password, opened.config.proxy?.password),
     telnetPort: portNumberError(config.telnetPort),
     knockSequence: errorText(validateKnockFields({ knockSequence: config.knockSequence ?? '' }).knockSequence),
     wakeMac: errorText(wake.wakeMac),
@@ -100,7 +93,7 @@ export function configErrors({ config, envOverride, envRows }: ConfigDraft, open
     moshPortRange: isMoshRange ? undefined : i18n.t('hosts:editor.errors.moshPortRange'),
     env: envOverride ? envRowsError(envRows) : undefined,
   }
-  return Object.fromEntries(['sshPort', 'username', 'password', ...ADVANCED_FIELDS].map((name) => [name, errors[name]]))
+  return Object.fromEntries([...BASIC_FIELDS, ...ADVANCED_FIELDS].map((name) => [name, errors[name]]))
 }
 
 /** The first error in the chain of jump hosts of a host or group with this id. */
@@ -114,15 +107,18 @@ export function chainError(id: string, chain: readonly string[], hosts: Readonly
 export const goneGroupError = (groupId: string | null, { groups, isLoading }: EditorRecords): string | undefined =>
   groupId === null || isLoading || groups.has(groupId) ? undefined : i18n.t('hosts:editor.staleGroupDeleted')
 
-const clearedError = (secret: string | null | undefined, opened: string | null | undefined) =>
-  secret === '' && opened !== '' ? i18n.t('forms:errors.clearedByLock') : undefined
+function clearedErrors(config: ConfigOverrides, opened: ConfigOverrides): Errors {
+  const cleared = SETTING_SECRETS.filter((secret) => secretIn(config, secret) === '' && secretIn(opened, secret) !== '')
+  const slotOf = (name: string) => (name === 'proxy.password' ? 'proxyPassword' : name)
+  return Object.fromEntries(cleared.map(({ name }) => [slotOf(name), i18n.t('forms:errors.clearedByLock')]))
+}
 const portNumberError = (port: number | undefined) => errorText(validatePortText(String(port ?? ''), true))
 
 function rangeErrors(config: ConfigOverrides): Errors {
   return Object.fromEntries(
-    ADVANCED_SCALARS.filter((field) => field.kind === 'number')
-      .filter(({ key, min, max }) => (config[key] ?? min) < min || (config[key] ?? max) > max)
-      .map(({ key, min, max }) => [key, i18n.t('hosts:editor.errors.range', { min, max })]),
+    NUMBERS.filter(({ key, min, max }) => (config[key] ?? min) < min || (config[key] ?? max) > max).map(
+      ({ key, min, max }) => [key, i18n.t('hosts:editor.errors.range', { min, max })],
+    ),
   )
 }
 

@@ -2,6 +2,7 @@ import type { TFunction } from 'i18next'
 import { TAB_COLORS } from '#core-model/appearance/appearance'
 import { CHARSETS, TermType } from '#core-model/base'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { SETTINGS } from '#core-model/records/record-fields'
 import type { Resolved } from '#core-model/hosts/resolve-host'
 import { normalizeTriggers } from '#core-model/notifications/notifications'
 import { i18n } from '../../../../i18n/i18n.ts'
@@ -51,6 +52,7 @@ export function formatValue(t: T, key: FieldKey, value: Value | null, records: E
   if (value === null || value === '') return t('editor.none')
   if (typeof value === 'boolean') return t(value ? 'editor.on' : 'editor.off')
   if (typeof value === 'number') return String(value)
+  if (SETTINGS[key].is.secret) return '••••'
   if (typeof value === 'string') return nameOf(t, key, value, records) ?? value
   if (!Array.isArray(value))
     return key === 'proxy'
@@ -72,5 +74,5 @@ function nameOf(t: T, key: FieldKey, value: string, records: EditorRecords): str
   if (key === 'identityId') return records.identities.get(value)?.label
   if (key === 'keyId') return records.keys.get(value)?.label
   if (key === 'startupSnippetId') return records.snippets.get(value)?.name
-  return key === 'password' ? '••••' : undefined
+  return undefined
 }
