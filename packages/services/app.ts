@@ -62,9 +62,10 @@ export class VelmarchApp {
   readonly settings: SettingsService
   readonly policy: PolicyService
   readonly credentialSecrets: CredentialSecrets
+  /** For what comes from elsewhere. Whoever writes for the person or for this device says so once, with `by`. */
   readonly entities: EntityService
   readonly hosts: HostService
-  readonly tags = { deleteGlobal: (tagId: string) => this.entities.delete([tagId]) }
+  readonly tags = { deleteGlobal: (tagId: string) => this.entities.by('person').delete([tagId]) }
   readonly knownHosts: KnownHostService
   readonly keys: KeyExportService
   readonly certificateAuthority: CertificateAuthorityService
@@ -126,10 +127,11 @@ export class VelmarchApp {
     this.credentialSecrets = new CredentialSecrets(context)
     const entities = createEntityService(context, this.credentialSecrets)
     this.entities = entities
+    const byPerson = entities.by('person')
     this.hosts = new HostService(entities)
-    this.knownHosts = new KnownHostService(entities, options.importer)
+    this.knownHosts = new KnownHostService(byPerson, options.importer)
     this.keys = new KeyExportService(entities, () => this.policy.current())
-    this.certificateAuthority = new CertificateAuthorityService(entities, options.signCert, options.deviceName)
+    this.certificateAuthority = new CertificateAuthorityService(byPerson, options.signCert, options.deviceName)
     this.history = new HistoryService(
       entities,
       accountPeople(() => this.account),
@@ -221,7 +223,7 @@ export class VelmarchApp {
    */
   tidy(): Promise<void> {
     const run = async () => {
-      await finishCredentialPolicy(this.entities)
+      await finishCredentialPolicy(this.entities.by('device'))
       await this.#dropRetiredSettings()
       void this.history.thinSlowly(this.#closed.signal)
     }
@@ -243,7 +245,8 @@ export class VelmarchApp {
         this.settings.reload().catch((error: unknown) => logger.error('settings reload failed', { error }))
     })
     this.settings.afterSet = async (previous, next) => {
-      if (previous['sync.syncCredentials'] !== next['sync.syncCredentials']) await applyCredentialPolicy(this.entities)
+      if (previous['sync.syncCredentials'] !== next['sync.syncCredentials'])
+        await applyCredentialPolicy(this.entities.by('device'))
       // The person follows a team's policy for their own data, or no longer does.
       if (!same(previous['policy.personalOptIn'], next['policy.personalOptIn'])) void this.policy.refresh()
       // A team may require the app lock, and keep its vaults closed without it.
@@ -280,7 +283,7 @@ export class VelmarchApp {
     for (const id of ids) {
       // The rest waits for the next start.
       if (this.#closing) return
-      await this.entities.transaction(async (inner) => {
+      await this.entities.by('device').transaction(async (inner) => {
         const record = await inner.get(id)
         if (record && writable.some((vault) => vault.id === record.vaultId))
           await inner.save(stripRowMeta(record), { verbatim: true })

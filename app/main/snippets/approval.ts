@@ -1,14 +1,11 @@
 import type { SnippetApproval } from '#contract/ipc/views/fleet'
 import { isSharedVault } from '#core-model/records/approvals'
-import { isOwnWork, OWN_EDITS_META } from '#core-model/records/own-edits'
-import { entityStamp, textHash } from '#core-model/records/stamps'
+import { textHash } from '#core-model/records/stamps'
 import type { Snippet } from '#core-model/snippets/snippets'
-import { changeRecord, readRecord, withoutDeleted } from '#sessions/connect/ports'
+import { approve, changedFields, review } from '#services/approvals/approvals'
 import { findVault } from '#sessions/connect/vaults'
 import { profileDeps } from '../container/session-deps.ts'
 import type { ProfileContext } from '../context/context.ts'
-
-const APPROVED_META = 'snippets.approved'
 
 /**
  * A shared snippet runs from a shortcut, the palette or the command line, which do not show its text, only once the
@@ -27,9 +24,8 @@ export class SnippetApprovals {
     const vault = findVault(await vaults(), snippet.vaultId)
     if (!isSharedVault(vault)) return null
     const key = keyOf(snippet)
-    if ((await readRecord(meta, APPROVED_META))[snippet.id] === key) return null
-    const ownEdits = await readRecord(meta, OWN_EDITS_META)
-    if (isOwnWork(ownEdits[snippet.id], undefined, entityStamp(snippet))) return null
+    const reviewed = await review(meta, snippet.id, { text: key }, [snippet])
+    if (!reviewed.foreign || changedFields(reviewed).length === 0) return null
     const { updatedBy } = snippet
     const isByOther = updatedBy !== undefined && updatedBy !== (await people.me())
     return { key, vaultName: vault!.name, changedBy: isByOther ? await people.name(updatedBy) : null }
@@ -37,10 +33,10 @@ export class SnippetApprovals {
 
   async approve(snippetId: string, key: string): Promise<void> {
     const { entities, meta } = this.#deps
-    await changeRecord(meta, APPROVED_META, async (approvals) => ({
-      ...(await withoutDeleted(entities, approvals)),
-      [snippetId]: key,
-    }))
+    const snippet = await entities.get(snippetId)
+    // It may have changed since it was shown.
+    const sources = snippet?.type === 'snippet' && keyOf(snippet) === key ? [snippet] : []
+    await approve(meta, snippetId, (await review(meta, snippetId, { text: key }, sources)).now)
   }
 }
 

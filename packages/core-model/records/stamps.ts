@@ -3,8 +3,6 @@ import { toHex, utf8 } from '../bytes.ts'
 import { canonicalJson } from '../canonical-json.ts'
 import type { Entity } from './entities.ts'
 
-export const STAMPED_TYPES: ReadonlySet<string> = new Set(['host', 'group', 'snippet', 'identity'])
-
 /** Metadata from storing and syncing, which the author did not write. */
 const NOT_CONTENT = ['revision', 'dirty', 'localOnly', 'seq', 'updatedBy']
 

@@ -263,10 +263,8 @@ export class AuthBroker {
     const { hostId } = hop
     const isSaved =
       (await stillLeadsTo(this.#ports, hop)) &&
-      (await this.#ports.writer.update(
-        hostId ?? '',
-        (host) => (host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined),
-        { ownEdit: true },
+      (await this.#ports.writer.update(hostId ?? '', (host) =>
+        host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined,
       ))
     if (!isSaved) throw new VelmarchError('NOT_FOUND', 'The host is no longer what was logged in to', { hostId })
   }

@@ -13,7 +13,6 @@ import { effective } from '#core-model/policy/policy'
 import { policyScope } from '#core-model/policy/policy-catalogue'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import type { Params } from '#rpc/methods'
-import { keepingApprovals } from '../forwards/approval.ts'
 import type { SessionDeps } from './ports.ts'
 import { filterInSlices } from '#store/time-slice'
 import { canEditVault, scopeOf, vaultOrPersonal } from './vaults.ts'
@@ -140,13 +139,7 @@ export class HostKeyPolicy {
     const { accept, once } = await this.#ports.prompts.request('hostkey-new', question, signal)
     if (!accept) return 'rejected'
     if (once || !question.canReplace || !vault) return 'accepted-once'
-    // A forward that the person has approved for this host goes on starting by itself.
-    await keepingApprovals(
-      this.#ports,
-      () => true,
-      () => this.#save(question, vault),
-      { editsRoutes: false },
-    )
+    await this.#save(question, vault)
     return 'accepted'
   }
 

@@ -4,6 +4,7 @@ import { newId } from '#core-model/ids'
 import { textHash } from '#core-model/records/stamps'
 import { credentialFor, groupIn, hostIn, snippetIn } from '../../../test/profile/records.ts'
 import { openPorts } from '../../../test/core/sessions.ts'
+import { approvalKey } from '#services/approvals/approvals'
 import { TeamHostGuard } from './team-guard.ts'
 
 async function start() {
@@ -56,7 +57,7 @@ test("the person's own changes, notes, passwords and hosts in the personal vault
   for (const host of [shared, own]) await check(host, false)
   await save({ ...shared, notes: 'new', config: { password: 'new' } }, { ...own, address: 'elsewhere' })
   for (const host of [shared, own]) await check(host, false)
-  await entities.save({ ...shared, address: 'elsewhere' }, { ownEdit: true })
+  await entities.by('person').save({ ...shared, address: 'elsewhere' })
   await expect(check(shared, false)).resolves.toBeUndefined()
 })
 
@@ -67,7 +68,7 @@ test('an own edit does not approve what another member has changed before it', a
   await check(host)
   const edit = async (fields: Partial<Host>) => {
     const stored = await entities.find('host', host.id, team.id)
-    await entities.save({ ...stored!, ...fields }, { ownEdit: true })
+    await entities.by('person').save({ ...stored!, ...fields })
   }
   await edit({ config: { sshPort: 2222 } })
   await edit({ notes: 'mine' })
@@ -86,7 +87,7 @@ test('a personal login is sent to another place than it was saved for only after
   await save(host, login)
   const savedFor = async () => (await entities.find('personal_credential', login.id, personal.id))?.savedFor
   /** As on a device that has never connected to the host. */
-  const forget = () => store.meta.set('device.teamHosts.approved', {})
+  const forget = () => store.meta.set(`device.${approvalKey(host.id)}`, null)
 
   // A login of an earlier version remembers no place.
   await check(host)

@@ -1,0 +1,64 @@
+import { isSharedVault } from '#core-model/records/approvals'
+import type { Vault } from '#core-model/records/entities'
+import type { StoredRecord } from '#store/types'
+import type { EntityService, SaveOptions } from '../context.ts'
+import { HostService } from '../hosts.ts'
+import { getVault, visibleVaults } from '../vault-rules.ts'
+import {
+  APPROVED_TYPES,
+  approvalOf,
+  approve,
+  deviceMeta,
+  MADE_HERE,
+  noteOrigin,
+  originOf,
+  versionOf,
+} from './approvals.ts'
+import { approveForward, type ForwardPorts, mayStartByItself, pendingForward } from './forwards.ts'
+
+interface Edit extends SaveOptions {
+  stored: StoredRecord | undefined
+  vault: Vault
+}
+
+/** Called within the transaction that has saved the record for the person or for this device. */
+export async function noteOwnEdit(entities: EntityService, saved: StoredRecord, edit: Edit): Promise<void> {
+  const { stored, vault, copyOf, verbatim } = edit
+  if (!APPROVED_TYPES.has(saved.type)) return
+  const meta = deviceMeta(entities.context.store)
+  const source = copyOf === undefined ? stored : await entities.get(copyOf)
+  // Nobody knows who has written it.
+  if (!source && (verbatim || copyOf !== undefined)) return
+  if (source && source === stored && versionOf(stored) === versionOf(saved)) return
+  const isForeign = source && (source === stored || isSharedVault(await getVault(entities.context, source.vaultId)))
+  await noteOrigin(meta, saved, isForeign ? await originOf(meta, source) : MADE_HERE)
+  // In a shared vault, an edit approves nothing that another member has changed before it.
+  if (saved.type === 'port_forward_rule' && copyOf === undefined && !(stored && isSharedVault(vault)))
+    await approveForward(forwardPorts(entities), saved, { isExposureSeen: false })
+}
+
+/** For records that the person moves, before the originals are deleted. */
+export async function passOnApprovals(entities: EntityService, newIds: ReadonlyMap<string, string>): Promise<void> {
+  const ports = forwardPorts(entities)
+  for (const [from, to] of newIds) {
+    const [original, copy] = [await entities.get(from), await entities.get(to)]
+    if (original?.type === 'snippet') {
+      const approval = await approvalOf(ports.meta, from)
+      if (approval) await approve(ports.meta, to, approval)
+    }
+    if (original?.type !== 'port_forward_rule' || copy?.type !== 'port_forward_rule') continue
+    if (!(await pendingForward(ports, original)) && (await mayStartByItself(ports, original)))
+      await approveForward(ports, copy)
+  }
+}
+
+function forwardPorts(entities: EntityService): ForwardPorts {
+  const { context } = entities
+  const hosts = new HostService(entities)
+  return {
+    entities,
+    meta: deviceMeta(context.store),
+    vaults: () => visibleVaults(context),
+    connectContext: (hostId) => hosts.buildConnectContext(hostId),
+  }
+}
