@@ -12,6 +12,8 @@ import type { ChangeEvent, SqlDriver } from '#store/types'
 import { AccountLink, type SyncSummary } from './account-link.ts'
 import { CertificateAuthorityService, type CertSigner } from './certificate-authority.ts'
 import { ClipboardService, type PlatformClipboard, scopeOfSecret } from './clipboard.ts'
+import { forgetDeleted } from './approvals/approvals.ts'
+import { takeOverApprovals } from './approvals/earlier.ts'
 import type { EntityService, ImporterPort, ServiceContext } from './context.ts'
 import { applyCredentialPolicy, finishCredentialPolicy } from './credential-policy.ts'
 import { SettledTime } from './clock.ts'
@@ -224,6 +226,7 @@ export class VelmarchApp {
   tidy(): Promise<void> {
     const run = async () => {
       await finishCredentialPolicy(this.entities.by('device'))
+      await forgetDeleted(this.store)
       await this.#dropRetiredSettings()
       void this.history.thinSlowly(this.#closed.signal)
     }
@@ -256,6 +259,9 @@ export class VelmarchApp {
         })
     }
     await this.lock.init()
+    await takeOverApprovals(this.entities).catch((error: unknown) =>
+      logger.error('earlier approvals are asked for again', { error }),
+    )
     await this.#link.open()
   }
 

@@ -1,6 +1,5 @@
 import type { SnippetApproval } from '#contract/ipc/views/fleet'
-import { isSharedVault } from '#core-model/records/approvals'
-import { textHash } from '#core-model/records/stamps'
+import { isSharedVault, snippetApprovalKey } from '#core-model/records/approvals'
 import type { Snippet } from '#core-model/snippets/snippets'
 import { approve, changedFields, review } from '#services/approvals/approvals'
 import { findVault } from '#sessions/connect/vaults'
@@ -23,7 +22,7 @@ export class SnippetApprovals {
     const { meta, people, vaults } = this.#deps
     const vault = findVault(await vaults(), snippet.vaultId)
     if (!isSharedVault(vault)) return null
-    const key = keyOf(snippet)
+    const key = snippetApprovalKey(snippet)
     const reviewed = await review(meta, snippet.id, { text: key }, [snippet])
     if (!reviewed.foreign || changedFields(reviewed).length === 0) return null
     const { updatedBy } = snippet
@@ -35,11 +34,7 @@ export class SnippetApprovals {
     const { entities, meta } = this.#deps
     const snippet = await entities.get(snippetId)
     // It may have changed since it was shown.
-    const sources = snippet?.type === 'snippet' && keyOf(snippet) === key ? [snippet] : []
+    const sources = snippet?.type === 'snippet' && snippetApprovalKey(snippet) === key ? [snippet] : []
     await approve(meta, snippetId, (await review(meta, snippetId, { text: key }, sources)).now)
   }
 }
-
-/** A note that was approved for pasting must not run as a command later, and a macro may also send passwords. */
-const keyOf = ({ script, kind = 'command' }: Snippet): string =>
-  kind === 'command' ? textHash(script) : `${kind} ${textHash(script)}`

@@ -36,7 +36,10 @@ export const APPROVED_TYPES: ReadonlySet<EntityType> = new Set([
 ])
 
 /** Profiles from an earlier version may lack fields. */
-const Profile = z.record(z.string(), z.union([z.string(), z.number(), z.boolean(), z.array(z.string()), z.null()]))
+export const Profile = z.record(
+  z.string(),
+  z.union([z.string(), z.number(), z.boolean(), z.array(z.string()), z.null()]),
+)
 export type Profile = z.infer<typeof Profile>
 export type ProfileValue = Profile[string]
 
@@ -56,7 +59,12 @@ type OwnEdits = z.infer<typeof OwnEdits>
 export const MADE_HERE = ''
 
 export const approvalKey = (id: string) => `approval.${id}`
-export const ownEditsKey = (id: string) => `ownEdits.${id}`
+const ownEditsKey = (id: string) => `ownEdits.${id}`
+
+/** Those of deleted hosts stay: one that comes back with another address must not count as new. */
+export async function forgetDeleted({ meta }: Pick<Store, 'meta'>): Promise<void> {
+  for (const prefix of [approvalKey(''), ownEditsKey('')]) await meta.deleteOrphans(`device.${prefix}`, 'host')
+}
 
 /** Changing these changes neither where a record leads nor what it does. */
 const INERT = [

@@ -5,7 +5,6 @@ import type { ConnectContext } from '#core-model/hosts/resolve-host'
 import {
   effectiveBindAddress,
   forwardApprovalNeeded,
-  type ForwardTarget,
   type FwdApproval,
   isLoopbackAddress,
 } from '#core-model/records/approvals'
@@ -26,11 +25,19 @@ export interface ForwardPorts {
   connectContext(hostId: string): Promise<ConnectContext>
 }
 
-/** What is asked before a rule starts. Null if the person has approved it, or if only they can change it. */
+/** A rule with everything that decides what it does. */
+interface Subject {
+  /** What a person is shown. Null if only they can change the rule, and only this computer can connect to it. */
+  asked: FwdApproval | null
+  profile: Profile
+  /** The records that the profile is built from. */
+  sources: Entity[]
+}
+
+/** What is asked before a rule starts. Null if it needs no approval, or has it. */
 export async function pendingForward(ports: ForwardPorts, rule: PortForwardRule): Promise<FwdApproval | null> {
-  const way = await wayOf(ports, rule)
-  const asked = forwardApprovalNeeded(rule, way.vault, way.target)
-  return asked && !(await isApproved(ports, rule, way)) ? asked : null
+  const subject = await forwardSubject(ports, rule)
+  return subject.asked && !(await isApproved(ports, rule, subject)) ? subject.asked : null
 }
 
 /**
@@ -38,63 +45,65 @@ export async function pendingForward(ports: ForwardPorts, rule: PortForwardRule)
  * import or a restore start nothing by themselves.
  */
 export async function mayStartByItself(ports: ForwardPorts, rule: PortForwardRule): Promise<boolean> {
-  return rule.autoStart === 'none' || isApproved(ports, rule, await wayOf(ports, rule))
+  return rule.autoStart === 'none' || isApproved(ports, rule, await forwardSubject(ports, rule))
 }
 
-/** For a rule that the person has been shown, and has saved, started or approved. */
+/** For a rule that the person has saved, started or approved. */
 export async function approveForward(
   ports: ForwardPorts,
   rule: PortForwardRule,
   { isExposureSeen = true } = {},
 ): Promise<void> {
-  const way = await wayOf(ports, rule)
-  const { now, approved } = await review(ports.meta, rule.id, profileOf(rule, way), way.sources)
-  // Whoever lets other machines connect is asked once, also about a rule of their own.
+  const { profile, sources } = await forwardSubject(ports, rule)
+  const { now, approved } = await review(ports.meta, rule.id, profile, sources)
+  // Whoever lets other machines connect is asked once, even about a rule of their own.
   if (!isExposureSeen) now.profile['exposedAt'] = approved?.profile['exposedAt'] ?? null
   await approve(ports.meta, rule.id, now)
 }
 
-async function isApproved({ meta }: ForwardPorts, rule: PortForwardRule, way: Way): Promise<boolean> {
-  const reviewed = await review(meta, rule.id, profileOf(rule, way), way.sources)
+async function isApproved({ meta }: ForwardPorts, rule: PortForwardRule, subject: Subject): Promise<boolean> {
+  const reviewed = await review(meta, rule.id, subject.profile, subject.sources)
   if (!reviewed.approved) return false
   const changed = changedFields(reviewed)
   if (changed.length === 0) return true
-  if (reviewed.foreign || (changed.includes('exposedAt') && exposedAt(rule) !== null)) return false
+  if (reviewed.foreign || (changed.includes('exposedAt') && subject.profile['exposedAt'] !== null)) return false
   await approve(meta, rule.id, reviewed.now)
   return true
 }
 
-/** Where a rule leads. */
-interface Way {
-  vault: Vault | undefined
-  target: ForwardTarget | undefined
-  /** The machines that are logged in to. Empty if the route is incomplete: the connect will report the reason. */
-  legs: ConnectContext['hops']
-  sources: Entity[]
-}
-
-async function wayOf(ports: ForwardPorts, rule: PortForwardRule): Promise<Way> {
+export async function forwardSubject(ports: ForwardPorts, rule: PortForwardRule): Promise<Subject> {
   const { entities } = ports
   const vaults = await ports.vaults()
   const vault = vaults.find(({ id }) => id === rule.vaultId)
   const host = await entities.find('host', rule.hostId, rule.vaultId)
-  if (!host) return { vault, target: undefined, legs: [], sources: [rule] }
-  const context = await ports.connectContext(host.id).catch(() => undefined)
-  const legs = context ? [...context.hops, { host, resolved: context.resolved }] : []
-  const sources: Entity[] = [rule, host]
+  // If there is no context, the connect will report the reason.
+  const context = host && (await ports.connectContext(host.id).catch(() => undefined))
+  const legs = host && context ? [...context.hops, { host, resolved: context.resolved }] : []
+  const sources: Entity[] = [rule]
   for (const leg of legs) sources.push(leg.host, ...(await groupsAbove(entities, leg.host)))
-  // Who can change nothing but their own rules may trust a key on any of their devices.
-  if (!forwardApprovalNeeded(rule, vault)) return { vault, target: undefined, legs, sources }
 
-  const { label, address, vaultId } = host
+  const address = effectiveBindAddress(rule)
+  const profile: Profile = {
+    rule: canonicalJson({ ...contentOf(rule), updatedAt: undefined }),
+    exposedAt: isLoopbackAddress(address) ? null : address,
+    route: legs.map(({ host: { address }, resolved: { sshPort, proxy } }) =>
+      JSON.stringify([address, sshPort.value, proxy.value?.host, proxy.value?.port]),
+    ),
+    hostKeys: null,
+  }
+  // Whoever is asked nothing may trust a key on any of their devices.
+  if (!host || !forwardApprovalNeeded(rule, vault))
+    return { asked: forwardApprovalNeeded(rule, vault), profile, sources }
+
   const port = context ? (context.resolved.sshPort.value ?? DEFAULT_SSH_PORT) : null
-  const vaultIds = new Set([vaultId, personalVault(vaults)?.id ?? vaultId])
+  const vaultIds = new Set([host.vaultId, personalVault(vaults)?.id ?? host.vaultId])
   const known = (await Promise.all([...vaultIds].map((id) => entities.list('known_host', id)))).flat()
-  const matching = await filterInSlices(known, ({ hostPattern }) =>
-    hostPatternMatches(hostPattern, address, port ?? DEFAULT_SSH_PORT),
+  const trusted = await filterInSlices(known, ({ hostPattern }) =>
+    hostPatternMatches(hostPattern, host.address, port ?? DEFAULT_SSH_PORT),
   )
-  const hostKeys = [...new Set(matching.map(({ fingerprintSha256 }) => fingerprintSha256))].sort()
-  return { vault, target: { label, address, port, hostKeys }, legs, sources: [...sources, ...matching] }
+  const hostKeys = [...new Set(trusted.map(({ fingerprintSha256 }) => fingerprintSha256))].sort()
+  const asked = forwardApprovalNeeded(rule, vault, { label: host.label, address: host.address, port, hostKeys })
+  return { asked, profile: { ...profile, hostKeys }, sources: [...sources, ...trusted] }
 }
 
 /** The groups from which a host inherits, nearest first. */
@@ -110,20 +119,4 @@ export async function groupsAbove(
     id = group.parentGroupId
   }
   return [...groups.values()]
-}
-
-function profileOf(rule: PortForwardRule, { target, legs }: Way): Profile {
-  return {
-    rule: canonicalJson({ ...contentOf(rule), updatedAt: undefined }),
-    exposedAt: exposedAt(rule),
-    route: legs.map(({ host: { address }, resolved: { sshPort, proxy } }) =>
-      JSON.stringify([address, sshPort.value, proxy.value?.host, proxy.value?.port]),
-    ),
-    hostKeys: target?.hostKeys ?? null,
-  }
-}
-
-function exposedAt(rule: PortForwardRule): string | null {
-  const address = effectiveBindAddress(rule)
-  return isLoopbackAddress(address) ? null : address
 }

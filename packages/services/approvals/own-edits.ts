@@ -52,7 +52,7 @@ export async function passOnApprovals(entities: EntityService, newIds: ReadonlyM
   }
 }
 
-function forwardPorts(entities: EntityService): ForwardPorts {
+export function forwardPorts(entities: EntityService): ForwardPorts {
   const { context } = entities
   const hosts = new HostService(entities)
   return {

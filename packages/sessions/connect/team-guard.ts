@@ -110,9 +110,12 @@ export class TeamHostGuard {
     return { now, login, change: { ...about, ...(await this.#authorOf(foreign)), changes } }
   }
 
-  async #authorOf({ updatedBy, updatedAt: changedAt }: Entity) {
+  async #authorOf({ updatedBy, updatedAt: changedAt, dirty }: Entity & { dirty?: boolean }) {
     const { people } = this.#ports
-    const changedBy = updatedBy && updatedBy !== (await people.me()) ? updatedBy : null
+    // What was not sent yet was written here, whoever had changed it before.
+    if (dirty || (updatedBy && updatedBy === (await people.me())))
+      return { changedBy: null, changedByName: null, changedByYou: true, changedAt }
+    const changedBy = updatedBy ?? null
     return { changedBy, changedByName: changedBy && (await people.name(changedBy)), changedAt }
   }
 
