@@ -96,14 +96,14 @@ export function versionOf(record: Entity): string {
 }
 
 /** Identifies the last version that came from elsewhere. It stays the same while only this device changes the record. */
-export async function originOf(meta: DeviceMeta, record: Entity): Promise<string> {
-  const version = versionOf(record)
+export async function originOf(meta: DeviceMeta, record: Entity, version = versionOf(record)): Promise<string> {
   const { data: own } = OwnEdits.safeParse(await meta.get(ownEditsKey(record.id)))
   return own?.version === version ? own.origin : version
 }
 
-export function noteOrigin(meta: DeviceMeta, record: Entity, origin: string): Promise<void> {
-  return meta.set(ownEditsKey(record.id), { origin, version: versionOf(record) } satisfies OwnEdits)
+/** For the version that the record has now. */
+export function noteOrigin(meta: DeviceMeta, id: string, version: string, origin: string): Promise<void> {
+  return meta.set(ownEditsKey(id), { origin, version } satisfies OwnEdits)
 }
 
 export interface Review {

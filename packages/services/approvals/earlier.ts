@@ -5,7 +5,16 @@ import { entityStamp } from '#core-model/records/stamps'
 import { isRecord } from '#crypto/envelope'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
-import { approve, type DeviceMeta, deviceMeta, MADE_HERE, noteOrigin, originOf, Profile } from './approvals.ts'
+import {
+  approve,
+  type DeviceMeta,
+  deviceMeta,
+  MADE_HERE,
+  noteOrigin,
+  originOf,
+  Profile,
+  versionOf,
+} from './approvals.ts'
 import { approveForward, forwardSubject } from './forwards.ts'
 import { forwardPorts } from './own-edits.ts'
 
@@ -35,7 +44,7 @@ export async function takeOverApprovals(entities: EntityService): Promise<void> 
     }
     for (const id of ownWrites.keys()) {
       const record = await read(id)
-      if (record && sinceOf(record).includes('')) await noteOrigin(meta, record, MADE_HERE)
+      if (record && sinceOf(record).includes('')) await noteOrigin(meta, id, versionOf(record), MADE_HERE)
     }
 
     for (const [hostId, stored] of await readEntries(meta, 'teamHosts.approved')) {

@@ -25,15 +25,26 @@ interface Edit extends SaveOptions {
 export async function noteOwnEdit(entities: EntityService, saved: StoredRecord, edit: Edit): Promise<void> {
   const { stored, vault, copyOf, verbatim } = edit
   if (!APPROVED_TYPES.has(saved.type)) return
-  const meta = deviceMeta(entities.context.store)
-  const source = copyOf === undefined ? stored : await entities.get(copyOf)
-  // Nobody knows who has written it.
-  if (!source && (verbatim || copyOf !== undefined)) return
-  if (source && source === stored && versionOf(stored) === versionOf(saved)) return
-  const isForeign = source && (source === stored || isSharedVault(await getVault(entities.context, source.vaultId)))
-  await noteOrigin(meta, saved, isForeign ? await originOf(meta, source) : MADE_HERE)
+  const { context } = entities
+  const meta = deviceMeta(context.store)
+  const version = versionOf(saved)
+  if (copyOf !== undefined) {
+    const source = await entities.get(copyOf)
+    // What is in a vault of their own, the person can vouch for.
+    const isForeign = source && isSharedVault(await getVault(context, source.vaultId))
+    if (source) await noteOrigin(meta, saved.id, version, isForeign ? await originOf(meta, source) : MADE_HERE)
+    return
+  }
+  if (stored) {
+    const before = versionOf(stored)
+    if (before !== version) await noteOrigin(meta, saved.id, version, await originOf(meta, stored, before))
+  } else {
+    // Nobody knows who has written what is restored.
+    if (verbatim) return
+    await noteOrigin(meta, saved.id, version, MADE_HERE)
+  }
   // In a shared vault, an edit approves nothing that another member has changed before it.
-  if (saved.type === 'port_forward_rule' && copyOf === undefined && !(stored && isSharedVault(vault)))
+  if (saved.type === 'port_forward_rule' && !(stored && isSharedVault(vault)))
     await approveForward(forwardPorts(entities), saved, { isExposureSeen: false })
 }
 

@@ -85,7 +85,7 @@ test('a forward that runs says if its rule or host was edited since, until it is
 })
 
 test('after a connection loss it does not go on at another machine, unless a person starts it there', async () => {
-  const { deps, forwards, save, addHost, addRule, reaches } = await setUp()
+  const { forwards, save, addHost, addRule, reaches } = await setUp()
   const other = await startSshServer()
   onTestFinished(() => other.stop())
   const host = await addHost(server)
@@ -191,7 +191,7 @@ test('rules that start with the application ask no questions, and one failure do
 })
 
 test("a shared rule is approved exactly as shown, and only if the team's policy allows it", async () => {
-  const { deps, forwards, sessions, prompts, team, save, setPolicy, addHost, addRule } = await setUp()
+  const { forwards, sessions, prompts, team, save, setPolicy, addHost, addRule } = await setUp()
   prompts.answers['team-host-changed'] = () => ({ accept: true })
   const host = await addHost(server, {}, team)
   const rule = await addRule(host)
