@@ -72,6 +72,8 @@ const INERT = [
   'updatedAt',
   'name',
   'notes',
+  'description',
+  'packageId',
   'tagIds',
   'comment',
   'password',

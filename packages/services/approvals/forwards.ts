@@ -1,4 +1,5 @@
 import { canonicalJson } from '#core-model/canonical-json'
+import { VelmarchError } from '#core-model/errors'
 import { hostPatternMatches } from '#core-model/hosts/known-hosts'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import type { ConnectContext } from '#core-model/hosts/resolve-host'
@@ -48,7 +49,18 @@ export async function mayStartByItself(ports: ForwardPorts, rule: PortForwardRul
   return rule.autoStart === 'none' || isApproved(ports, rule, await forwardSubject(ports, rule))
 }
 
-/** For a rule that the person has saved, started or approved. */
+/** `key` is that of what the person was shown. */
+export async function approveShown(ports: ForwardPorts, rule: PortForwardRule, key: string): Promise<void> {
+  const subject = await forwardSubject(ports, rule)
+  if (!subject.asked || (await isApproved(ports, rule, subject))) return
+  if (subject.asked.key !== key) {
+    const message = 'This port forwarding rule changed after it was shown. Review it again.'
+    throw new VelmarchError('FWD_RULE_CHANGED', message, { id: rule.id })
+  }
+  await approve(ports.meta, rule.id, (await review(ports.meta, rule.id, subject.profile, subject.sources)).now)
+}
+
+/** For a rule that the person has saved or started. */
 export async function approveForward(
   ports: ForwardPorts,
   rule: PortForwardRule,

@@ -14,7 +14,7 @@ import { assertSameMachine, machineOf, type MachineMarks } from '../connect/mach
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { NOT_RETRIED, type ReconnectPolicy } from '../connect/reconnect.ts'
-import { assertAllowed, readRule } from './approval.ts'
+import { assertAllowed, readRule } from './rule.ts'
 import { toForwardRule } from './binds.ts'
 
 /** Repeated failed logins could lock the account. */

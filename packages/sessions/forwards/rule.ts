@@ -2,13 +2,10 @@ import { VelmarchError } from '#core-model/errors'
 import { effective } from '#core-model/policy/policy'
 import { effectiveBindAddress, isLoopbackAddress } from '#core-model/records/approvals'
 import type { PortForwardRule } from '#core-model/records/forwards'
-import { approveForward, pendingForward } from '#services/approvals/forwards'
 import type { SessionDeps } from '../connect/ports.ts'
 import { scopeOf } from '../connect/vaults.ts'
 
-type ApprovalDeps = Pick<SessionDeps, 'entities' | 'meta' | 'connectContext' | 'vaults' | 'policy'>
-
-// Decides whether a rule may start: by the team's policy, and by the person's approval on this device.
+type RuleDeps = Pick<SessionDeps, 'entities' | 'vaults' | 'policy'>
 
 export async function readRule(entities: SessionDeps['entities'], id: string): Promise<PortForwardRule> {
   const rule = await entities.get(id)
@@ -17,8 +14,8 @@ export async function readRule(entities: SessionDeps['entities'], id: string): P
 }
 
 /** A rule in another vault than its host would lead other people's connections through that host. */
-export async function assertAllowed(deps: ApprovalDeps, rule: PortForwardRule): Promise<void> {
-  if (!(await hostOf(deps, rule))) {
+export async function assertAllowed(deps: RuleDeps, rule: PortForwardRule): Promise<void> {
+  if (!(await deps.entities.find('host', rule.hostId, rule.vaultId))) {
     const message = `The host of the port forwarding rule "${rule.label}" is missing in its vault. Choose another host.`
     throw new VelmarchError('NOT_FOUND', message, { id: rule.hostId, ruleId: rule.id })
   }
@@ -27,18 +24,4 @@ export async function assertAllowed(deps: ApprovalDeps, rule: PortForwardRule): 
     return
   const message = 'A team policy lets this forward listen on this computer only (127.0.0.1)'
   throw new VelmarchError('POLICY_LOCKED', message, { ruleId: rule.id })
-}
-
-export async function approve(deps: ApprovalDeps, rule: PortForwardRule, key: string): Promise<void> {
-  const pending = await pendingForward(deps, rule)
-  if (!pending) return
-  if (pending.key !== key) {
-    const message = 'This port forwarding rule changed after it was shown. Review it again.'
-    throw new VelmarchError('FWD_RULE_CHANGED', message, { id: rule.id })
-  }
-  await approveForward(deps, rule)
-}
-
-function hostOf({ entities }: Pick<SessionDeps, 'entities'>, { hostId, vaultId }: PortForwardRule) {
-  return entities.find('host', hostId, vaultId)
 }
