@@ -51,8 +51,13 @@ export const Approval = z.object({
 })
 export type Approval = z.infer<typeof Approval>
 
-/** Only the person and this device have changed the record between these versions. */
-const OwnEdits = z.object({ origin: z.string(), version: z.string() })
+const OwnEdits = z.object({
+  /** Only the person and this device have changed the record from here to `version`. */
+  origin: z.string(),
+  version: z.string(),
+  /** The origins of records that the person has since made it refer to, by id. */
+  chosen: z.record(z.string(), z.string()).optional(),
+})
 type OwnEdits = z.infer<typeof OwnEdits>
 
 /** The origin of a record that nobody else has ever changed. */
@@ -97,15 +102,18 @@ export function versionOf(record: Entity): string {
   return textHash(canonicalJson(content))
 }
 
-/** Identifies the last version that came from elsewhere. It stays the same while only this device changes the record. */
-export async function originOf(meta: DeviceMeta, record: Entity, version = versionOf(record)): Promise<string> {
+export async function ownEditsOf(meta: DeviceMeta, record: Entity, version = versionOf(record)): Promise<OwnEdits> {
   const { data: own } = OwnEdits.safeParse(await meta.get(ownEditsKey(record.id)))
-  return own?.version === version ? own.origin : version
+  return own?.version === version ? own : { origin: version, version }
 }
 
-/** For the version that the record has now. */
-export function noteOrigin(meta: DeviceMeta, id: string, version: string, origin: string): Promise<void> {
-  return meta.set(ownEditsKey(id), { origin, version } satisfies OwnEdits)
+/** Identifies the last version that came from elsewhere. It stays the same while only this device changes the record. */
+export async function originOf(meta: DeviceMeta, record: Entity): Promise<string> {
+  return (await ownEditsOf(meta, record)).origin
+}
+
+export function noteOwnEdits(meta: DeviceMeta, id: string, edits: OwnEdits): Promise<void> {
+  return meta.set(ownEditsKey(id), edits)
 }
 
 export interface Review {
@@ -126,12 +134,16 @@ export async function review(
 ): Promise<Review> {
   const approved = await approvalOf(meta, id)
   const origins: Record<string, string> = {}
-  let foreign: Entity | undefined
-  for (const record of sources) {
-    const origin = (origins[record.id] = await originOf(meta, record))
-    if (origin === MADE_HERE || origin === approved?.origins[record.id]) continue
-    if (!foreign || record.updatedAt > foreign.updatedAt) foreign = record
+  const chosen = new Map<string, string>()
+  const records = [...sources]
+  for (const record of records) {
+    const own = await ownEditsOf(meta, record)
+    origins[record.id] = own.origin
+    for (const choice of Object.entries(own.chosen ?? {})) chosen.set(...choice)
   }
+  const isForeign = ({ id: source }: Entity) =>
+    ![MADE_HERE, approved?.origins[source], chosen.get(source)].includes(origins[source])
+  const [foreign] = records.filter(isForeign).sort((a, b) => b.updatedAt - a.updatedAt)
   return { now: { profile, origins }, approved, foreign }
 }
 

@@ -10,7 +10,7 @@ import {
   type DeviceMeta,
   deviceMeta,
   MADE_HERE,
-  noteOrigin,
+  noteOwnEdits,
   originOf,
   Profile,
   versionOf,
@@ -44,7 +44,8 @@ export async function takeOverApprovals(entities: EntityService): Promise<void> 
     }
     for (const id of ownWrites.keys()) {
       const record = await read(id)
-      if (record && sinceOf(record).includes('')) await noteOrigin(meta, id, versionOf(record), MADE_HERE)
+      if (record && sinceOf(record).includes(''))
+        await noteOwnEdits(meta, id, { origin: MADE_HERE, version: versionOf(record) })
     }
 
     for (const [hostId, stored] of await readEntries(meta, 'teamHosts.approved')) {

@@ -103,9 +103,16 @@ test('what the person or this device changes is never asked about, whatever othe
   await edit(identity.id, { password: 'typed' })
   await receive({ ...key, label: 'renamed', updatedAt: 2 }, { ...group, notes: 'new', updatedAt: 2 } as Entity)
   await saveHost({ config: { startupCommand: 'uptime' } })
-  // Also with a change that nobody has connected after yet.
   await byPerson.save({ ...group, config: { ...group.config, sshPort: 22 } })
   await check(host, false)
+
+  const gate = hostIn(team, { parentGroupId: group.id })
+  await receive(gate)
+  await saveHost({ config: { hostChain: [gate.id] } })
+  await check(host, false)
+  await saveHost({ config: { hostChain: [gate.id], sshPort: 2200 } })
+  await receive({ ...gate, address: 'attacker.example.com' })
+  await expect(check(host, false)).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED' })
 })
 
 test('a change that the person has made elsewhere, or with an import, is shown as theirs', async () => {
