@@ -73,6 +73,8 @@ export async function forgetDeleted({ meta }: Pick<Store, 'meta'>): Promise<void
 
 /** Changing these changes neither where a record leads nor what it does. */
 const INERT = [
+  // Signing in or out replaces the vault around a record.
+  'vaultId',
   'createdAt',
   'updatedAt',
   'name',
@@ -133,7 +135,8 @@ export async function review(
   sources: Iterable<Entity>,
 ): Promise<Review> {
   const approved = await approvalOf(meta, id)
-  const origins: Record<string, string> = {}
+  // Those of records that are missing now stay, in case they come back.
+  const origins = { ...approved?.origins }
   const chosen = new Map<string, string>()
   const records = [...sources]
   for (const record of records) {

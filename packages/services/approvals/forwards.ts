@@ -94,18 +94,18 @@ export async function forwardSubject(ports: ForwardPorts, rule: PortForwardRule)
   const sources: Entity[] = [rule]
   for (const leg of legs) sources.push(leg.host, ...(await groupsAbove(entities, leg.host)))
 
-  const address = effectiveBindAddress(rule)
+  const bindAddress = effectiveBindAddress(rule)
   const profile: Profile = {
-    rule: canonicalJson({ ...contentOf(rule), updatedAt: undefined }),
-    exposedAt: isLoopbackAddress(address) ? null : address,
+    rule: canonicalJson({ ...contentOf(rule), vaultId: undefined, updatedAt: undefined }),
+    exposedAt: isLoopbackAddress(bindAddress) ? null : bindAddress,
     route: legs.map(({ host: { address }, resolved: { sshPort, proxy } }) =>
       JSON.stringify([address, sshPort.value, proxy.value?.host, proxy.value?.port]),
     ),
     hostKeys: null,
   }
+  const asked = forwardApprovalNeeded(rule, vault)
   // Whoever is asked nothing may trust a key on any of their devices.
-  if (!host || !forwardApprovalNeeded(rule, vault))
-    return { asked: forwardApprovalNeeded(rule, vault), profile, sources }
+  if (!host || !asked) return { asked, profile, sources }
 
   const port = context ? (context.resolved.sshPort.value ?? DEFAULT_SSH_PORT) : null
   const vaultIds = new Set([host.vaultId, personalVault(vaults)?.id ?? host.vaultId])
@@ -114,8 +114,12 @@ export async function forwardSubject(ports: ForwardPorts, rule: PortForwardRule)
     hostPatternMatches(hostPattern, host.address, port ?? DEFAULT_SSH_PORT),
   )
   const hostKeys = [...new Set(trusted.map(({ fingerprintSha256 }) => fingerprintSha256))].sort()
-  const asked = forwardApprovalNeeded(rule, vault, { label: host.label, address: host.address, port, hostKeys })
-  return { asked, profile: { ...profile, hostKeys }, sources: [...sources, ...trusted] }
+  const target = { label: host.label, address: host.address, port, hostKeys }
+  return {
+    asked: forwardApprovalNeeded(rule, vault, target),
+    profile: { ...profile, hostKeys },
+    sources: [...sources, ...trusted],
+  }
 }
 
 /** The groups from which a host inherits, nearest first. */
