@@ -105,6 +105,7 @@ class Entities implements EntityService {
       if ('config' in entity && entity.parentGroupId !== ownerIdOf(stored ?? entity))
         entity.config = { ...entity.config, ...(await this.#routeLeftBehind(entity)) }
     }
+    const before = stored && this.#secrets.merge(stored)
     const localOnly = isOwnNote || options.localOnly || (await this.#staysOnDevice(entity, vault, stored))
     if ('config' in entity) {
       const keepsSecrets = credentialPolicyActive(context, vault)
@@ -115,7 +116,7 @@ class Entities implements EntityService {
 
     const saved = await this.require(id)
     if (!isOfType<Saved['type']>(saved, type)) throw new TypeError(`${id} was stored as a ${saved.type}`)
-    if (this.#author) await noteOwnEdit(this, saved, { stored, vault, ...options })
+    if (this.#author) await noteOwnEdit(this, saved, { stored: before, vault, ...options })
     return saved
   }
 

@@ -5,7 +5,6 @@ import { same } from '#core-model/policy/policy'
 import type { Entity } from '#core-model/records/entities'
 import { contentOf, textHash } from '#core-model/records/stamps'
 import type { Store } from '#store/store'
-import { withoutSecrets } from '../credential-secrets.ts'
 
 // What others can change acts on this computer only as the person has approved it. Each approved record has a row of its
 // own, and so has each record that was changed here, which tells whether somebody else has changed it since.
@@ -94,13 +93,16 @@ const INERT = [
   'cloudSync',
 ]
 
-/** Identifies what a record does, whatever it is called. */
+/** Identifies what a record does, whatever it is called. The host itself checks its logins. */
 export function versionOf(record: Entity): string {
   const content = contentOf(record)
   for (const field of INERT) delete content[field]
   // A forwarding rule is approved by its name, too.
   if (record.type !== 'port_forward_rule') delete content['label']
-  if ('config' in record) content['config'] = withoutSecrets(record.config)
+  if ('config' in record) {
+    const { proxy } = record.config
+    content['config'] = { ...record.config, password: undefined, proxy: proxy && { ...proxy, password: undefined } }
+  }
   return textHash(canonicalJson(content))
 }
 
