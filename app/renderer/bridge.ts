@@ -1,5 +1,5 @@
 import type { EventChannel, InvokeChannel, SendChannel } from '#contract/ipc/channels'
-import type { IpcResult } from '#contract/ipc/envelope'
+import type { IpcErrorData, IpcResult } from '#contract/ipc/envelope'
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
@@ -27,14 +27,17 @@ export async function invoke<C extends InvokeChannel>(
   ...input: InvokePayload<C> extends void ? [] : [InvokePayload<C>]
 ): Promise<InvokeAnswer<C>> {
   const answer = await bridge().invoke(channel, ...input)
-  if (!answer.ok) {
-    const { code, details } = answer.error
-    const isRecordGone = code === 'NOT_FOUND' && 'entityId' in Object(details)
-    const text = isRecordGone ? i18n.t('keychain:detail.notFound') : errorText(answer.error)
-    const error = new VelmarchError(code, text, details)
-    throw code.startsWith('TEAM_') ? new VelmarchError(code, policyErrorText(error), details) : error
-  }
+  if (!answer.ok) throw translated(answer.error)
   return answer.value as InvokeAnswer<C>
+}
+
+/** For errors that are part of an answer. */
+export function translated(failure: IpcErrorData): VelmarchError {
+  const { code, details } = failure
+  const isRecordGone = code === 'NOT_FOUND' && 'entityId' in Object(details)
+  const text = isRecordGone ? i18n.t('keychain:detail.notFound') : errorText(failure)
+  const error = new VelmarchError(code, text, details)
+  return code.startsWith('TEAM_') ? new VelmarchError(code, policyErrorText(error), details) : error
 }
 
 /** Messages that the main process drops, as it does while locked, are lost. */

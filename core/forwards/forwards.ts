@@ -15,12 +15,12 @@ import { serveSocks } from './socks.ts'
 const COUNT_MS = 100
 
 export function forwards(app: JsonRpcPeer, connections: Connections): Area {
-  const running = new Map<string, Forward>()
+  const running = new Map<string, RunningForward>()
   return {
     capabilities: ['forward'],
     methods: {
       async 'fwd.start'({ connId, rule }, { signal }) {
-        const forward = new Forward(app, connections.get(connId))
+        const forward = new RunningForward(app, connections.get(connId))
         await forward.start(rule, signal)
         const { fwdId } = forward
         running.set(fwdId, forward)
@@ -36,7 +36,7 @@ export function forwards(app: JsonRpcPeer, connections: Connections): Area {
   }
 }
 
-class Forward implements ListenerContext {
+class RunningForward implements ListenerContext {
   readonly fwdId = newId()
   readonly #ended = new AbortController()
   readonly signal = this.#ended.signal

@@ -54,8 +54,7 @@ export class Connections {
   readonly capabilities = ['agent', 'pqc'] as const
 
   readonly methods: Area['methods'] = {
-    'conn.open': async (spec, { signal }) => {
-      const connId = newId()
+    'conn.open': async ({ connId = newId(), ...spec }, { signal }) => {
       try {
         const hops = await connect(this.#app, connId, spec, signal)
         const connection = { connId, hops, client: hops.at(-1)!.client }

@@ -6,10 +6,11 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { StreamState } from '#rpc/stream'
 import { connectTo, hopTo, startCore } from '../../test/core/core.ts'
+import { changedMembers, type Questions } from '../../test/libraries/inner-members.ts'
 import { startScriptedServer } from '../../test/servers/scripted-ssh.ts'
 import { type SshServer, startSshServer } from '../../test/servers/sshd.ts'
 import { algorithmsOf } from './algorithms.ts'
-import { type ClientConfig, connectClient, newClient, openSession } from './ssh2.ts'
+import { type ClientConfig, connectClient, type Inner, newClient, openSession } from './ssh2.ts'
 import { mpint, sshString, uint32 } from './wire.ts'
 
 const require = createRequire(import.meta.url)
@@ -43,29 +44,90 @@ test('the native ciphers are installed: without them everything runs at half spe
   expect(require('ssh2/lib/protocol/crypto.js')).toHaveProperty('bindingAvailable', true)
 })
 
-test('the internal names that we use still exist', async () => {
-  const server = await startScriptedServer(old, (client) => client.on('session', (accept) => accept()))
+test('the library still has all internal members that we use', async () => {
+  const server = await startScriptedServer(old, (connection) => connection.on('session', (accept) => accept()))
   const client = newClient()
   const ready = new Promise<void>((resolve) => client.once('ready', resolve))
   client.connect(configOf(connect(server.port, server.host)))
+  onTestFinished(() => void client.end())
   await ready
   const channel = await openSession(client)
-  const inProtocol = [
-    '_kex.sessionID _kex.negotiated.cs.mac _kex.parse _remoteIdentRaw _debug _authsQueue',
-    '_packetRW.write.allocStart _packetRW.write.alloc _packetRW.write.finalize',
-    'authPK authInfoRes authPassword session env exec openssh_agentForward pty shell signal subsystem channelWindowAdjust',
-    '_handlers.DISCONNECT _handlers.EXT_INFO _handlers.REQUEST_FAILURE _handlers.USERAUTH_FAILURE',
-    '_handlers.USERAUTH_PASSWD_CHANGEREQ _handlers.USERAUTH_INFO_REQUEST',
-  ].join(' ')
-  for (const [owner, names] of [
-    [client, '_sock _resetKA _agent _agentFwdEnabled _chanMgr._channels _chanMgr.add'],
-    [client._protocol, inProtocol],
-    [channel, 'outgoing.id outgoing.state subtype _exit.code _exit.signal _callbacks _chunk'],
-    [require('ssh2/lib/Channel.js'), 'MAX_WINDOW PACKET_SIZE WINDOW_THRESHOLD'],
-  ]) {
-    for (const name of String(names).split(' ')) expect(owner).toHaveProperty(name)
+  // Loaded again, because we have replaced some of their members.
+  for (const path of Object.keys(require.cache)) if (/\/ssh2\/lib\/.*\.js$/.test(path)) delete require.cache[path]
+  const questions: Questions<Inner> = {
+    client: {
+      _protocol: {
+        _kex: {
+          sessionID: 'object',
+          negotiated: { kex: 'string', serverHostKey: 'string', cs: { cipher: 'string', mac: 'string' } },
+          parse: 'function',
+        },
+        _remoteIdentRaw: 'object',
+        _debug: 'any',
+        _authsQueue: 'object',
+        _packetRW: { write: { allocStart: 'number', alloc: 'function', finalize: 'function' } },
+        _handlers: {
+          CHANNEL_CLOSE: 'function',
+          CHANNEL_OPEN: 'function',
+          CHANNEL_REQUEST: 'function',
+          DISCONNECT: 'function',
+          EXT_INFO: 'function',
+          GLOBAL_REQUEST: 'function',
+          REQUEST_FAILURE: 'function',
+          USERAUTH_FAILURE: 'function',
+          USERAUTH_PASSWD_CHANGEREQ: 'function',
+          USERAUTH_INFO_REQUEST: 'function',
+        },
+        ping: 'function',
+        authInfoRes: 'function',
+        authPassword: 'function',
+        channelWindowAdjust: 'function',
+        session: 'function',
+        env: 'function',
+        exec: 'function',
+        openssh_agentForward: 'function',
+        pty: 'function',
+        shell: 'function',
+        signal: 'function',
+        subsystem: 'function',
+      },
+      _sock: 'object',
+      _resetKA: 'function',
+      _callbacks: 'object',
+      _agent: 'any',
+      _agentFwdEnabled: 'boolean',
+      _chanMgr: { _channels: 'object', add: 'function', get: 'function' },
+    },
+    channel: {
+      subtype: 'any',
+      outgoing: { id: 'number', state: 'string' },
+      incoming: { window: 'number' },
+      _exit: { code: 'any', signal: 'any' },
+      _callbacks: 'object',
+      _chunk: 'any',
+    },
+    modules: {
+      Channel: { MAX_WINDOW: 'number', PACKET_SIZE: 'number', WINDOW_THRESHOLD: 'number' },
+      'protocol/Protocol': { prototype: { authPK: 'function' } },
+      'protocol/constants': {
+        DEFAULT_KEX: 'object',
+        SUPPORTED_KEX: 'object',
+        DEFAULT_CIPHER: 'object',
+        SUPPORTED_CIPHER: 'object',
+        DEFAULT_MAC: 'object',
+        SUPPORTED_MAC: 'object',
+        DEFAULT_COMPRESSION: 'object',
+        SUPPORTED_COMPRESSION: 'object',
+        DEFAULT_SERVER_HOST_KEY: 'object',
+        SUPPORTED_SERVER_HOST_KEY: 'object',
+      },
+      'protocol/handlers': { 3: 'function', 20: 'function' },
+      'protocol/keyParser': { parseKey: 'function', parseDERKey: 'function' },
+      'protocol/utils': { sendPacket: 'function' },
+    },
   }
-  client.end()
+  const modules = Object.keys(questions.modules).map((path) => [path, require(`ssh2/lib/${path}.js`)])
+  expect(changedMembers({ client, channel, modules: Object.fromEntries(modules) }, questions)).toEqual([])
 })
 
 test('nothing more is read from a server that makes requests and does not read the replies, until it does', async () => {

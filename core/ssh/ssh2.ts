@@ -1,6 +1,6 @@
 import { createRequire } from 'node:module'
 import type { Duplex } from 'node:stream'
-import type { AnyAuthMethod, BaseAgent as Ssh2Agent, Client as Ssh2Client, ClientChannel, ParsedKey } from 'ssh2'
+import type { AnyAuthMethod, BaseAgent as Ssh2Agent, Client as Ssh2Client, ClientChannel } from 'ssh2'
 import { RpcError, type RpcErrorKind } from '#rpc/errors'
 import type { Endpoint } from '#rpc/types'
 import { tunnelError, withWords } from '../connect-errors.ts'
@@ -10,6 +10,13 @@ import { sshString } from './wire.ts'
 
 // The only file that loads the library or uses its internal names, which is why package.json pins an exact version. The
 // library lacks certificates and external signers, and assumes that every server is OpenSSH.
+
+/** All internal members of ssh2 that we use. A test asks each of these objects for them. */
+export interface Inner {
+  client: InnerClient
+  channel: InnerChannel
+  modules: Modules
+}
 
 /** A key that can sign, wherever it is: in a file, in an agent or on a device, with or without a certificate. */
 export interface Identity {
@@ -92,8 +99,11 @@ export interface ClientConfig {
   hostVerifier: (blob: Buffer, done: (isAccepted: boolean) => void) => boolean | undefined
 }
 
-export interface Client extends Omit<Ssh2Client, 'connect'> {
+export interface Client extends Omit<Ssh2Client, 'connect'>, InnerClient {
   connect(config: ClientConfig): void
+}
+
+interface InnerClient {
   _protocol: Protocol
   _sock: Duplex & { remoteAddress?: string }
   _resetKA: () => void
@@ -103,20 +113,25 @@ export interface Client extends Omit<Ssh2Client, 'connect'> {
   _agentFwdEnabled: boolean
   _chanMgr: {
     /** A channel that is still being opened has no `outgoing` yet. */
-    _channels: Record<number, Partial<Pick<Channel, 'outgoing' | 'subtype'>>>
+    _channels: Record<number, Partial<Pick<InnerChannel, 'outgoing' | 'subtype'>>>
     add(opened: (error?: Error, channel?: Channel) => void): number
     /** A channel that is still being opened is a function. */
     get(number: number): Channel | ((...args: never) => void) | undefined
   }
 }
 
-export interface Channel extends ClientChannel {
+export type Channel = ClientChannel & InnerChannel
+
+interface InnerChannel {
+  subtype: ClientChannel['subtype']
   outgoing: { id: number; state: 'open' | 'eof' | 'closing' | 'closed' }
   /** `window`: how many bytes the server may still send. */
   incoming: { window: number }
   /** Also set if the exit came before anybody listened. The code is null after a signal. */
   _exit: { code?: number | null; signal?: string }
   _callbacks: ((failed: boolean | Error) => void)[]
+  /** The rest of a write that waits for the server's window. */
+  _chunk: unknown
 }
 
 /** What a session channel can run. */
@@ -137,12 +152,37 @@ export interface LoginEvents {
   onPasswordExpired(prompt: string, change: (username: string, old: string, next: string) => void): void
 }
 
-interface KeyParser {
-  parseKey: (data: unknown, passphrase?: string) => ParsedKey | Error
-  parseDERKey: (data: Buffer, type: string) => unknown
+const [UNIMPLEMENTED, KEXINIT, USERAUTH_REQUEST] = [3, 20, 50] as const
+
+/** By their paths in the library. */
+interface Modules {
+  Channel: { MAX_WINDOW: number; PACKET_SIZE: number; WINDOW_THRESHOLD: number }
+  'protocol/Protocol': {
+    prototype: { authPK: (this: Protocol, username: string, key: unknown, ...rest: unknown[]) => void }
+  }
+  'protocol/constants': {
+    DEFAULT_KEX: string[]
+    SUPPORTED_KEX: string[]
+    DEFAULT_CIPHER: string[]
+    SUPPORTED_CIPHER: string[]
+    DEFAULT_MAC: string[]
+    SUPPORTED_MAC: string[]
+    DEFAULT_COMPRESSION: string[]
+    SUPPORTED_COMPRESSION: string[]
+    DEFAULT_SERVER_HOST_KEY: string[]
+    SUPPORTED_SERVER_HOST_KEY: string[]
+  }
+  /** What a handler returns tells the library where in the received bytes to go on. */
+  'protocol/handlers': Record<typeof UNIMPLEMENTED | typeof KEXINIT, (protocol: Protocol, message: Buffer) => unknown>
+  'protocol/keyParser': {
+    parseKey: (data: unknown, passphrase?: string) => unknown
+    parseDERKey: (data: Buffer, type: string) => unknown
+  }
+  'protocol/utils': { sendPacket: (protocol: Protocol, packet: Buffer) => void }
 }
 
 const require = createRequire(import.meta.url)
+const load = <Path extends keyof Modules>(path: Path) => require(`ssh2/lib/${path}.js`) as Modules[Path]
 
 /** Wraps an identity in the shape of the library's own parsed keys. */
 class OfferedKey {
@@ -165,48 +205,30 @@ class OfferedKey {
 }
 
 // Other modules of the library copy both functions when they load, so they are replaced first.
-const keyParser = require('ssh2/lib/protocol/keyParser.js') as KeyParser
+const keyParser = load('protocol/keyParser')
 const { parseKey, parseDERKey } = keyParser
-keyParser.parseKey = (data, passphrase) =>
-  data instanceof OfferedKey ? (data as unknown as ParsedKey) : parseKey(data, passphrase)
+keyParser.parseKey = (data, passphrase) => (data instanceof OfferedKey ? data : parseKey(data, passphrase))
 keyParser.parseDERKey = (data, type) => {
   if (!isCertificateType(type)) return parseDERKey(data, type)
   const { publicKey, keyType } = readCertificate(Buffer.concat([sshString(type), data]))
   return parseDERKey(publicKey.subarray(sshString(keyType).length), keyType)
 }
 
-const constants = require('ssh2/lib/protocol/constants.js') as Record<
-  | 'DEFAULT_KEX'
-  | 'SUPPORTED_KEX'
-  | 'DEFAULT_CIPHER'
-  | 'SUPPORTED_CIPHER'
-  | 'DEFAULT_MAC'
-  | 'SUPPORTED_MAC'
-  | 'DEFAULT_COMPRESSION'
-  | 'SUPPORTED_COMPRESSION'
-  | 'DEFAULT_SERVER_HOST_KEY'
-  | 'SUPPORTED_SERVER_HOST_KEY',
-  string[]
->
+const constants = load('protocol/constants')
 /** RSA certificates are missing: the library would refuse them before the host key can be checked. */
 const HOST_CERTIFICATES = ['ssh-ed25519', 'ecdsa-sha2-nistp256', 'ecdsa-sha2-nistp384', 'ecdsa-sha2-nistp521'].map(
   (type) => `${type}-cert-v01@openssh.com`,
 )
 constants.SUPPORTED_SERVER_HOST_KEY.push(...HOST_CERTIFICATES)
 
-const { sendPacket } = require('ssh2/lib/protocol/utils.js') as {
-  sendPacket: (protocol: Protocol, packet: Buffer) => void
-}
+const { sendPacket } = load('protocol/utils')
 // The module for key exchanges copies this function when it loads.
 const crypto = require('node:crypto') as { createDiffieHellman: unknown }
 const { createDiffieHellman } = crypto
 crypto.createDiffieHellman = serverGroup
-const { prototype } = require('ssh2/lib/protocol/Protocol.js') as {
-  prototype: { authPK: (this: Protocol, username: string, key: unknown, ...rest: unknown[]) => void }
-}
+const { prototype } = load('protocol/Protocol')
 crypto.createDiffieHellman = createDiffieHellman
 type Sign = (data: Buffer, done: (signature: Buffer) => void) => void
-const USERAUTH_REQUEST = 50
 // Every key is an `OfferedKey`, so the library's own implementation is not needed.
 prototype.authPK = function (username, key, ...rest) {
   const { identity, type: algorithm } = key as OfferedKey
@@ -232,18 +254,12 @@ prototype.authPK = function (username, key, ...rest) {
 
 // A server without keepalives or remote forwards answers "unimplemented". The library ignores that: it would wait
 // forever, and match each later reply to the wrong request.
-const UNIMPLEMENTED = 3
-// What a handler returns tells the library where in the received bytes to go on.
-const messageHandlers = require('ssh2/lib/protocol/handlers.js') as Record<
-  number,
-  (protocol: Protocol, message: Buffer) => unknown
->
+const messageHandlers = load('protocol/handlers')
 messageHandlers[UNIMPLEMENTED] = (protocol) => protocol._handlers.REQUEST_FAILURE(protocol)
 
 // An exchange of keys can take half a second, in which no other session is served, and a server may begin the next one
 // at once. Nothing is read from it for nine times as long. The first exchange does not come through this handler.
-const KEXINIT = 20
-const beginExchange = messageHandlers[KEXINIT]!
+const beginExchange = messageHandlers[KEXINIT]
 const sockets = new WeakMap<Protocol, Duplex>()
 messageHandlers[KEXINIT] = (protocol, message) => {
   const takeTurn = (work: () => unknown): unknown => {
@@ -260,7 +276,7 @@ messageHandlers[KEXINIT] = (protocol, message) => {
   return end
 }
 
-const channels = require('ssh2/lib/Channel.js') as Record<'MAX_WINDOW' | 'PACKET_SIZE' | 'WINDOW_THRESHOLD', number>
+const channels = load('Channel')
 // The library refills a window only when half of it is used, so a distant server is idle half of the time. Refilling
 // every four packets makes it as fast as `ssh`. The client copies the value when it loads.
 const REFILL_BYTES = 4 * channels.PACKET_SIZE
@@ -544,8 +560,7 @@ export function sendSignal(client: Client, channel: Channel, name: 'TERM' | 'KIL
  * read.
  */
 export function abandon(channel: ClientChannel): void {
-  // The rest of a write that waits for the server's window.
-  Object.assign(channel, { _chunk: undefined })
+  Object.assign(channel, { _chunk: undefined } satisfies Partial<InnerChannel>)
   channel.unpipe().resume().close()
   channel.emit('abandon')
 }

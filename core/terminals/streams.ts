@@ -53,9 +53,9 @@ export class Streams {
     app.onNotification('stream.ack', ({ sid, bytes }) => this.#open.get(sid)?.acknowledge(bytes))
   }
 
-  open(source: Source): TerminalStream {
-    const stream = new TerminalStream(this.#app, source, () => this.#open.delete(stream.sid))
-    this.#open.set(stream.sid, stream)
+  open(source: Source, sid = newId()): TerminalStream {
+    const stream = new TerminalStream(this.#app, sid, source, () => this.#open.delete(sid))
+    this.#open.set(sid, stream)
     return stream
   }
 
@@ -72,7 +72,7 @@ export class Streams {
 }
 
 export class TerminalStream {
-  readonly sid = newId()
+  readonly sid: string
   readonly source: Source
   readonly #app: JsonRpcPeer
   readonly #onEnd: () => void
@@ -88,8 +88,9 @@ export class TerminalStream {
   #isClosing = false
   #hasEnded = false
 
-  constructor(app: JsonRpcPeer, source: Source, onEnd: () => void) {
+  constructor(app: JsonRpcPeer, sid: string, source: Source, onEnd: () => void) {
     this.#app = app
+    this.sid = sid
     this.source = source
     this.#onEnd = onEnd
   }

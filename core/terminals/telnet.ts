@@ -5,7 +5,7 @@ import type { Area } from '../area.ts'
 import { dial } from '../sockets/dial.ts'
 import { dialThrough } from '../sockets/proxy.ts'
 import { TimeLimit } from '../time-limit.ts'
-import type { Streams } from './streams.ts'
+import type { Source, Streams } from './streams.ts'
 import { TelnetProtocol } from './telnet-protocol.ts'
 
 const DEFAULT_TIMEOUT_MS = 30_000
@@ -65,7 +65,7 @@ async function open(
     echo: (remoteEcho) => app.notify('telnet.echo', { sid: stream.sid, remoteEcho }),
   })
   let isClosing = false
-  const stream = streams.open({
+  const source: Source = {
     write: (bytes) => void socket.write(protocol.encode(bytes)),
     resize: (columns, lines) => protocol.resize(columns, lines),
     pause: () => hold(true),
@@ -74,7 +74,8 @@ async function open(
       isClosing = true
       socket.destroy()
     },
-  })
+  }
+  const stream = streams.open(source, request.sid)
   let lost: RpcError | undefined
   socket.on('data', (bytes: Buffer) => protocol.receive(bytes))
   socket.on('error', ({ message }) => (lost = new RpcError('CONNECTION_LOST', message)))

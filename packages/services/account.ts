@@ -106,6 +106,7 @@ export const ROUTE_METHODS = [
   'restoreDeletedTeamVault',
   'restoreTeamVaultFromCopy',
   'rotateVaultNow',
+  'rotateDueVaults',
   'teamChainStatus',
   'deletedTeamVaults',
   'sessionInfo',
@@ -249,6 +250,8 @@ interface TeamPort {
   ): Promise<void>
   rotationRecipients(vaultId: string): Promise<RotationRecipient[]>
   rotateVault(vaultId: string): Promise<void>
+  /** Rotates the key of each vault of the team that somebody has lost access to. If one fails, it stays marked. */
+  rotateDueVaults(teamId: string): Promise<{ rotated: number; errors: unknown[] }>
   /** Also prevents writing with the current key version. */
   rotateVaultNow(vaultId: string): Promise<void>
   /** `proposed` means that the owner has to decide. */

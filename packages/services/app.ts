@@ -154,7 +154,7 @@ export class VelmarchApp {
       this.importer.forgetPreviews()
       this.exporter.forgetBackup()
     })
-    const announceAll = () => this.#changes.emit({ types: [...ENTITY_TYPES], ids: [] })
+    const announceAll = () => this.#changes.emit({ types: [...ENTITY_TYPES], ids: [], affectsAll: true })
     this.#link = new AccountLink({
       context,
       guard,

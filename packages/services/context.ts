@@ -24,9 +24,7 @@ export interface ServiceContext {
   settings(): Settings
   /** Throws if the policy of a team cannot be determined now. */
   policy(scope: PolicyScope): EffectivePolicy
-  /**
-   * Also called, with all types and no ids, when an account has ended on this device. Returns the unsubscribe function.
-   */
+  /** Returns the unsubscribe function. */
   onChange(listener: (event: ChangeEvent) => void): () => void
 }
 

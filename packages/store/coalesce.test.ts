@@ -35,3 +35,16 @@ test('`flush` sends pending changes immediately, `dispose` drops them', () => {
   vi.advanceTimersByTime(100)
   expect(sent).toEqual([{ types: ['host'], ids: [] }])
 })
+
+test('a change of single records does not hide one that affects all', () => {
+  const { sent, changes } = collected()
+  changes.push({ types: ['host', 'tag'], ids: [], affectsAll: true })
+  changes.push({ types: ['host'], ids: ['a'] })
+  changes.flush()
+  changes.push({ types: ['host'], ids: ['a'] })
+  changes.flush()
+  expect(sent).toEqual([
+    { types: ['host', 'tag'], ids: [] },
+    { types: ['host'], ids: ['a'] },
+  ])
+})

@@ -9,21 +9,23 @@ export interface Coalescer {
 }
 
 /**
- * Combines the changes of a burst of writes into one event. The delay starts with the first change, so that a long
- * burst is reported too.
+ * Combines the changes of a burst of writes into one event for the windows, which has no ids if it affects all records.
+ * The delay starts with the first change, so that a long burst is reported too.
  */
 export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50): Coalescer {
   const types = new Set<ChangeEvent['types'][number]>()
   const ids = new Set<string>()
   let moved: Record<string, string> = {}
+  let affectsAll = false
   let timer: NodeJS.Timeout | undefined
 
   function take(): ChangeEvent {
     clearTimeout(timer)
     timer = undefined
-    const event: ChangeEvent = { types: [...types], ids: [...ids] }
+    const event: ChangeEvent = { types: [...types], ids: affectsAll ? [] : [...ids] }
     if (Object.keys(moved).length > 0) event.moved = moved
     moved = {}
+    affectsAll = false
     types.clear()
     ids.clear()
     return event
@@ -38,6 +40,7 @@ export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50
     push(event) {
       for (const type of event.types) types.add(type)
       for (const id of event.ids) ids.add(id)
+      affectsAll ||= event.affectsAll === true
       for (const [from, to] of Object.entries(event.moved ?? {})) {
         // A move and its undo in one burst: whoever still has the first id needs the last one.
         for (const [first, last] of Object.entries(moved)) if (last === from) moved[first] = to

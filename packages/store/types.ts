@@ -46,6 +46,11 @@ export interface WriteOptions extends DeleteOptions {
 export interface ChangeEvent {
   types: EntityType[]
   ids: string[]
+  /**
+   * Any record of these types may have changed, appeared or disappeared: an account has ended on this device, or a vault
+   * is shown or hidden now.
+   */
+  affectsAll?: true
   /** The new ids of records that have moved to another vault, and of vaults that were replaced, by their old ids. */
   moved?: Record<string, string>
 }

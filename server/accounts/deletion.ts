@@ -2,7 +2,7 @@ import { DAY_MS } from '#core-model/expiry'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { endSessions } from '../sessions.ts'
-import { leaveTeam } from '../teams/leave.ts'
+import { removeFromTeam } from '../teams/removal.ts'
 import { dropPersonalVaults } from './password.ts'
 import { proveKey, proveOwnKey } from './sign-in.ts'
 
@@ -22,7 +22,7 @@ export function markDeleted(context: ServerContext, userId: string, actorId: str
   if (database.get('SELECT 1 FROM teams WHERE owner_id = ?', userId))
     refuse('CONFLICT', 'Hand over or delete the teams that the account owns first')
   const teams = database.all<{ teamId: string }>('SELECT team_id AS teamId FROM members WHERE user_id = ?', userId)
-  for (const { teamId } of teams) leaveTeam(context, teamId, userId, actorId)
+  for (const { teamId } of teams) removeFromTeam(context, teamId, userId, actorId)
   const deletedAt = now()
   database.run('UPDATE users SET deleted_at = ? WHERE id = ?', deletedAt, userId)
   endSessions(context, userId, 'ACCOUNT_DELETED')

@@ -11,7 +11,7 @@ import { notifyTeam } from '../live/notify.ts'
 import { nameInMail } from '../mail/mailer.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf, newToken } from '../secrets.ts'
-import { leaveTeam } from './leave.ts'
+import { removeFromTeam } from './removal.ts'
 import { isMember, ownerOf } from './membership.ts'
 import { viewTeam } from './view.ts'
 
@@ -119,7 +119,7 @@ export function removeMember(
   if (!isMember(context, id, userId)) return {}
   if (userId !== session.userId && heads.of(id)?.members.some((member) => member.userId === userId))
     refuse('TEAM_POLICY_SIGNED', 'The team has signed that they are a member')
-  leaveTeam(context, id, userId, session.userId)
+  removeFromTeam(context, id, userId, session.userId)
   if (mode === 'convert') return {}
   if (!database.get('SELECT 1 FROM users WHERE id = ? AND invited_by = ?', userId, id))
     refuse('FORBIDDEN', 'The account was not made with an invitation to this team, so it belongs to them alone')

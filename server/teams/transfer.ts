@@ -5,7 +5,7 @@ import { applyAccess } from '../chain/access-rows.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
-import { leaveTeam } from './leave.ts'
+import { removeFromTeam } from './removal.ts'
 import { ownerOf } from './membership.ts'
 import { viewTeam } from './view.ts'
 
@@ -76,7 +76,7 @@ export function acceptOffer(
   applyAccess(context, id, head)
   audit(context, id, { type: 'team.transfer.accepted', actorId: userId, userId })
   notifyTeam(context, id, session)
-  if (offer.leave) leaveTeam(context, id, oldOwner, oldOwner)
+  if (offer.leave) removeFromTeam(context, id, oldOwner, oldOwner)
   return viewTeam(context, id)
 }
 

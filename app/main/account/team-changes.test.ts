@@ -54,6 +54,24 @@ test('a team is created, shared and rotated; a removed member cannot read anythi
   )
 })
 
+test('the vaults that a removed member could read get new keys with the removal', async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben')])
+  const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
+  await ada.invoke('teams.createVault', { teamId, name: 'Spare' })
+  const vaultId = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!.id
+  await joinTeam(ada, teamId, ben)
+  await ada.invoke('teams.setVaultMember', { vaultId, userId: ben.userId, permission: 'edit' })
+
+  const removal = { teamId, userId: ben.userId, mode: 'convert', rotatesKeys: true } as const
+  expect(await ada.invoke('teams.removeMember', removal)).toEqual({ rotated: 1, errors: [] })
+  const vaults = (await ada.invoke('vaults.list')).filter((vault) => vault.teamId === teamId)
+  expect(vaults.map(({ name, keyVersion, rotationRequired }) => [name, keyVersion, rotationRequired])).toEqual([
+    ['Ops', 2, false],
+    ['Spare', 1, false],
+  ])
+})
+
 /** Ben is an admin of ada's team, and has its vault. */
 async function upgradedTeam(authz: 1 | 2 = 2) {
   const server = await startAccountServer()

@@ -1,5 +1,6 @@
 import { VelmarchError } from '#core-model/errors'
 import type { AppContainer } from '../container/container.ts'
+import { toIpcError } from '../ipc/errors.ts'
 import type { Router } from '../ipc/router.ts'
 
 export function registerTeamHandlers(router: Router, container: AppContainer): void {
@@ -29,8 +30,11 @@ export function registerTeamHandlers(router: Router, container: AppContainer): v
       .catch(() => undefined)
     return team
   })
-  router.handle('teams.removeMember', async ({ teamId, userId, mode }) => {
+  router.handle('teams.removeMember', async ({ teamId, userId, mode, rotatesKeys }) => {
     await account()['teams.members.remove']({ id: teamId, userId }, { mode })
+    if (!rotatesKeys) return undefined
+    const { rotated, errors } = await account().rotateDueVaults(teamId)
+    return { rotated, errors: errors.map(toIpcError) }
   })
   router.handle('teams.setRole', ({ teamId, userId, role, roleId }) =>
     account().setTeamMemberRole(teamId, userId, role, roleId),

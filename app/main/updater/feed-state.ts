@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { TaskQueue } from '#core-model/task-queue'
-import { readRecord } from '../disk/read-record.ts'
+import { readJsonFile } from '../disk/read-json-file.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 
 /** The issue date of the newest feed that this installation has accepted. It never goes back. */
@@ -13,7 +13,7 @@ const Stored = z.object({ lastIssuedAt: z.number() })
 
 export function fileUpdateFeedState(path: string): UpdateFeedState {
   const writes = new TaskQueue()
-  const lastIssuedAt = async () => (await readRecord(path, Stored))?.lastIssuedAt
+  const lastIssuedAt = async () => (await readJsonFile(path, Stored))?.lastIssuedAt
   return {
     lastIssuedAt,
     accept: (issuedAt) =>

@@ -10,7 +10,7 @@ import type {
 } from '#contract/ipc/views/window'
 import { TaskQueue } from '#core-model/task-queue'
 import type { DesktopShell, Rect, ShellWindow, Size } from '../../desktop/desktop-shell.ts'
-import { readRecord } from '../disk/read-record.ts'
+import { readJsonFile } from '../disk/read-json-file.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import {
   type ChromeProbe,
@@ -61,7 +61,7 @@ export class WindowChrome {
   static async decide(desktop: DesktopShell, { env }: Pick<ChromeProbe, 'env'>): Promise<WindowChrome> {
     const { platform } = process
     const prefsPath = join(desktop.folder('userData'), 'window-chrome.json')
-    const { systemTitleBar = false } = (await readRecord(prefsPath, ChromePrefs)) ?? {}
+    const { systemTitleBar = false } = (await readJsonFile(prefsPath, ChromePrefs)) ?? {}
     const wanted = decideChrome({ platform, systemTitleBar, env, isWsl: isWsl(), exists: existsSync })
     await desktop.probeAbilities()
     const style = wanted.style === 'system' || desktop.can.has(wanted.style) ? wanted.style : 'system'

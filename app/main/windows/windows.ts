@@ -4,7 +4,7 @@ import type { Settings } from '#core-model/settings/settings'
 import { WindowBounds } from '#core-model/settings/settings-records'
 import type { DesktopShell, ShellWindow, WindowOptions } from '../../desktop/desktop-shell.ts'
 import type { AppContainer } from '../container/container.ts'
-import { readRecord } from '../disk/read-record.ts'
+import { readJsonFile } from '../disk/read-json-file.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import type { MainLanguage } from '../i18n/language.ts'
 import type { EventBus } from '../ipc/event-bus.ts'
@@ -206,7 +206,7 @@ export class Windows {
     // The settings of a profile can be read only after its passphrase is given.
     return (
       this.#settings()?.windowBounds ??
-      (await readRecord(this.#host.container().paths.windowBounds, WindowBounds)) ??
+      (await readJsonFile(this.#host.container().paths.windowBounds, WindowBounds)) ??
       null
     )
   }

@@ -31,7 +31,13 @@ export const connectionMethods = {
   'core.setLogLevel': { params: z.strictObject({ level: LogLevel }), result: Empty },
 
   'conn.open': {
-    params: ConnectSpec,
+    params: ConnectSpec.extend({
+      /**
+       * Chosen by the caller, who can then tell from the first event what it is about, and close the connection although
+       * the answer never came.
+       */
+      connId: Id.optional(),
+    }),
     result: z.strictObject({
       connId: Id,
       serverVersion: Text,
@@ -107,6 +113,8 @@ export const connectionMethods = {
       termType: Text,
       ...TermSize,
       connectTimeoutMs: z.int().min(1).optional(),
+      /** Chosen by the caller, for "stream.close" if the answer never came. */
+      sid: Id.optional(),
     }),
     result: Stream,
   },

@@ -91,12 +91,12 @@ export class FolderTracker {
     if (!isPlain || path?.isExpanded) return null
     if (!path) return '~'
     if (path.value === '-') return this.#previous
-    return joinPath(path.isHome || path.value.startsWith('/') ? null : this.#folder, path.value)
+    return resolvePath(path.isHome || path.value.startsWith('/') ? null : this.#folder, path.value)
   }
 }
 
 /** Resolves "." and "..". Null if the path depends on an unknown folder. */
-export function joinPath(folder: string | null, path: string): string | null {
+export function resolvePath(folder: string | null, path: string): string | null {
   const isFull = path.startsWith('/') || /^~(?:\/|$)/.test(path)
   if (!isFull && folder === null) return null
   const parts: string[] = []

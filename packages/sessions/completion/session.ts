@@ -3,7 +3,7 @@ import type { CompletionResultView } from '#contract/ipc/views/sessions'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { findTarget, firstCommand, type OptionQuery, PAGE_NAME, type Target } from './analysis.ts'
-import { FolderTracker, type Foreground, joinPath } from './folder.ts'
+import { FolderTracker, type Foreground, resolvePath } from './folder.ts'
 import { type HostHistory, linesFrom, weightIn } from './history.ts'
 import { type Inventory, SHELL_COMMANDS } from './inventory.ts'
 import {
@@ -278,7 +278,7 @@ class Gathering {
     const at = words.findIndex(({ value }, index) => value === '-C' && words[index - 1]?.value === 'git')
     const place = at < 0 ? undefined : words[at + 1]
     if (place?.isExpanded) return null
-    return place ? joinPath(this.#shellFolder(), place.value) : this.#shellFolder()
+    return place ? resolvePath(this.#shellFolder(), place.value) : this.#shellFolder()
   }
 
   #shellFolder(): string | null {

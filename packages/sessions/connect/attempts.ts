@@ -1,17 +1,14 @@
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
 import { isVelmarchError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
-import { ConnectSpec } from '#rpc/types'
-import { keepNewest } from '../keep-newest.ts'
 import { AuthBroker, type AuthScope, isJump, keyLabelOf, newAuthScope } from './auth.ts'
 import { throwIfCancelled } from './cancel.ts'
 import { type HostKeyOutcome, HostKeyPolicy, isAccepted } from './host-keys.ts'
 import type { SessionDeps } from './ports.ts'
 import { type ProgressEvent, waitOfPrompt } from './progress.ts'
 import type { BuiltSpec } from './spec.ts'
-
-const MAX_ABANDONED = 64
 
 export interface AttemptOptions {
   /** If false, a connect that needs the person fails, except for the question about a host key. */
@@ -28,12 +25,13 @@ export interface AttemptOptions {
 
 /** One attempt to open a connection. */
 export interface Attempt {
+  /** The core's events and questions about the attempt carry it, and later the connection. */
+  readonly connId: string
   readonly built: BuiltSpec
   readonly scope: AuthScope
   readonly options: AttemptOptions
   /** Aborts when the attempt is over, for whatever reason. */
   readonly ended: AbortSignal
-  connId?: string
   /** Once the core reports detailed steps, none are derived from its connection states. */
   lastStep?: ProgressEvent
   hostKeyOutcome?: HostKeyOutcome
@@ -42,25 +40,25 @@ export interface Attempt {
   closed?: Params<'conn.state'>
 }
 
-type About = { connId?: string; progressId?: string; hop?: number }
-
-/** The connects in progress. Matches the core's events and questions to the attempt that they belong to. */
+/** The connects in progress, and the core's questions about them. */
 export class Attempts {
   readonly hostKeys: HostKeyPolicy
   readonly auth: AuthBroker
   readonly #deps: SessionDeps
-  readonly #running = new Set<Attempt>()
-  /**
-   * Requests that were sent but have no connection id yet. The core assigns ids in the order of the requests, with its
-   * first event about each. A cancelled attempt stays in this list, or its id would go to the next one.
-   */
-  #unnamed: Attempt[] = []
-  readonly #abandoned = new Set<string>()
+  readonly #isOpen: (connId: string) => boolean
+  /** By connection id. */
+  readonly #running = new Map<string, Attempt>()
   readonly #subscriptions: (() => void)[]
 
-  constructor(deps: SessionDeps) {
+  constructor(deps: SessionDeps, isOpen: (connId: string) => boolean) {
     this.#deps = deps
-    const ports: SessionDeps = { ...deps, prompts: { request: (...question) => this.#ask(...question) } }
+    this.#isOpen = isOpen
+    const ports: SessionDeps = {
+      ...deps,
+      // The link to the ssh config is set only later.
+      linkedConnect: async (hostId) => (await deps.linkedConnect?.(hostId)) ?? null,
+      prompts: { request: (...question) => this.#ask(...question) },
+    }
     this.hostKeys = new HostKeyPolicy(ports)
     this.auth = new AuthBroker(ports)
     const { core } = deps
@@ -85,30 +83,28 @@ export class Attempts {
     body: (attempt: Attempt) => Promise<Value>,
   ): Promise<Value> {
     const life = new AbortController()
+    const connId = newId()
     const scope = newAuthScope(built, options.interactive, options.progressId)
-    const attempt = { built, options, scope, ended: life.signal }
-    this.#running.add(attempt)
+    const attempt = { connId, built, options, scope, ended: life.signal }
+    this.#running.set(connId, attempt)
     try {
       return await body(attempt)
     } finally {
-      this.#running.delete(attempt)
+      this.#running.delete(connId)
       life.abort()
     }
   }
 
-  async dial(attempt: Attempt): Promise<Result<'conn.open'>> {
-    const { signal } = attempt.options
-    // Only a request that is sent and accepted gets an id.
+  async dial({ connId, built, options }: Attempt): Promise<Result<'conn.open'>> {
+    const { signal, onConnId } = options
+    const { core } = this.#deps
     throwIfCancelled(signal)
-    const { data: spec, error } = ConnectSpec.safeParse(attempt.built.spec)
-    if (!spec)
-      throw new RpcError('RPC_INVALID_PARAMS', `invalid params for conn.open: ${error.issues[0]?.path.join('.')}`)
-    this.#unnamed.push(attempt)
+    onConnId?.(connId)
     try {
-      return await this.#deps.core.request('conn.open', spec, { signal })
+      return await core.request('conn.open', { ...built.spec, connId }, { signal })
     } catch (failure) {
-      if (!signal?.aborted) this.#unnamed = this.#unnamed.filter((other) => other !== attempt)
-      else if (attempt.connId) this.#abandon(attempt.connId)
+      // The core may have opened the connection before it heard of the cancel. Usually there is nothing to close.
+      if (signal?.aborted) core.request('conn.close', { connId, force: true }).catch(() => {})
       throw failure
     }
   }
@@ -119,34 +115,15 @@ export class Attempts {
       this.#deps.core.setReverseHandler(method)
   }
 
-  #name(connId: string): void {
-    const attempt = this.#unnamed.shift()
-    if (!attempt) return
-    attempt.connId = connId
-    attempt.options.onConnId?.(connId)
-    if (attempt.options.signal?.aborted) this.#abandon(connId)
-  }
-
-  #abandon(connId: string): void {
-    keepNewest(this.#abandoned.add(connId), MAX_ABANDONED)
-    // Usually there is nothing to close, because the core had not got that far.
-    this.#deps.core.request('conn.close', { connId, force: true }).catch(() => {})
-  }
-
-  #attemptOf(connId: string | undefined): Attempt | undefined {
-    return connId === undefined ? undefined : this.#running.values().find((attempt) => attempt.connId === connId)
-  }
-
   /** Undefined if the connect was cancelled: its questions are not shown. */
-  #scopeOf(connId: string | undefined): AuthScope | undefined {
-    if (connId !== undefined && this.#abandoned.has(connId)) return undefined
-    return this.#attemptOf(connId)?.scope ?? newAuthScope()
+  #scopeOf(connId = ''): AuthScope | undefined {
+    return this.#running.get(connId)?.scope ?? (this.#isOpen(connId) ? newAuthScope() : undefined)
   }
 
   async #verify(key: Params<'hostkey.verify'>): Promise<Result<'hostkey.verify'>> {
     const scope = this.#scopeOf(key.connId)
     if (!scope) return { accept: false }
-    const attempt = this.#attemptOf(key.connId)
+    const attempt = this.#running.get(key.connId)
     const outcome = await this.hostKeys.verify(key, {
       vaultId: scope.hops[key.hop]?.vaultId,
       jump: isJump(scope, key.hop),
@@ -164,14 +141,10 @@ export class Attempts {
     signal?: AbortSignal,
   ): Promise<PromptResponse<Kind>> {
     const { prompts } = this.#deps
-    const { connId, progressId, hop }: About = 'progressId' in payload ? payload : {}
-    // The user name is asked for before there is a connection.
-    const attempt = connId
-      ? this.#attemptOf(connId)
-      : [...this.#running].findLast(({ scope }) => progressId !== undefined && scope.progressId === progressId)
+    const { connId = '', hop }: { connId?: string; hop?: number } = 'connId' in payload ? payload : {}
+    const attempt = this.#running.get(connId)
     // Cancelled while the question was being prepared. Nothing would withdraw it any more.
-    if (!attempt && (progressId !== undefined || this.#abandoned.has(connId ?? '')))
-      throw new RpcError('CANCELLED', 'the connection was cancelled')
+    if (!attempt && !this.#isOpen(connId)) throw new RpcError('CANCELLED', 'the connection was cancelled')
     const wait = waitOfPrompt(kind, payload)
     if (!attempt || !wait) return prompts.request(kind, payload, signal)
     const event = { type: 'wait', kind: wait, hop: hop ?? attempt.built.hops.length - 1 } as const
@@ -182,14 +155,13 @@ export class Attempts {
       attempt.isUnanswered = isVelmarchError(error, 'PROMPT_TIMEOUT')
       throw error
     } finally {
-      if (this.#running.has(attempt)) attempt.options.onProgress?.({ ...event, open: false })
+      if (this.#running.has(connId)) attempt.options.onProgress?.({ ...event, open: false })
     }
   }
 
   #onState(note: Params<'conn.state'>): void {
     const { connId, state, hop, label } = note
-    if (state === 'connecting') this.#name(connId)
-    const attempt = this.#attemptOf(connId)
+    const attempt = this.#running.get(connId)
     if (!attempt) return
     if (state === 'closed') attempt.closed = note
     attempt.options.onState?.(state, hop, label)
@@ -198,7 +170,7 @@ export class Attempts {
   }
 
   async #onProgress({ connId, hop, step, via, method, keyRef }: Params<'conn.progress'>): Promise<void> {
-    const attempt = this.#attemptOf(connId)
+    const attempt = this.#running.get(connId)
     if (attempt && step === 'authenticated') this.auth.remember(attempt.scope, hop)
     const report = attempt?.options.onProgress
     if (!report) return
@@ -208,6 +180,6 @@ export class Attempts {
     report(event)
     const keyLabel = keyRef === undefined || isAgent ? undefined : await keyLabelOf(this.#deps, keyRef)
     // After a later step, this event would set the progress back.
-    if (keyLabel && this.#running.has(attempt) && attempt.lastStep === event) report({ ...event, keyLabel })
+    if (keyLabel && this.#running.has(connId) && attempt.lastStep === event) report({ ...event, keyLabel })
   }
 }

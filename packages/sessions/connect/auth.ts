@@ -12,7 +12,7 @@ import type { Params, Result } from '#rpc/methods'
 import { toErrorData } from './errors.ts'
 import type { SessionDeps } from './ports.ts'
 import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX, routeOf } from './spec.ts'
-import { stillLeadsTo } from './target.ts'
+import { stillLeads } from './still-leads.ts'
 import { approvedPlace } from './team-guard.ts'
 import { canEditVault, vaultOrPersonal } from './vaults.ts'
 
@@ -22,7 +22,10 @@ const logger = createLogger('session-services:connections')
 const MAX_PASSWORD_ATTEMPTS = 3
 
 type Round = Params<'auth.prompt'>
-type Ports = Pick<SessionDeps, 'connectContext' | 'vaults' | 'entities' | 'writer' | 'meta' | 'prompts' | 'clock'>
+type Ports = Pick<
+  SessionDeps,
+  'vaults' | 'entities' | 'settings' | 'connectContext' | 'linkedConnect' | 'writer' | 'meta' | 'prompts' | 'clock'
+>
 
 /** The state of the questions in one attempt to connect. */
 export interface AuthScope {
@@ -86,8 +89,8 @@ export class AuthBroker {
     this.#passphrases.clear()
   }
 
-  rememberedUsername(hop: HopMeta): string | undefined {
-    return this.#usernames.get(hop.hopKey)
+  rememberedUsername(built: BuiltSpec, hop: number): string | undefined {
+    return this.#usernames.get(unnamedRouteOf(built, hop))
   }
 
   rememberedPassword(built: BuiltSpec, hop: number): string | undefined {
@@ -95,7 +98,7 @@ export class AuthBroker {
   }
 
   forgetTyped(built: BuiltSpec, hop: number): void {
-    this.#usernames.delete(built.hops[hop]!.hopKey)
+    this.#usernames.delete(unnamedRouteOf(built, hop))
     this.#passwords.delete(routeOf(built, hop))
   }
 
@@ -188,14 +191,16 @@ export class AuthBroker {
   }
 
   /** Asks before the hop is dialled. Null if the person enters none. */
-  async promptUsername(scope: AuthScope, index: number): Promise<string | null> {
-    const hop = scope.hops[index]!
+  async promptUsername(connId: string, scope: AuthScope, index: number): Promise<string | null> {
+    const built = scope.built!
+    const hop = built.hops[index]!
+    const route = unnamedRouteOf(built, index)
     const canSave = await this.canSave(hop)
-    const known = this.rememberedUsername(hop)
+    const known = this.#usernames.get(route)
     if (known) return known
     const question: PromptPayload<'auth'> = {
-      // These two empty values tell the window that the question is not from a server.
-      connId: '',
+      connId,
+      // Tells the window that the question is not from a server.
       username: '',
       hop: index,
       label: hop.label,
@@ -208,16 +213,16 @@ export class AuthBroker {
       progressId: scope.progressId,
     }
     const answer = await this.#askTogether(
-      hop.hopKey,
+      route,
       (signal) => this.#ports.prompts.request('auth', question, signal),
       (username) => ({ answers: [username] }),
     )
     if ('cancel' in answer) return null
     const username = answer.answers[0]?.trim()
     if (!username) return null
-    if (answer.save && canSave) await this.saveOnHost(hop, { username })
-    this.#usernames.set(hop.hopKey, username)
-    this.#typed.emit(hop.hopKey, username)
+    if (answer.save && canSave) await this.saveOnHost(built, index, { username })
+    this.#usernames.set(route, username)
+    this.#typed.emit(route, username)
     return username
   }
 
@@ -231,18 +236,17 @@ export class AuthBroker {
   }
 
   /** Saves the passwords of the hops that accepted them. */
-  async commitSaves({ pendingSaves, hops }: AuthScope, failedHop = hops.length): Promise<void> {
+  async commitSaves({ pendingSaves, hops, built }: AuthScope, failedHop = hops.length): Promise<void> {
     const passed = [...pendingSaves].filter(([index, { save }]) => save && index < failedHop)
     pendingSaves.clear()
     for (const [index, { username, password }] of passed) {
-      const hop = hops[index]!
-      await this.#orReport(hop, () => this.#savePassword(hop, username, password))
+      await this.#orReport(hops[index]!, () => this.#savePassword(built!, index, username, password))
     }
   }
 
   /** Saves into the host's own configuration. */
-  saveOnHost(hop: HopMeta, login: { username: string } | { password: string }): Promise<void> {
-    return this.#orReport(hop, () => this.#writeToHost(hop, login))
+  saveOnHost(built: BuiltSpec, hop: number, login: { username: string } | { password: string }): Promise<void> {
+    return this.#orReport(built.hops[hop]!, () => this.#writeToHost(built, hop, login))
   }
 
   /** The login itself has succeeded, whatever becomes of saving it. */
@@ -259,10 +263,10 @@ export class AuthBroker {
    * Follows a host neither to another vault, where other people may read the login, nor to another machine, which would
    * get it at the next connect.
    */
-  async #writeToHost(hop: HopMeta, login: { username: string } | { password: string }): Promise<void> {
-    const { hostId } = hop
+  async #writeToHost(built: BuiltSpec, hop: number, login: { username: string } | { password: string }): Promise<void> {
+    const { hostId } = built.hops[hop]!
     const isSaved =
-      (await stillLeadsTo(this.#ports, hop)) &&
+      (await stillLeads(this.#ports, built.hops.at(-1)!.hostId, built, { hop })) &&
       (await this.#ports.writer.update(hostId ?? '', (host) =>
         host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined,
       ))
@@ -270,17 +274,17 @@ export class AuthBroker {
   }
 
   /** Saves the password in the record that the hop's login comes from. */
-  async #savePassword(hop: HopMeta, username: string, password: string): Promise<void> {
+  async #savePassword(built: BuiltSpec, hop: number, username: string, password: string): Promise<void> {
     const { writer, clock } = this.#ports
-    const sources = [hop.resolved.effectivePassword.source, hop.resolved.effectiveUsername.source]
-    const { hostId, resolved } = hop
+    const { hostId, resolved } = built.hops[hop]!
+    const sources = [resolved.effectivePassword.source, resolved.effectiveUsername.source]
     for (const kind of ['identity', 'personal'] satisfies ValueSource['kind'][]) {
       const id = sources.find((source) => source.kind === kind)?.id
       if (id === undefined) continue
       const isLogin = ({ type }: Entity) => type === 'identity' || type === 'personal_credential'
       if (await writer.update(id, (login) => (isLogin(login) ? { ...login, password } : undefined))) return
     }
-    if (!resolved.credentialsFromPersonal.value) return this.#writeToHost(hop, { password })
+    if (!resolved.credentialsFromPersonal.value) return this.#writeToHost(built, hop, { password })
     // The shared host itself would never use it, and everybody who can read the host would see it.
     const vault = personalVault(await this.#ports.vaults())
     if (!vault || hostId === null) return
@@ -288,6 +292,13 @@ export class AuthBroker {
     const savedFor = await approvedPlace(this.#ports.meta, hostId)
     await writer.save({ ...record, type: 'personal_credential', targetHostId: hostId, username, password, savedFor })
   }
+}
+
+/** The way to a host before it is known who logs in. Two records of one machine may be meant for two accounts. */
+function unnamedRouteOf({ spec, hops }: BuiltSpec, index: number): string {
+  const hop = spec.hops[index]!
+  const unnamed = { ...hop, auth: { ...hop.auth, username: '' } }
+  return `${hops[index]!.hostId} ${routeOf({ spec: { ...spec, hops: spec.hops.with(index, unnamed) } }, index)}`
 }
 
 export async function keyLabelOf({ entities }: Pick<Ports, 'entities'>, keyRef: string): Promise<string | undefined> {

@@ -69,6 +69,8 @@ asRoot('a host that was edited is not shared with connections to where it led be
   expect(await share()).toBe(old)
   await save({ ...host, address: jump.host, config: { ...host.config, sshPort: jump.port } })
   expect(await sessions.hostStatus(host.id)).toEqual({ state: 'not-connected' })
+  // What is found out there does not describe the host any more.
+  expect(await sessions.osDetect.detectAndStore(old)).toBeNull()
   expect((await share()).built.spec.hops[0]!.endpoint.port).toBe(jump.port)
   await save(host)
   expect(await share()).toBe(old)
@@ -169,22 +171,28 @@ asRoot(
   },
 )
 
-asRoot.each(['vault', 'machine'])(
+asRoot.each(['vault', 'machine', 'account', 'machine, behind another jump host'])(
   'whoever wants a password to be saved is connected, and told if its host leads to another %s meanwhile',
   async (other) => {
     const { pool, prompts, addHost, entities, save, team } = await start()
-    const host = await addHost(server, BY_PASSWORD)
+    const bastion = await addHost(jump)
+    const host = await addHost(server, { ...BY_PASSWORD, hostChain: other.includes('jump') ? [bastion.id] : [] })
+    const edited = {
+      machine: { ...host, config: { ...host.config, sshPort: jump.port } },
+      account: { ...host, config: { ...host.config, username: 'somebody' } },
+      'machine, behind another jump host': { ...bastion, config: { ...bastion.config, sshPort: server.port } },
+    }
     const unsaved: string[] = []
     pool.auth.onUnsaved((label) => unsaved.push(label))
     prompts.answers.auth = async () => {
       if (other === 'vault') await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
-      else await save({ ...host, config: { ...host.config, sshPort: jump.port } })
+      else await save(edited[other as keyof typeof edited])
       return { answers: [TEST_PASSWORD], save: true }
     }
     await pool.open({ hostId: host.id })
     expect(unsaved).toEqual([host.label])
     const stored = await entities.listAll('host')
-    expect(stored.map(({ config }) => config.password)).toEqual([undefined])
+    expect(stored.map(({ config }) => config.password)).toEqual([undefined, undefined])
   },
 )
 
@@ -279,7 +287,7 @@ test('a wrong passphrase is asked for again, and a right one is remembered until
   }
 })
 
-asRoot('of several connects to one host, each cancel ends its own, also before the core has named it', async () => {
+asRoot('of several connects to one host, each cancel ends its own, also before the core has begun', async () => {
   const { pool, prompts, addHost, core } = await start()
   const { id: hostId } = await addHost(server, BY_PASSWORD)
   const [early, late] = [new AbortController(), new AbortController()]
@@ -317,16 +325,23 @@ test('the last release closes the connection, even if a command without a refere
   await running
 })
 
+interface Dialled {
+  id: number
+  connId: string
+}
+
 /** A pool whose core answers each "conn.open" with the scripted messages in a single chunk. */
-async function scripted(script: (id: number) => object[]) {
-  const { deps } = await openPorts()
+async function scripted(script: (dialled: Dialled) => object[]) {
+  const { deps, prompts } = await openPorts()
+  const sent: { method: string; params: object }[] = []
   let deliver = (_line: string): void => {}
   const core = new CoreClient(
     {
       send(line) {
-        const { id, method } = JSON.parse(line)
+        const { id, method, params } = JSON.parse(line)
+        sent.push({ method, params })
         const say = (message: object) => deliver(JSON.stringify({ jsonrpc: '2.0', ...message }))
-        if (method === 'conn.open') setImmediate(() => script(id).forEach(say))
+        if (method === 'conn.open') setImmediate(() => script({ id, connId: params.connId }).forEach(say))
       },
       onMessage: (callback) => ((deliver = callback), () => {}),
       onClose: () => () => {},
@@ -334,14 +349,51 @@ async function scripted(script: (id: number) => object[]) {
     },
     { validation: 'params' },
   )
-  return new ConnectionPool({ ...deps, core })
+  return { pool: new ConnectionPool({ ...deps, core }), prompts, sent }
 }
 
 test('a connection that closes in the same chunk as it opens is not treated as open', async () => {
-  const state = (state: string) => ({ method: 'conn.state', params: { connId: 'conn', state } })
-  const pool = await scripted((id) => [state('connecting'), { id, result: { connId: 'conn' } }, state('closed')])
+  const { pool } = await scripted(({ id, connId }) => {
+    const state = (state: string) => ({ method: 'conn.state', params: { connId, state } })
+    return [state('connecting'), { id, result: { connId } }, state('closed')]
+  })
   await expect(pool.open({ quick: quickTo(server) })).rejects.toMatchObject({ kind: 'CONNECTION_LOST' })
   expect(pool.list()).toEqual([])
+})
+
+test('a connection that opens while its cancel is on the way is closed', async () => {
+  const cancel = new AbortController()
+  const opened: string[] = []
+  const { pool, sent } = await scripted(({ id, connId }) => {
+    opened.push(connId)
+    cancel.abort()
+    return [{ id, result: { connId } }]
+  })
+  await expect(pool.open({ quick: quickTo(server) }, { signal: cancel.signal })).rejects.toThrow('cancelled')
+  expect(sent.at(-1)).toMatchObject({ method: 'conn.close', params: { connId: opened[0], force: true } })
+})
+
+test('a question is shown with the connect that it is about, whichever the core begins with', async () => {
+  const dialled: Dialled[] = []
+  const { pool, prompts } = await scripted((one) => {
+    dialled.push(one)
+    const round = { hop: 0, label: '', kind: 'password', username: 'me', name: '', instruction: '' }
+    const ask = ({ id, connId }: Dialled) => ({
+      id,
+      method: 'auth.prompt',
+      params: { ...round, connId, prompts: [{ prompt: 'Password:', echo: false }] },
+    })
+    return dialled.length === 2 ? dialled.toReversed().map(ask) : []
+  })
+  prompts.answers.auth = () => new Promise(() => {})
+  for (const address of ['first', 'second'])
+    void pool.open({ quick: { username: 'me', address, port: 22 } }, { progressId: address }).catch(() => {})
+  await eventually(() => prompts.asked.length === 2)
+  const ids = dialled.map(({ connId }) => connId)
+  expect(prompts.asked).toMatchObject([
+    { payload: { connId: ids[1], progressId: 'second' } },
+    { payload: { connId: ids[0], progressId: 'first' } },
+  ])
 })
 
 test('a host is asked for its known key type, and is not treated as new if it presents another', async () => {

@@ -17,7 +17,8 @@ import { connectionLost, describeConnectError, errorKind, failedHopOf, toErrorDa
 import { appendHistory } from './history.ts'
 import type { HostKeyOutcome } from './host-keys.ts'
 import type { SessionDeps } from './ports.ts'
-import { applyLinked, type BuiltSpec, buildConnectSpec, planOf, routeOf } from './spec.ts'
+import { type BuiltSpec, buildConnectSpec, isSameRoute, planOf } from './spec.ts'
+import { addLinked } from './still-leads.ts'
 import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
 import { TeamHostGuard } from './team-guard.ts'
 import { findVault, scopeOf } from './vaults.ts'
@@ -79,7 +80,7 @@ export class ConnectionPool {
 
   constructor(deps: SessionDeps) {
     this.#deps = deps
-    this.#attempts = new Attempts(deps)
+    this.#attempts = new Attempts(deps, (connId) => this.#held.has(connId))
     this.auth = this.#attempts.auth
     this.teamHosts = new TeamHostGuard(deps)
     this.#subscriptions = [
@@ -183,12 +184,6 @@ export class ConnectionPool {
     return resolved && this.#find(resolved)
   }
 
-  /** False if its host was edited since, and now leads to another machine or account. */
-  async isCurrent({ hostId, built }: PoolConnection): Promise<boolean> {
-    const resolved = hostId === null ? undefined : await this.resolve({ hostId }).catch(() => undefined)
-    return !resolved || routeOf(await this.#build(resolved)) === routeOf(built)
-  }
-
   follow(newIds: Readonly<Record<string, string>>): void {
     for (const connection of this.#held.values())
       connection.hostId = newIds[connection.hostId ?? ''] ?? connection.hostId
@@ -242,8 +237,8 @@ export class ConnectionPool {
     const { hostId } = resolved
     const toHost = () => this.#held.values().filter((connection) => connection.hostId === hostId)
     if (hostId === null || toHost().next().done) return undefined
-    const route = routeOf(await this.#build(resolved))
-    return toHost().find(({ built }) => routeOf(built) === route)
+    const now = await this.#build(resolved)
+    return toHost().find(({ built }) => isSameRoute(now, built))
   }
 
   async #openNew(resolved: ResolvedTarget, options: OpenOptions): Promise<PoolConnection> {
@@ -273,13 +268,12 @@ export class ConnectionPool {
       policyFor: (vaultIds: (string | null)[]) => deps.policy(scopeOf(vaults, vaultIds)),
     }
     const built = buildConnectSpec(target.ctx, settings, target, options, deps.clock())
-    for (const [index, { hostId, vaultId }] of built.hops.entries()) {
+    await addLinked(deps, built)
+    for (const [index, { vaultId }] of built.hops.entries()) {
       const hop = built.spec.hops[index]!
       const knownKeyTypes = await this.#attempts.hostKeys.knownKeyTypes(hop.endpoint, vaultId)
       hop.algorithms = { ...hop.algorithms, knownKeyTypes }
-      const linked = hostId && (await deps.linkedConnect?.(hostId))
-      if (linked) applyLinked(built.spec, index, linked)
-      hop.auth.username ||= this.auth.rememberedUsername(built.hops[index]!) ?? ''
+      hop.auth.username ||= this.auth.rememberedUsername(built, index) ?? ''
     }
     return built
   }
@@ -304,8 +298,8 @@ export class ConnectionPool {
     }
     await this.#wake(attempt, resolved)
 
+    const { connId } = attempt
     const result = await this.#attempts.dial(attempt).catch((error: unknown) => this.#fail(attempt, error))
-    const { connId } = result
     // The connection closed in the same chunk as the response, before anybody could use it.
     if (attempt.closed) throw connectionLost(attempt.closed.error?.message)
     const connection = { connId, hostId: resolved.hostId, resolved, built, result, refs: 1, closed: false }
@@ -320,10 +314,10 @@ export class ConnectionPool {
     return connection
   }
 
-  async #askUsername({ scope, options }: Attempt, hop: number): Promise<string> {
+  async #askUsername({ connId, scope, options }: Attempt, hop: number): Promise<string> {
     const { label } = scope.hops[hop]!
     if (!scope.interactive) throw new VelmarchError('NEEDS_INPUT', `A username is required for ${label}`, { hop })
-    const username = await unlessCancelled(this.auth.promptUsername(scope, hop), options.signal)
+    const username = await unlessCancelled(this.auth.promptUsername(connId, scope, hop), options.signal)
     if (username === null) throw new VelmarchError('AUTH_CANCELLED', 'Authentication cancelled', { hop, label })
     return username
   }

@@ -74,6 +74,6 @@ export function waitOfPrompt(kind: PromptKind, payload: PromptPayload<PromptKind
   if (kind === 'hostkey-changed' || kind === 'passphrase') return kind
   if (!('prompts' in payload)) return undefined
   if (payload.kind === 'security-key-pin') return 'pin'
-  if (payload.connId === '' && payload.username === '') return 'username'
+  if (payload.username === '') return 'username'
   return isPasswordPrompt(payload) ? 'password' : 'code'
 }

@@ -7,7 +7,7 @@ import { type ConnectContext, hostResolver } from '#core-model/hosts/resolve-hos
 import { defaultSettings, type Settings } from '#core-model/settings/settings'
 import { ConnectSpec } from '#rpc/types'
 import { certificateFor, hostIn, keyIn } from '../../../test/profile/records.ts'
-import { applyLinked, type BuildOptions, buildConnectSpec, planOf } from './spec.ts'
+import { applyLinked, type BuildOptions, buildConnectSpec, isSameRoute, planOf } from './spec.ts'
 import { expandConnectContext, quickConnectContext } from './target.ts'
 
 const NOW = 1000
@@ -29,12 +29,15 @@ function contextOf(host: Host, records: Entity[], defaults = defaultSettings()):
 
 type Given = Partial<BuildOptions> & { records?: Entity[]; own?: Partial<Settings>; policy?: EffectivePolicy }
 
-function build(config: ConfigOverrides, { records = [], own, policy = {}, ...options }: Given = {}) {
+function build(config: ConfigOverrides, given: Given = {}) {
+  return ConnectSpec.parse(built(config, given).spec)
+}
+
+function built(config: ConfigOverrides, { records = [], own, policy = {}, ...options }: Given = {}) {
   const host = hostIn(vault, { config })
   const settings = { ...defaultSettings(), ...own }
   const given = { passphrases: none, sharedVault: false, policyFor: () => policy, ...options }
-  const built = buildConnectSpec(contextOf(host, records, settings), settings, { ...host, hostId: host.id }, given, NOW)
-  return ConnectSpec.parse(built.spec)
+  return buildConnectSpec(contextOf(host, records, settings), settings, { ...host, hostId: host.id }, given, NOW)
 }
 
 test('only the first jump host adds its own jump hosts, and no host is used twice', async () => {
@@ -115,6 +118,27 @@ test.each([
   const certificates = fields.map((some, index) => ({ ...certificateFor(key), ...some, certificate: String(index) }))
   const { keys } = build({ keyId: key.id }, { records: [key, ...certificates] }).hops[0]!.auth
   expect(keys![0]!.certificates).toEqual(picked)
+})
+
+test.each<[string, ConfigOverrides, ConfigOverrides, boolean]>([
+  ['another password', { password: 'new' }, {}, true],
+  ['another port', { sshPort: 23 }, {}, false],
+  ['another user name', { username: 'root' }, {}, false],
+  ['no user name any more', { username: null }, {}, false],
+  ['another proxy', { proxy: { type: 'http', host: 'proxy', port: 1 } }, {}, false],
+  ['no jump host', { hostChain: [] }, {}, false],
+  ['a jump host with another port', {}, { sshPort: 23 }, false],
+  ['a jump host whose user name is still asked for', {}, { username: null }, true],
+  ['a jump host with another user name than was typed', {}, { username: 'root' }, false],
+])('whether a host with %s leads to where it led before', (_, change, jumpChange, isSame) => {
+  const route = (config: ConfigOverrides, jump: ConfigOverrides) =>
+    built(
+      { username: 'me', hostChain: ['gate'], ...config },
+      { records: [hostIn(vault, { id: 'gate', config: jump })] },
+    )
+  const before = route({}, {})
+  before.spec.hops[0]!.auth.username = 'typed'
+  expect(isSameRoute(route(change, jumpChange), before)).toBe(isSame)
 })
 
 test("the keys of a linked ssh config come first and it may exclude the agent, but the host's user name and proxy have priority", () => {

@@ -10,9 +10,10 @@ import type { ConnectContext, ConnectLeg, ResolvedHostConfig } from '#core-model
 import type { Settings } from '#core-model/settings/settings'
 import type { ConnectSpec, HopSpec, KeyMaterial } from '#rpc/types'
 import type { LinkedConnect } from './ports.ts'
-import { type ConnectTarget, QUICK_VAULT_ID } from './target.ts'
+import { type ConnectTarget, QUICK_VAULT_ID, type ResolvedTarget } from './target.ts'
 
 export const DEFAULT_SSH_PORT = 22
+const DEFAULT_TELNET_PORT = 23
 /** Prefix for the reference of a key from the person's ssh config; its path follows. */
 export const LINKED_KEY_PREFIX = 'file:'
 
@@ -25,12 +26,7 @@ export interface BuildOptions {
   policyFor(vaultIds: (string | null)[]): EffectivePolicy
 }
 
-export interface HopMeta extends ConnectTarget, ConnectLeg {
-  /**
-   * Identifies the machine by the whole route to it: the same address behind two jump hosts may belong to two machines.
-   */
-  hopKey: string
-}
+export type HopMeta = ConnectTarget & ConnectLeg
 
 /** The reference of a saved key is its id. */
 export interface BuiltSpec {
@@ -59,10 +55,8 @@ export function buildConnectSpec(
     const hostId = host.vaultId === QUICK_VAULT_ID ? null : host.id
     return { label: host.label, address: host.address, hostId, vaultId: host.vaultId, resolved, missingLogin }
   })
-  const legs = [...jumps, { label, address, hostId, vaultId, resolved, missingLogin }]
-  const build = { ...options, context, settings, now, policy: options.policyFor(legs.map((leg) => leg.vaultId)) }
-  const places = legs.map((leg) => `${leg.hostId ?? 'addr'}:${leg.address.toLowerCase()}:${leg.resolved.sshPort.value}`)
-  const hops = legs.map((leg, index) => ({ ...leg, hopKey: places.slice(0, index + 1).join(' ') }))
+  const hops = [...jumps, { label, address, hostId, vaultId, resolved, missingLogin }]
+  const build = { ...options, context, settings, now, policy: options.policyFor(hops.map((hop) => hop.vaultId)) }
   const spec: ConnectSpec = {
     hops: hops.map((hop) => hopSpec(hop, build)),
     proxy: proxyOf(resolved),
@@ -88,7 +82,7 @@ export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConn
 
 /**
  * Equal for two connections that lead to the same account of the same machine, or of the jump host with this index. A
- * host's id stays when it is edited.
+ * host's id stays when it is edited, and the same address behind two jump hosts may belong to two machines.
  */
 export function routeOf(
   { spec: { hops, proxy, proxyCommand } }: Pick<BuiltSpec, 'spec'>,
@@ -98,6 +92,26 @@ export function routeOf(
     .slice(0, hop + 1)
     .map(({ endpoint, auth }) => [endpoint.host.toLowerCase(), endpoint.port, auth.username])
   return JSON.stringify([proxy && [proxy.type, proxy.host, proxy.port], proxyCommand, logins])
+}
+
+/** Whether a host leads to where it led before, or its jump host with this index does. */
+export function isSameRoute(now: Pick<BuiltSpec, 'spec'>, before: BuiltSpec, hop?: number): boolean {
+  const hops = now.spec.hops.map((one, index) => {
+    // If the host had no user name, the person has typed one, and the host still has none.
+    const isTyped = !before.hops[index]?.resolved.effectiveUsername.value
+    const typed = isTyped ? before.spec.hops[index]?.auth.username : undefined
+    return { ...one, auth: { ...one.auth, username: one.auth.username || (typed ?? '') } }
+  })
+  return routeOf({ spec: { ...now.spec, hops } }, hop) === routeOf(before, hop)
+}
+
+/** Telnet uses no jump hosts, and its hosts ask for the login in the terminal. */
+export function telnetSpec(
+  { label, address, ctx: { resolved } }: ResolvedTarget,
+  port = resolved.telnetPort.value ?? DEFAULT_TELNET_PORT,
+): ConnectSpec {
+  const endpoint = { host: normalizeHostAddress(address), port }
+  return { hops: [{ label, endpoint, auth: { username: '', allowPrompt: false } }], proxy: proxyOf(resolved) }
 }
 
 /** Mosh sends UDP packets directly to the host, so it cannot use jump hosts or proxies. */

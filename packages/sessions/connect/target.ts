@@ -2,9 +2,8 @@ import { faultText } from '#core-model/connect/connect-fault'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
 import { VelmarchError } from '#core-model/errors'
 import type { Host } from '#core-model/hosts/hosts'
-import { same } from '#core-model/policy/policy'
 import { personalVault } from '#core-model/records/personal-vault'
-import { type ConnectContext, type ConnectLeg, hostResolver } from '#core-model/hosts/resolve-host'
+import { type ConnectContext, hostResolver } from '#core-model/hosts/resolve-host'
 import type { SessionTarget } from '#core-model/connect/session-request'
 import type { Settings } from '#core-model/settings/settings'
 import type { SessionDeps } from './ports.ts'
@@ -30,7 +29,10 @@ export interface ResolvedTarget extends ConnectTarget {
 /** The vault id of the records that represent the hosts of a quick connection. No real vault has it. */
 export const QUICK_VAULT_ID = quickHostId(0)
 
-export async function resolveTarget(deps: SessionDeps, target: RemoteTarget): Promise<ResolvedTarget> {
+export async function resolveTarget(
+  deps: Pick<SessionDeps, 'entities' | 'vaults' | 'settings' | 'clock' | 'connectContext'>,
+  target: RemoteTarget,
+): Promise<ResolvedTarget> {
   if ('quick' in target) {
     const { quick } = target
     const vaultId = personalVault(await deps.vaults())?.id ?? null
@@ -45,21 +47,6 @@ export async function resolveTarget(deps: SessionDeps, target: RemoteTarget): Pr
   }
   const ctx = await expandConnectContext(hostId, await deps.connectContext(hostId), (id) => deps.connectContext(id))
   return { label: host.label, address: host.address, hostId, vaultId: host.vaultId, host, ctx }
-}
-
-/** What leads to a host's machine besides its address. */
-const ROUTE = ['sshPort', 'telnetPort', 'hostChain', 'proxy'] as const
-
-/** Whether a saved host still leads to where it led before. Otherwise, its passwords are those of another machine. */
-export async function stillLeadsTo(
-  { entities, connectContext }: Pick<SessionDeps, 'entities' | 'connectContext'>,
-  { hostId, address, resolved }: Pick<ConnectTarget, 'hostId' | 'address'> & Pick<ConnectLeg, 'resolved'>,
-): Promise<boolean> {
-  const host = hostId === null ? undefined : await entities.get(hostId)
-  if (host?.type !== 'host' || host.address !== address) return false
-  // Fails if a jump host is missing.
-  const now = await connectContext(host.id).catch(() => undefined)
-  return now !== undefined && ROUTE.every((field) => same(now.resolved[field].value, resolved[field].value))
 }
 
 /** Prepends the first jump host's own jump hosts, and so on. Later jump hosts are reached through those before them. */

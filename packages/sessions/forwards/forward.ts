@@ -14,6 +14,7 @@ import { assertSameMachine, machineOf, type MachineMarks } from '../connect/mach
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { NOT_RETRIED, type ReconnectPolicy } from '../connect/reconnect.ts'
+import { stillLeads } from '../connect/still-leads.ts'
 import { assertAllowed, readRule } from './rule.ts'
 import { toForwardRule } from './binds.ts'
 
@@ -185,7 +186,8 @@ export class Forward {
     const saved = await this.#context.deps.entities.get(rule.id)
     if (saved?.type !== 'port_forward_rule') return false
     const [now, then] = [saved, rule].map((one) => ({ ...toForwardRule(one), hostId: one.hostId }))
-    return !isDeepStrictEqual(now, then) || !(await this.#context.pool.isCurrent(connection))
+    const { hostId, built } = connection
+    return !isDeepStrictEqual(now, then) || (await stillLeads(this.#context.deps, hostId, built)) === false
   }
 
   async #listen(interactive: boolean, signal: AbortSignal): Promise<Result<'fwd.start'>> {

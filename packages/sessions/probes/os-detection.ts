@@ -4,6 +4,7 @@ import type { LoginShell } from '#core-model/snippets/snippet-template'
 import { errorKind, toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
+import { stillLeads } from '../connect/still-leads.ts'
 import { type DetectedOs, loginShellFromProbe, parsePosixProbe, parseWindowsProbe } from './os-answers.ts'
 import { bannerHint, POSIX_PROBE, WINDOWS_PROBE } from './os-probes.ts'
 
@@ -21,12 +22,12 @@ const NOTHING: ProbeResult = { found: null, login: null }
 
 /** Detects a host's operating system from its SSH banner and one command, on a connection that is already open. */
 export class OsDetectionService {
-  readonly #deps: Pick<SessionDeps, 'writer'>
+  readonly #deps: SessionDeps
   readonly #pool: ConnectionPool
   readonly #detected = new WeakSet<PoolConnection>()
   readonly #probes = new WeakMap<PoolConnection, Promise<ProbeResult>>()
 
-  constructor(deps: Pick<SessionDeps, 'writer'>, pool: ConnectionPool) {
+  constructor(deps: SessionDeps, pool: ConnectionPool) {
     this.#deps = deps
     this.#pool = pool
   }
@@ -42,6 +43,7 @@ export class OsDetectionService {
     if (!found && connection.closed) return null
     let osId: string | null = null
     try {
+      if ((await stillLeads(this.#deps, hostId, connection.built)) === false) return null
       // Reads the host again, because it may have been edited while the probe was running.
       await this.#deps.writer.update(hostId, (host) => {
         if (host.type !== 'host') return undefined

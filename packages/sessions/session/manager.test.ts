@@ -4,6 +4,9 @@ import { existsSync } from 'node:fs'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import type { Host } from '#core-model/hosts/hosts'
+import { RpcError } from '#rpc/errors'
 import type { RequestMethod } from '#rpc/methods'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { freePort } from '../../../test/servers/servers.ts'
@@ -241,6 +244,43 @@ test('closing all also closes connections that others use, and no new one is ope
   await sessions.closeAll()
   await noLoginIsLeft()
   await expect(sessions.withHostConnection(hostId, async () => {})).rejects.toMatchObject({ code: 'CANCELLED' })
+})
+
+test('a session that stays where its host led before does not get the secrets of the host', async () => {
+  const { sessions, addHost, openTerminal, save } = await startSessions()
+  const bastion = await addHost(jump)
+  const { quick } = await serve(() => {})
+  const host = await addHost(server, { hostChain: [bastion.id], telnetPort: quick.port })
+  const ids = [
+    (await openTerminal({ hostId: host.id })).id,
+    (await sessions.open(openRequest({ hostId: host.id }, 'telnet'))).sessionId,
+  ]
+  const mayHaveSecrets = () => Promise.all(ids.map(async (id) => (await sessions.secretScopeOf(id)) !== null))
+  const edit = (record: Host, change: ConfigOverrides) => save({ ...record, config: { ...record.config, ...change } })
+  expect(await mayHaveSecrets()).toEqual([true, true])
+  await edit(bastion, { sshPort: server.port })
+  expect(await mayHaveSecrets()).toEqual([false, true])
+  await edit(bastion, {})
+  await edit(host, { username: 'somebody' })
+  expect(await mayHaveSecrets()).toEqual([false, true])
+  await edit(host, { telnetPort: 23 })
+  expect(await mayHaveSecrets()).toEqual([true, false])
+})
+
+test('a telnet host that is reached while its session is being closed is not left connected', async () => {
+  const { sessions, core } = await startSessions()
+  const ended = Promise.withResolvers<unknown>()
+  const target = await serve((socket) => socket.on('close', ended.resolve).resume())
+  const request = core.request.bind(core)
+  core.request = async (method, params, options) => {
+    if (method !== 'telnet.open') return request(method, params, options)
+    await request(method, params)
+    // The answer and the cancel cross.
+    void sessions.close(id)
+    throw new RpcError('CANCELLED', 'cancelled')
+  }
+  const id = sessions.start(openRequest(target, 'telnet'))
+  await ended.promise
 })
 
 test('a prompt mark in the very first output arrives when the session is already attached', async () => {

@@ -11,7 +11,9 @@ import type { KeyInstallation } from '../authorized-keys.ts'
 import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { ConnectTracker } from '../connect/progress.ts'
-import { type RemoteTarget, type ResolvedTarget, stillLeadsTo } from '../connect/target.ts'
+import { telnetSpec } from '../connect/spec.ts'
+import { stillLeads } from '../connect/still-leads.ts'
+import { type RemoteTarget, type ResolvedTarget } from '../connect/target.ts'
 import { ForwardManager, type ForwardOptions } from '../forwards/manager.ts'
 import { readHostStatus } from '../probes/host-status.ts'
 import { MetricsReader } from '../probes/metrics.ts'
@@ -228,10 +230,10 @@ export class SessionManager implements SessionHooks {
   async secretScopeOf(id: string): Promise<SecretScope | null> {
     const session = this.#sessions.get(id)
     if (!session?.resolved) return null
-    const { address, ctx } = session.resolved
-    const { hostId } = session.info()
-    const isCurrent = await stillLeadsTo(this.#deps, { hostId, address, resolved: ctx.resolved })
-    return isCurrent ? secretScopeOf(session.resolved) : null
+    const { resolved, origin } = session
+    const { hostId, protocol } = session.info()
+    const before = protocol === 'telnet' ? { spec: telnetSpec(resolved), hops: [] } : origin?.built
+    return before && (await stillLeads(this.#deps, hostId, before, { protocol })) ? secretScopeOf(resolved) : null
   }
 
   isAwaitingSecret(id: string): boolean {
@@ -456,8 +458,8 @@ export class SessionManager implements SessionHooks {
 
   async leftBehind(): Promise<LeftBehind> {
     const connIds = new Set<string | null>()
-    for (const connection of this.connections.list())
-      if (!(await this.connections.isCurrent(connection))) connIds.add(connection.connId)
+    for (const { connId, hostId, built } of this.connections.list())
+      if ((await stillLeads(this.#deps, hostId, built)) === false) connIds.add(connId)
     return {
       sessionIds: this.list().flatMap(({ connId, sessionId }) => (connIds.has(connId) ? sessionId : [])),
       sftpIds: this.listSftps().flatMap(({ connId, sftpId }) => (connIds.has(connId) ? sftpId : [])),

@@ -1,7 +1,7 @@
 import { faultText } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { VelmarchError } from '#core-model/errors'
-import { normalizeHostAddress } from '#core-model/hosts/host-address'
+import { newId } from '#core-model/ids'
 import { effective } from '#core-model/policy/policy'
 import type { SerialParams, SessionOpenRequest } from '#core-model/connect/session-request'
 import { RpcError } from '#rpc/errors'
@@ -13,7 +13,7 @@ import { machineOf, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ProgressEvent } from '../connect/progress.ts'
-import { assertMoshAllowed, connectTimeoutMs, plannedProxy, proxyOf } from '../connect/spec.ts'
+import { assertMoshAllowed, connectTimeoutMs, plannedProxy, routeOf, telnetSpec } from '../connect/spec.ts'
 import type { RemoteTarget, ResolvedTarget } from '../connect/target.ts'
 
 const NO_LOGIN = { username: '', allowPrompt: false }
@@ -117,23 +117,26 @@ async function openTelnet(opening: Opening, target: RemoteTarget, resolved: Reso
   const config = resolved.ctx.resolved
   const hops = host ? [{ host, resolved: config }] : []
   const isAccepted = await pool.teamHosts.check(hops, { interactive: true, signal })
-  const address = normalizeHostAddress(resolved.address)
-  const port = 'quick' in target ? target.quick.port : (config.telnetPort.value ?? 23)
-  const proxy = proxyOf(config)
+  const spec = telnetSpec(resolved, 'quick' in target ? target.quick.port : undefined)
+  const { proxy } = spec
+  const { endpoint } = spec.hops[0]!
+  const { host: address, port } = endpoint
   const plan = { hops: [{ label, address, port, username: '', hostId }], proxy: plannedProxy(proxy) }
   onProgress({ type: 'plan', label, plan })
   const params = {
-    endpoint: { host: address, port },
+    endpoint,
     proxy,
     termType: termTypeOf(deps, resolved),
     connectTimeoutMs: connectTimeoutMs(config, deps.settings()),
   }
-  const route = { hops: [{ label, endpoint: params.endpoint, auth: NO_LOGIN }], proxy }
-  const open = () => deps.core.request('telnet.open', { ...params, ...size() }, { signal })
+  const sid = newId()
+  const open = () => deps.core.request('telnet.open', { ...params, ...size(), sid }, { signal })
   const stream = await streamOf(opening, open).catch((error: unknown) => {
-    throw describeConnectError(error, route)
+    // The core may have opened it before it heard of the cancel. Usually there is nothing to close.
+    if (signal.aborted) deps.core.request('stream.close', { sid }).catch(() => {})
+    throw describeConnectError(error, spec)
   })
-  return { stream, machine: [`${address} ${port}`], isAccepted }
+  return { stream, machine: [routeOf({ spec })], isAccepted }
 }
 
 async function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd?: string }): Promise<Opened> {

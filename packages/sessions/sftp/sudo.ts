@@ -38,7 +38,7 @@ export async function openSftpAsRoot(
     try {
       const channel = await core.request('sftp.open', { connId, sudo: { password } })
       // Saved in the host itself, because other hosts may use the same identity.
-      if (shallSave && password !== undefined) await auth.saveOnHost(hop, { password })
+      if (shallSave && password !== undefined) await auth.saveOnHost(built, index, { password })
       return channel
     } catch (error) {
       const problem = error instanceof RpcError ? error.details?.['sudo'] : undefined

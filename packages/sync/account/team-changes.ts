@@ -230,6 +230,19 @@ const accessChanges = (account: AccountContext) => {
     rotationRecipients: async (vaultId) => rotationRecipients(await account.trust(), vaultId),
     rotateVault: (vaultId) => rotate(vaultId, false),
     rotateVaultNow: (vaultId) => rotate(vaultId, true),
+    rotateDueVaults: async (teamId) => {
+      const vaults = await (await account.trust()).ports.store.listVaults()
+      const errors: unknown[] = []
+      let rotated = 0
+      for (const vault of vaults) {
+        if (vault.teamId !== teamId || !vault.rotationRequired || vault.permission === 'view' || vault.held) continue
+        await rotate(vault.id, false).then(
+          () => rotated++,
+          (error: unknown) => errors.push(error),
+        )
+      }
+      return { rotated, errors }
+    },
   } satisfies Partial<AccountPort>
 }
 

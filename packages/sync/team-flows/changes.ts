@@ -6,7 +6,7 @@ import type { VaultMemberView } from '#contract/api/vaults'
 import { isSigningRole } from '#core-model/account/team-permissions'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { keyChanged, memberKeys } from '../team-trust/checked-keys.ts'
-import { draftDeleteVault, draftPolicyItem, dropMembers, signMemberIn } from '../team-trust/drafts.ts'
+import { draftDeleteVault, draftPolicyItem, draftRemoveMembers, signMemberIn } from '../team-trust/drafts.ts'
 import { dropRestorable } from '../team-trust/notes.ts'
 import { amend, currentStatement } from '../team-trust/signing.ts'
 import type { TrustState } from '../team-trust/state.ts'
@@ -107,7 +107,7 @@ export async function signRevoke(state: TrustState, vaultId: string, userId: str
 }
 
 export async function signRemoveMember(state: TrustState, teamId: string, userId: string): Promise<void> {
-  await amend(state, teamId, (draft) => dropMembers(draft, [userId]))
+  await amend(state, teamId, (draft) => draftRemoveMembers(draft, [userId]))
   await dropRestorable(state, teamId, userId)
 }
 

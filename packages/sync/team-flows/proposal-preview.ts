@@ -9,7 +9,7 @@ import { holds, isPlainMember } from '#crypto/checker/permissions'
 import type { TeamProposal } from '#crypto/statements/proposal'
 import { byUser, byVault } from '#crypto/statements/shared-rows'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
-import { draftDeleteVault, draftPolicyItem, dropMembers, signMemberIn } from '../team-trust/drafts.ts'
+import { draftDeleteVault, draftPolicyItem, draftRemoveMembers, signMemberIn } from '../team-trust/drafts.ts'
 
 /** Placeholder for the commitment to a key that is created only when the proposal is carried out. */
 const NO_KEY_YET = '…'
@@ -46,7 +46,7 @@ function apply(draft: TeamStatementV3, head: TeamStatementV3, { proposer, ...cha
     case 'members.remove': {
       const { userId } = change.op
       if (!memberOf(userId) || userId === draft.ownerId) return false
-      dropMembers(draft, [userId])
+      draftRemoveMembers(draft, [userId])
       return true
     }
     case 'vaults.create': {

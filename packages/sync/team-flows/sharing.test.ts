@@ -4,7 +4,7 @@ import { signUp, startAccountServer, withNewKeys } from '../../../test/servers/a
 import { amend, createSignedTeam, fingerprintOf, join, keysFor } from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { acceptMemberKey } from '../team-trust/decisions.ts'
-import { dropMembers } from '../team-trust/drafts.ts'
+import { draftRemoveMembers } from '../team-trust/drafts.ts'
 import { viewTeams } from '../team-trust/views.ts'
 import { withSignedEnds } from './changes.ts'
 import { shareVault } from './sharing.ts'
@@ -40,7 +40,7 @@ test('a returning member needs their previous key, or one that the owner has com
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId, vault } = await createSignedTeam(ada)
   await join(ada, teamId, ben)
-  await amend(ada, teamId, (draft) => dropMembers(draft, [ben.userId]))
+  await amend(ada, teamId, (draft) => draftRemoveMembers(draft, [ben.userId]))
   // A device that has never seen Ben's key accepts the signed one.
   const { get, session, read } = await trustOf(server.url, ada)
   await read()

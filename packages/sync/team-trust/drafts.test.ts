@@ -20,7 +20,7 @@ import {
   draftPolicyItem,
   draftRestoreVault,
   draftVault,
-  dropMembers,
+  draftRemoveMembers,
   signMemberIn,
 } from './drafts.ts'
 
@@ -39,7 +39,7 @@ test('every device accepts the drafts that add and remove members and vaults', (
   expect(() => signMemberIn(joined, newcomer.userId, guest.fp)).toThrow('changed')
 
   const offered = { ...team, transferTo: { userId: member.userId, fp: member.fp } }
-  const left = change(owner, (draft) => dropMembers(draft, [member.userId]), offered)
+  const left = change(owner, (draft) => draftRemoveMembers(draft, [member.userId]), offered)
   expect(left).toMatchObject({ transferTo: null, removed: [{ userId: member.userId, fp: member.fp }] })
   expect(left.vaults[0]!.access.map(({ userId }) => userId)).toEqual([admin.userId])
 

@@ -23,7 +23,7 @@ export function signMemberIn(draft: TeamStatement, userId: string, fp: string): 
   else draft.members.push({ userId, fp, role: 'member' })
 }
 
-export function dropMembers(draft: TeamStatement, userIds: readonly string[]): void {
+export function draftRemoveMembers(draft: TeamStatement, userIds: readonly string[]): void {
   const isDropped = ({ userId }: { userId: string }) => userIds.includes(userId)
   if (draft.v === 3) {
     const gone = draft.members.filter(isDropped).map(({ userId, fp }) => ({ userId, fp }))

@@ -1,7 +1,7 @@
 import { VelmarchError } from '#core-model/errors'
 import { nextDraft } from '#crypto/checker/drafts'
 import type { TeamStatement } from '#crypto/statements/codec'
-import { dropMembers } from './drafts.ts'
+import { draftRemoveMembers } from './drafts.ts'
 import { fingerprintOf } from './member-keys.ts'
 import { isOwnerUpToDate, post, signerOf } from './posting.ts'
 import type { TrustState } from './state.ts'
@@ -56,7 +56,7 @@ function draftTakeOver(draft: TeamStatement, base: TeamStatement, next: { userId
   const { userId } = next
   const old = base.members.find((member) => member.userId === base.ownerId)
   const isStaying = !base.transferTo?.leave
-  if (old && !isStaying) dropMembers(draft, [old.userId])
+  if (old && !isStaying) draftRemoveMembers(draft, [old.userId])
   draft.ownerId = userId
   draft.transferTo = null
   if (draft.v === 3) {

@@ -54,7 +54,7 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
   const { password, source, showUser } = authPromptView(payload)
   const approval = payload.kind === 'keyboard-interactive' ? warpgateApproval(payload) : null
   // If the user name is missing, the application asks for it before it connects, in the form of a server's question.
-  const isOwnQuestion = source === 'server' && payload.connId === ''
+  const isOwnQuestion = source === 'server' && username === ''
   const canSave = payload.canSave && password
 
   // A server may send a round without questions, which still needs an answer.

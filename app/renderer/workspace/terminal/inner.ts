@@ -1,8 +1,19 @@
 import type { SearchAddon } from '@xterm/addon-search'
 import type { IBufferCell, Terminal } from '@xterm/xterm'
 
-/** Internal members of xterm.js, for which it has no public API. They depend on its exact version. */
-interface Inner {
+/**
+ * All internal members of xterm.js that we use, because it has no public API for them. They depend on its exact version:
+ * a test asks each of these objects for them.
+ */
+export interface Inner {
+  terminal: InnerTerminal
+  search: { _engine: SearchEngine }
+  line: InnerLine
+  cell: CellWords
+  link: InnerLink
+}
+
+interface InnerTerminal {
   _core: {
     _renderService: { _isPaused: boolean; _renderer: { value: Renderer } }
     _themeService: { _onChangeColors: { fire(colours: unknown): void } }
@@ -42,7 +53,7 @@ interface InputHandler {
   parse(output: string): void
   /** Prints code points that are no control characters. */
   print(codes: Uint32Array, start: number, end: number): void
-  _curAttrData: { fg: number; bg: number }
+  _curAttrData: CellWords
   _charsetService: { charset?: unknown }
   _coreService: { modes: { insertMode: boolean } }
   _optionsService: { rawOptions: { screenReaderMode: boolean } }
@@ -81,12 +92,16 @@ export interface SearchPosition {
   startCol: number
 }
 
-/** Includes the two attribute words. */
-export type InnerCell = IBufferCell & { fg: number; bg: number }
+/** The two attribute words. */
+interface CellWords {
+  fg: number
+  bg: number
+}
+export type InnerCell = IBufferCell & CellWords
 
 /** The widget must have been opened. */
 export function innerParts(terminal: Terminal) {
-  const { _core: core } = terminal as Terminal & Inner
+  const { _core: core } = terminal as Terminal & InnerTerminal
   const { _renderService, _viewport: viewport, _inputHandler: inputHandler, buffer } = core
   return {
     core,
@@ -103,4 +118,4 @@ export function innerParts(terminal: Terminal) {
 }
 
 /** The add-on must have been loaded. */
-export const searchEngine = (search: SearchAddon) => (search as SearchAddon & { _engine: SearchEngine })._engine
+export const searchEngine = (search: SearchAddon) => (search as SearchAddon & Inner['search'])._engine

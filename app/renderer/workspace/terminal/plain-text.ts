@@ -16,6 +16,8 @@ const FIRST_MARK = 0x300
  */
 export function printPlainTextFast(terminal: Terminal): void {
   const { inputHandler, core } = innerParts(terminal)
+  // Called for every run of text, for which the public `modes` and `options` are too slow: they cost a coloured log a third
+  // of its speed.
   const { _charsetService: charsets, _coreService: state, _optionsService: options } = inputHandler
   const print = inputHandler.print.bind(inputHandler)
 

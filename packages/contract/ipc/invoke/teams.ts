@@ -28,6 +28,7 @@ import {
   TeamView,
 } from '../../api/teams.ts'
 import { DeletedVaultView, VaultMemberView } from '../../api/vaults.ts'
+import { IpcErrorData } from '../envelope.ts'
 import { EpochMs } from '../../api/values.ts'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
 import { ReportDocument } from '../views/report-document.ts'
@@ -69,8 +70,14 @@ export const teamInvokes = {
     out: z.object({ token: z.string(), link: z.string(), expiresAt: EpochMs }),
   },
   'teams.accept': { in: z.object({ token: z.string().min(1) }), out: TeamView },
-  /** `mode` determines what happens to the member's account. */
-  'teams.removeMember': { in: OneMember.extend({ mode: z.enum(['convert', 'delete']) }), out: Nothing },
+  /**
+   * `mode` determines what happens to the member's account. With `rotatesKeys`, every vault of the team whose key somebody
+   * has lost gets a new one. Vaults for which that fails stay marked, and the member is removed all the same.
+   */
+  'teams.removeMember': {
+    in: OneMember.extend({ mode: z.enum(['convert', 'delete']), rotatesKeys: z.boolean().optional() }),
+    out: z.object({ rotated: UInt, errors: z.array(IpcErrorData) }).optional(),
+  },
   'teams.setRole': {
     in: OneMember.extend({ role: z.enum(['admin', 'member']), roleId: z.string().optional() }),
     out: Nothing,

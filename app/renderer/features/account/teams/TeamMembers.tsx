@@ -4,8 +4,8 @@ import type { TeamView } from '#contract/api/teams'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import { isSigningRole } from '#core-model/account/team-permissions'
 import type { TeamTrustView } from '#core-model/account/team-views'
-import { invoke } from '../../../bridge.ts'
-import { i18n } from '../../../i18n/i18n.ts'
+import { invoke, translated } from '../../../bridge.ts'
+import { policyErrorText } from '../../../format/policy-error.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
@@ -22,14 +22,13 @@ import { TextField } from '../../../kit/forms/TextField.tsx'
 import { helpScopeOf } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
-import { attempt, toast } from '../../../kit/layers/toast.ts'
+import { toast } from '../../../kit/layers/toast.ts'
 import { RowMenu } from '../../../kit/screens/RowMenu.tsx'
-import { ignoreFailure } from '../../../state/subscriptions.ts'
 import { errorTexts } from '../../../validation/error-text.ts'
 import { validateEmail } from '../../../validation/fields.ts'
 import { explained } from './refusals.ts'
 import { refreshTeams, useServerMail } from './team-queries.ts'
-import { hasRole, isProposing, mayChange, type MemberOfTeam, type TeamProps, nameOf, signOrPropose } from './team.ts'
+import { hasRole, mayChange, type MemberOfTeam, type TeamProps, nameOf, signOrPropose } from './team.ts'
 import { OwnerBadge } from './TeamSummary.tsx'
 import { useMemberTrust, type MemberTrust } from './trust/member-trust.tsx'
 import { RestoreAccessDialog } from './trust/RestoreAccessDialog.tsx'
@@ -98,7 +97,7 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
           mode={mayDelete ? removeMode : 'convert'}
           onModeChange={mayDelete ? setRemoveMode : undefined}
           view={view}
-          onRemoved={() => mayRotate && !isProposing(view) && ignoreFailure(rotateDueVaults(team.id))}
+          rotatesKeys={mayRotate}
           onClose={() => setLeaver(undefined)}
         />
       )}
@@ -232,20 +231,22 @@ interface RemoveMemberDialogProps {
   mode: RemoveMode
   /** Undefined if the person may not delete the member's account. */
   onModeChange: ((mode: RemoveMode) => void) | undefined
-  onRemoved: () => void
+  rotatesKeys: boolean
   onClose: () => void
 }
 
-function RemoveMemberDialog({ team, view, member, mode, onModeChange, onRemoved, onClose }: RemoveMemberDialogProps) {
+function RemoveMemberDialog(props: RemoveMemberDialogProps) {
+  const { team, view, member, mode, onModeChange, rotatesKeys, onClose } = props
   const { t } = useTranslation('account')
   const id = useId()
   const { userId, email } = member
   const { submit, isBusy, error } = useSubmit(true, async () => {
-    await signOrPropose(team, view, { kind: 'members.remove', op: { userId } }, () =>
-      invoke('teams.removeMember', { teamId: team.id, userId, mode }),
-    )
+    await signOrPropose(team, view, { kind: 'members.remove', op: { userId } }, async () => {
+      const keys = await invoke('teams.removeMember', { teamId: team.id, userId, mode, rotatesKeys })
+      if (keys?.rotated) toast({ title: t('teams.rotated'), variant: 'success' })
+      for (const error of keys?.errors ?? []) toast({ title: policyErrorText(translated(error)), variant: 'error' })
+    })
     refreshTeams()
-    onRemoved()
     onClose()
   })
   return (
@@ -278,16 +279,6 @@ function RemoveMemberDialog({ team, view, member, mode, onModeChange, onRemoved,
       {error && <ErrorText>{error}</ErrorText>}
     </ConfirmDialog>
   )
-}
-
-/** Rotates the key of each vault that a member has lost access to. If one fails, it stays marked. */
-async function rotateDueVaults(teamId: string): Promise<void> {
-  const vaults = await invoke('vaults.list')
-  const due = vaults.filter((vault) => vault.teamId === teamId && vault.rotationRequired && vault.permission !== 'view')
-  let rotated = 0
-  for (const { id: vaultId } of due) if (await attempt(() => explained(invoke('teams.rotate', { vaultId })))) rotated++
-  if (rotated > 0) toast({ title: i18n.t('account:teams.rotated'), variant: 'success' })
-  refreshTeams()
 }
 
 /** Stays open for the next invite. */

@@ -46,15 +46,13 @@ test('a person without a team creates one, or pastes an invite link', async () =
 
 test('the owner invites several members one after the other, and removes one from the team', async () => {
   let members = TEAM.members
-  const [staging, spare] = [teamVault('Staging', { rotationRequired: true }), teamVault('Spare')]
   const main = await openAccountPage('teams', {
     'teams.list': () => [{ ...TEAM, members, require2fa: true }],
     'teams.invite': ({ email }) => ({ token: email, link: `https://x/invite/${email}`, expiresAt: 1 }),
-    'vaults.list': () => [staging, spare],
-    'teams.rotate': () => {},
     'teams.removeMember': ({ mode, userId }) => {
       if (mode === 'convert') throw new VelmarchError('TEAM_OWNER_PRIORITY', 'refused')
       members = members.filter((member) => member.userId !== userId)
+      return { rotated: 1, errors: [{ code: 'TEAM_ROTATION_LIMIT', message: 'refused' }] }
     },
   })
   await button('Invite a member').click()
@@ -75,11 +73,17 @@ test('the owner invites several members one after the other, and removes one fro
   await page.getByRole('option', { name: 'Delete their account' }).click()
   await dialogButton('Remove').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-  await expect.poll(() => main.asked('teams.rotate')).toEqual([{ vaultId: staging.id }])
+  await says('Vault keys rotated')
+  await says(/^This vault has had its key rotated three times today/)
   await button('Actions for cleo@example.com').click()
   await page.getByRole('menuitem', { name: 'Remove' }).click()
   await expect.element(field('What happens to their account')).toHaveTextContent('Delete their account')
-  expect(main.asked('teams.removeMember').at(-1)).toEqual({ teamId: TEAM_ID, userId: BEN, mode: 'delete' })
+  expect(main.asked('teams.removeMember').at(-1)).toEqual({
+    teamId: TEAM_ID,
+    userId: BEN,
+    mode: 'delete',
+    rotatesKeys: true,
+  })
 })
 
 test('if the server sends no mail, the owner gets a link to pass on', async () => {

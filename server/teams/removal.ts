@@ -3,7 +3,7 @@ import type { ServerContext } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
 
 /** Removes a member from a team. Every vault that they could open needs a new key. */
-export function leaveTeam(context: ServerContext, teamId: string, userId: string, actorId: string): void {
+export function removeFromTeam(context: ServerContext, teamId: string, userId: string, actorId: string): void {
   const { database } = context
   // Sent first, so that the member is notified too.
   notifyTeam(context, teamId)
