@@ -67,8 +67,6 @@ export interface EntityService {
   ): Promise<RecordOf<Type> | undefined>
   /** By an id that the person has chosen, in any vault. */
   get(id: string): Promise<StoredRecord | undefined>
-  /** Also finds records of a vault that is neither shown nor used. */
-  exists(id: string): Promise<boolean>
   /** Throws if there is no such record. */
   require(id: string): Promise<StoredRecord>
   save<Saved extends Entity>(record: Saved, options?: SaveOptions): Promise<RecordOf<Saved['type']>>

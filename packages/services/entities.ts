@@ -69,10 +69,6 @@ class Entities implements EntityService {
     return record && !held.has(record.vaultId) ? this.#secrets.merge(record) : undefined
   }
 
-  async exists(id: string): Promise<boolean> {
-    return (await this.context.store.getItem(id)) !== undefined
-  }
-
   async require(id: string): Promise<StoredRecord> {
     const record = await this.get(id)
     if (!record) throw new VelmarchError('NOT_FOUND', `No entity ${id}`, { entityId: id })

@@ -13,7 +13,6 @@ export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<Sess
       find: (type, id, vaultId) => app().entities.find(type, id, vaultId),
       list: (type, vaultId) => app().entities.list(type, vaultId),
       listAll: (type) => app().entities.listAll(type),
-      exists: (id) => app().entities.exists(id),
     },
     writer: {
       save: (entity) => app().entities.by('device').save(entity),

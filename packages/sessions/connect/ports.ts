@@ -17,7 +17,7 @@ import type { People } from '#services/people'
  */
 export interface SessionDeps {
   core: CoreClient
-  entities: Pick<EntityService, 'exists' | 'find' | 'get' | 'list' | 'listAll'>
+  entities: Pick<EntityService, 'find' | 'get' | 'list' | 'listAll'>
   /** Counts as this device's own work, which needs no approval later. */
   writer: {
     save(entity: Entity): Promise<unknown>
