@@ -17,7 +17,7 @@ const PARALLEL = 4
 const ROUNDS = 3
 
 const [server, core, { app, personal, save }] = await Promise.all([startSshServer(), startCore(), openProfile()])
-const deps = { ...profileDeps(() => app), core, prompts: new ScriptedPrompts() }
+const deps = { ...profileDeps(() => app), linkedConnect: async () => null, core, prompts: new ScriptedPrompts() }
 const sessions = new SessionManager(deps)
 const macros = new MacroRunner()
 const { key, host } = hostRecords(server, personal)
@@ -34,14 +34,14 @@ const macroOf = (script: string): Macro => ({
 /** In megabytes a second. */
 async function print(wait?: string): Promise<number> {
   const { sessionId } = await sessions.open(openRequest({ hostId: host.id }))
-  sessions.onData(sessionId, async () => {})
-  const run = wait ? macros.start(sessions, sessionId, macroOf(wait)) : null
+  sessions.session(sessionId).hooks.data.on(async () => {})
+  const run = wait ? macros.start(sessions, sessions.session(sessionId), macroOf(wait)) : null
   const start = performance.now()
   await sessions.write(
     [sessionId],
     `stty -opost; yes 'the service answered in 12 ms, as it should' | head -c ${BYTES}; exit\r`,
   )
-  await core.stream(sessions.info(sessionId)!.sid!).exited
+  await core.stream(sessions.session(sessionId).info().sid!).exited
   const rate = BYTES / 1000 / (performance.now() - start)
   await run?.done
   await sessions.close(sessionId)
@@ -57,9 +57,9 @@ async function stepTime(steps = 100): Promise<number> {
   const times: number[] = []
   let heardAt = 0
   // Subscribed before the macro.
-  sessions.onOutput(sessionId, () => (heardAt = performance.now()))
-  sessions.onInput(sessionId, () => times.push(performance.now() - heardAt))
-  await macros.start(sessions, sessionId, macroOf(script))!.done
+  sessions.session(sessionId).hooks.output.on(() => (heardAt = performance.now()))
+  sessions.session(sessionId).hooks.input.on(() => times.push(performance.now() - heardAt))
+  await macros.start(sessions, sessions.session(sessionId), macroOf(script))!.done
   await sessions.close(sessionId)
   return times.slice(1).toSorted((a, b) => a - b)[Math.floor((steps - 1) * 0.99)]!
 }

@@ -15,7 +15,7 @@ const PRINT = `stty -opost; yes 'the service answered in 12 ms, as it should' | 
 const ROUNDS = 5
 
 const [server, core, { app, store, personal, save }] = await Promise.all([startSshServer(), startCore(), openProfile()])
-const deps = { ...profileDeps(() => app), core, prompts: new ScriptedPrompts() }
+const deps = { ...profileDeps(() => app), linkedConnect: async () => null, core, prompts: new ScriptedPrompts() }
 const sessions = new SessionManager(deps)
 const extras = new SessionExtras(sessions, deps)
 const plain = hostRecords(server, personal)
@@ -34,8 +34,8 @@ async function openBare(): Promise<StreamState> {
 
 async function openSession({ host } = plain): Promise<StreamState> {
   const { sessionId } = await sessions.open(openRequest({ hostId: host.id }))
-  sessions.onData(sessionId, async () => {})
-  return core.stream(sessions.info(sessionId)!.sid!)
+  sessions.session(sessionId).hooks.data.on(async () => {})
+  return core.stream(sessions.session(sessionId).info().sid!)
 }
 
 /** Connecting takes until the shell has printed its first mark. */
@@ -43,7 +43,9 @@ async function openMarked(): Promise<StreamState> {
   const stream = await openSession(marked)
   const { sessionId } = sessions.list().at(-1)!
   const { promise, resolve } = Promise.withResolvers<void>()
-  const stop = sessions.onOutput(sessionId, (bytes) => Buffer.from(bytes).includes(OSC_133_A) && resolve())
+  const stop = sessions
+    .session(sessionId)
+    .hooks.output.on((bytes) => Buffer.from(bytes).includes(OSC_133_A) && resolve())
   await promise.finally(stop)
   return stream
 }

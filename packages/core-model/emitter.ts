@@ -16,6 +16,10 @@ export class Emitter<Args extends unknown[] = []> {
     this.#failure = failure
   }
 
+  get listenerCount(): number {
+    return this.#listeners.length
+  }
+
   /** Returns the unsubscribe function. Adding the same listener twice has no effect. */
   on(listener: Listener<Args>): () => void {
     if (!this.#listeners.includes(listener)) this.#listeners = [...this.#listeners, listener]

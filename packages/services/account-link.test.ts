@@ -113,7 +113,7 @@ test('the summary counts the items that sync, even offline', async () => {
   await entities.save(hostIn(personal))
   await entities.save(hostIn(personal), { localOnly: true })
   await entities.save(hostIn(await addVault({ kind: 'local', teamId: null })))
-  expect(await app.syncSummary()).toEqual({
+  expect(await app.accountLink.summary()).toEqual({
     serverUrl: 'https://sync.example',
     deviceName: null,
     deviceCount: null,

@@ -37,7 +37,6 @@ interface Profile {
   readEverything(): Promise<void>
   /** Called when the records of a vault appear or disappear without being changed. */
   onVisibilityChange(): void
-  onEnded(code: string | null): void
 }
 
 /** Decides when account sync and folder sync run: the first while an account is signed in, the second otherwise. */
@@ -46,6 +45,7 @@ export class AccountLink {
   readonly folderSync: FolderSyncPort
   readonly #profile: Profile
   readonly #events = new Emitter<[AccountEvent]>(logger.warn, 'account event listener failed')
+  readonly #ends = new Emitter<[code: string | null]>(logger.warn, 'account end listener failed')
   readonly #changes = new Emitter(logger.warn, 'account listener failed')
   readonly #states = new Emitter<[SyncState]>(logger.warn, 'sync state listener failed')
   #port: SyncPort | undefined
@@ -85,6 +85,11 @@ export class AccountLink {
 
   get syncState(): SyncState {
     return this.#syncState
+  }
+
+  /** Called whenever an account has ended on this device. The code is null if the person signed out here. */
+  onAccountEnded(listener: (code: string | null) => void): () => void {
+    return this.#ends.on(listener)
   }
 
   /** Called when another account is signed in, or none, and when the account may have new keys. */
@@ -211,9 +216,9 @@ export class AccountLink {
     await this.#profile.readPolicies()
     await this.#profile.readEverything()
     this.#tellState(AT_REST)
-    this.#profile.onEnded(code)
+    this.#ends.emit(code)
     this.#changes.emit()
-    // Comes last, because `onEnded` clears everything that was reported about the account, and this error must stay.
+    // Comes last, because the listeners clear everything that was reported about the account, and this error must stay.
     if (code !== null) this.#tellState({ status: 'error', error: code, pending: 0 })
     await this.folderSync.follow()
   }

@@ -1,4 +1,3 @@
-import type { SyncState } from '#core-model/account/sync-records'
 import { ENTITY_TYPES } from '#core-model/base'
 import { Emitter } from '#core-model/emitter'
 import type { DeviceKind } from '#core-model/appearance/fonts'
@@ -9,7 +8,7 @@ import type { KdfCost } from '#crypto/kdf'
 import { stripRowMeta } from './vault-rules.ts'
 import { Store, type StoreOptions } from '#store/store'
 import type { ChangeEvent, SqlDriver } from '#store/types'
-import { AccountLink, type SyncSummary } from './account-link.ts'
+import { AccountLink } from './account-link.ts'
 import { CertificateAuthorityService, type CertSigner } from './certificate-authority.ts'
 import { ClipboardService, type PlatformClipboard, scopeOfSecret } from './clipboard.ts'
 import { forgetDeleted } from './approvals/approvals.ts'
@@ -67,7 +66,6 @@ export class VelmarchApp {
   /** For what comes from elsewhere. Whoever writes for the person or for this device says so once, with `by`. */
   readonly entities: EntityService
   readonly hosts: HostService
-  readonly tags = { deleteGlobal: (tagId: string) => this.entities.by('person').delete([tagId]) }
   readonly knownHosts: KnownHostService
   readonly keys: KeyExportService
   readonly certificateAuthority: CertificateAuthorityService
@@ -77,13 +75,18 @@ export class VelmarchApp {
   readonly snapshots: SnapshotService
   readonly lock: AppLock
   readonly account: AccountLink['account']
+  readonly folderSync: FolderSyncPort
+  /** What the account and sync are doing. This class alone decides when they start and end. */
+  readonly accountLink: Pick<
+    AccountLink,
+    'onAccountChange' | 'onAccountEnded' | 'onSyncState' | 'summary' | 'syncState'
+  >
   readonly vaults: VaultService
   readonly clipboard: ClipboardService
 
   readonly #driver: SqlDriver
   readonly #link: AccountLink
   readonly #changes = new Emitter<[ChangeEvent]>(logger.warn, 'entity change listener failed')
-  readonly #accountEnds = new Emitter<[code: string | null]>(logger.warn, 'account end listener failed')
   #stopListening: (() => void) | undefined
   #tidying: Promise<void> | undefined
   readonly #closed = new AbortController()
@@ -166,9 +169,10 @@ export class VelmarchApp {
         announceAll()
       },
       onVisibilityChange: announceAll,
-      onEnded: (code) => this.#accountEnds.emit(code),
     })
+    this.accountLink = this.#link
     this.account = this.#link.account
+    this.folderSync = this.#link.folderSync
     this.vaults = new VaultService({
       entities,
       settings,
@@ -184,31 +188,6 @@ export class VelmarchApp {
   /** Null while account sync does not run. */
   get sync(): SyncPort | null {
     return this.#link.sync
-  }
-
-  /** Called whenever an account has ended on this device. The code is null if the person signed out here. */
-  onAccountEnded(listener: (code: string | null) => void): () => void {
-    return this.#accountEnds.on(listener)
-  }
-
-  onAccountChange(listener: () => void): () => void {
-    return this.#link.onAccountChange(listener)
-  }
-
-  get folderSync(): FolderSyncPort {
-    return this.#link.folderSync
-  }
-
-  get syncState(): SyncState {
-    return this.#link.syncState
-  }
-
-  onSyncState(listener: (state: SyncState) => void): () => void {
-    return this.#link.onSyncState(listener)
-  }
-
-  syncSummary(): Promise<SyncSummary> {
-    return this.#link.summary()
   }
 
   /** Used by sync to request a snapshot before it removes data. */

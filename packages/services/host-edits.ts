@@ -122,15 +122,16 @@ function without(config: ConfigOverrides, fields: readonly RouteField[]): Config
 
 async function checkEdit(entities: EntityService, vaultId: string, edit: BulkHostEdit): Promise<void> {
   assertWritable(await getVault(entities.context, vaultId))
-  const check = async (what: 'Tag' | 'Identity' | 'Group', id: string) => {
+  const check = async (type: 'tag' | 'identity' | 'group', id: string) => {
     const record = await entities.get(id)
-    if (record?.type !== what.toLowerCase()) throw validationError(`${what} not found`, { id })
+    const what = { tag: 'Tag', identity: 'Identity', group: 'Group' }[type]
+    if (record?.type !== type) throw validationError(`${what} not found`, { id })
     if (record.vaultId !== vaultId) throw new VelmarchError('CROSS_VAULT_REF', `${what} is in another vault`, { id })
   }
   const { addTagIds = [], removeTagIds = [], identityId, parentGroupId, sshPort } = edit
-  for (const id of [...addTagIds, ...removeTagIds]) await check('Tag', id)
-  if (identityId && identityId !== 'inherit') await check('Identity', identityId)
-  if (parentGroupId) await check('Group', parentGroupId)
+  for (const id of [...addTagIds, ...removeTagIds]) await check('tag', id)
+  if (identityId && identityId !== 'inherit') await check('identity', identityId)
+  if (parentGroupId) await check('group', parentGroupId)
   if (typeof sshPort === 'number' && !Port.safeParse(sshPort).success) throw validationError('Port must be 1 to 65535')
 }
 
@@ -173,7 +174,7 @@ async function applyHostFields(entities: EntityService, changes: HostChange[]): 
 function changedTags(now: string[], from: string[], to: string[]): string[] {
   // Their order is part of what an undo restores.
   if (isDeepStrictEqual(now, from)) return to
-  return [
-    ...new Set(now).difference(new Set(from).difference(new Set(to))).union(new Set(to).difference(new Set(from))),
-  ]
+  const kept = now.filter((id) => to.includes(id) || !from.includes(id))
+  const added = to.filter((id) => !from.includes(id) && !now.includes(id))
+  return [...kept, ...added]
 }

@@ -46,7 +46,7 @@ export async function openPorts(options?: Partial<AppOpenOptions>) {
   const profile = await openProfile(undefined, options)
   onTestFinished(() => profile.app.close())
   const prompts = new ScriptedPrompts()
-  return { ...profile, prompts, deps: { ...profileDeps(() => profile.app), prompts } }
+  return { ...profile, prompts, deps: { ...profileDeps(() => profile.app), linkedConnect: async () => null, prompts } }
 }
 
 /** The session services with their own core and profile. Closed after the test. */
@@ -76,13 +76,15 @@ export async function startSessions(options?: SessionManagerOptions, profileOpti
   /** Opens a session, and collects its output. */
   const openTerminal = async (target: SessionTarget, protocol?: SessionProtocol) => {
     const id = sessions.start(openRequest(target, protocol))
+    const session = sessions.session(id)
     const terminal = {
       id,
+      session,
       text: '',
       type: (text: string) => sessions.write([id], text),
       until: (pattern: RegExp | string) => eventually(() => terminal.text.match(pattern) && terminal.text),
     }
-    sessions.onOutput(id, (bytes) => (terminal.text += Buffer.from(bytes).toString()))
+    session.hooks.output.on((bytes) => (terminal.text += Buffer.from(bytes).toString()))
     await sessions.whenConnected(id)
     return terminal
   }

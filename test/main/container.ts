@@ -1,3 +1,4 @@
+import { deepEqual, equal } from 'node:assert/strict'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -8,6 +9,8 @@ import type { EventPayload, SendPayload } from '#contract/ipc/messages'
 import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
+import { sessionHooks } from '#sessions/session/hooks'
+import type { Session } from '#sessions/session/session'
 import { memoryProtocols } from '#sessions/links'
 import type { AppContainer } from '../../app/main/container/container.ts'
 import type { AppContainerOptions } from '../../app/main/context/options.ts'
@@ -98,6 +101,7 @@ export async function startContainer(options: TestOptions = {}): Promise<TestCon
   const dir = options.dir ?? (await mkdtemp(join(tmpdir(), 'velmarch-')))
   const { main, desktop, sidecar } = await makeMainProcess(dir, options)
   await main.start([options.args ?? []])
+  const detachedSessions = watchSessions(main.profile.container)
   await main.openFirstWindow()
 
   const newest = () => new TestWindow(desktop.windows().at(-1)!, main.router)
@@ -118,11 +122,39 @@ export async function startContainer(options: TestOptions = {}): Promise<TestCon
     until,
     openWindow: () => main.windows.openWindow().then(newest),
     async close() {
-      if (!desktop.isQuitting) desktop.quit()
-      await desktop.ended
-      if (!options.dir) await rm(dir, { recursive: true, force: true })
+      try {
+        detachedSessions()
+      } finally {
+        if (!desktop.isQuitting) desktop.quit()
+        await desktop.ended
+        if (!options.dir) await rm(dir, { recursive: true, force: true })
+      }
+      deepEqual(detachedSessions().flatMap(listenedHooks), [], 'something still follows a closed session')
     },
   }
+}
+
+/** Returns the closed sessions of a container, and fails if the bridge still has the stream of one of them. */
+function watchSessions({ bridge, on }: AppContainer): () => Session[] {
+  const closed: Session[] = []
+  on('sessionsMade', ({ manager }) => {
+    manager.onSession((session) => session.hooks.removed.on(() => closed.push(session)))
+  })
+  return () => {
+    for (const { id } of closed) {
+      const hooks = sessionHooks()
+      bridge.attach({ id, hooks })
+      equal(hooks.data.listenerCount, 1, 'the bridge still has the stream of a closed session')
+      bridge.detach(id)
+      equal(hooks.data.listenerCount, 0, 'the bridge still follows a session that it has detached')
+    }
+    return closed
+  }
+}
+
+/** The names of the hooks that something still listens to. */
+function listenedHooks({ hooks }: Session): string[] {
+  return Object.entries(hooks).flatMap(([name, { listenerCount }]) => (listenerCount > 0 ? name : []))
 }
 
 /** The start options of a run from source, without arguments. */

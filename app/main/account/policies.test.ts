@@ -241,7 +241,7 @@ test('a policy ends what it forbids when it arrives; local terminals go on, and 
   await decree(member, { 'forwards.loopbackOnly': true, 'share.mode': 'off', 'localShell.allowed': false })
   await expect.poll(() => sessions.forwards.get(rule.id)).toMatchObject({ state: 'error', error: { kind: LOCKED } })
   await expect.poll(() => main.container.shares.list()).toEqual([])
-  expect(sessions.info(sessionId)).toMatchObject({ state: 'ready' })
+  expect(sessions.find(sessionId)?.info()).toMatchObject({ state: 'ready' })
   const told = () => notifications.hub.store.list().map(({ body }) => body)
   await expect.poll(told).toContainEqual(expect.stringContaining('go on until you close them'))
 })

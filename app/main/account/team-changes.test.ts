@@ -197,7 +197,7 @@ test('a host that the server has lost does not block the edits of a member who c
   await ben.container.app.entities.save({ ...web, label: 'edited' })
   await eventually(async () => !(await ben.invoke('sync.now')).errors.includes('NETWORK'))
   // Restoring the connection starts another sync.
-  await expect.poll(() => ben.container.app.syncState).toMatchObject({ status: 'idle', pending: 0 })
+  await expect.poll(() => ben.container.app.accountLink.syncState).toMatchObject({ status: 'idle', pending: 0 })
   expect(await hosts(ben)).toEqual(['Ops: edited, undefined', 'Ops: lost, undefined'])
 })
 
@@ -223,7 +223,7 @@ test("a deleted vault is restored as it was, or a new one is filled from the own
   await ada.invoke('sync.now')
   expect([await hosts(ada), await hosts(ben)]).toEqual([[], []])
   expect(await view()).toMatchObject({ deletedCopies: [{ vaultId: vault.id, deletedBy: ben.userId }] })
-  expect(ada.container.app.syncState.closedVaults).toBeUndefined()
+  expect(ada.container.app.accountLink.syncState.closedVaults).toBeUndefined()
   const copyId = await ada.invoke('teams.vaults.restoreFromCopy', { teamId, vaultId: vault.id, name: 'Ops again' })
   expect(await hosts(ada)).toEqual(['Ops again: web, undefined'])
   const [copy] = await ada.container.app.entities.list('host', copyId)

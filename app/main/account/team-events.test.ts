@@ -344,7 +344,7 @@ test('the hosts disappear when an access ends, and a member who is no longer an 
 test('a vault that a requirement closes says which, on every device, and is back once it is met', async () => {
   const { ada, ben, teamId, sit } = await teamOfTwo()
   const closed = ({ container }: TestContainer) =>
-    container.app.syncState.closedVaults?.map(({ name, code, isHidden }) => ({ name, code, isHidden }))
+    container.app.accountLink.syncState.closedVaults?.map(({ name, code, isHidden }) => ({ name, code, isHidden }))
   await ada.invoke('teams.policy.set', { teamId, key: 'lock.required', value: true, mode: 'locked' })
   await ben.invoke('sync.now')
   for (const person of [ada, ben]) {
@@ -379,7 +379,7 @@ test('a host that the team does not let a member add is refused, and one from be
   await ben.container.app.store.putItem(hostIn(vault, { label: 'old' }))
   await ben.container.app.entities.save({ ...web!, label: 'edited' })
   await expect
-    .poll(() => ben.container.app.syncState)
+    .poll(() => ben.container.app.accountLink.syncState)
     .toMatchObject({ status: 'idle', pending: 1, refused: [{ ...refused, names: ['old'], count: 1 }] })
   await syncAll(ada)
   expect(await hosts(ada)).toEqual(['Ops: edited, secret', 'Ops: of the owner, secret'])
@@ -388,7 +388,7 @@ test('a host that the team does not let a member add is refused, and one from be
   await ada.invoke('teams.policy.set', { teamId, key: 'hosts.membersMayAdd', value: null })
   await syncAll(ben, ada)
   expect(await hosts(ada)).toContain('Ops: old, undefined')
-  expect(ben.container.app.syncState.refused).toBeUndefined()
+  expect(ben.container.app.accountLink.syncState.refused).toBeUndefined()
 })
 
 test('before a log-out, changes of team vaults are sent, or named if that is not possible', async () => {

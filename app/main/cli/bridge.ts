@@ -186,7 +186,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     work: (target: { kind: 'sftp'; sftpId: string }, home: string) => Promise<Value>,
   ): Promise<Value> {
     const sessions = await this.#context.sessions()
-    return withChannel(sessions, sessions.openSftpForHost(hostId), new AbortController().signal, work)
+    return withChannel(sessions, sessions.sftps.openFor({ hostId }), new AbortController().signal, work)
   }
 
   async #host(name: string) {

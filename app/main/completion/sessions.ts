@@ -2,8 +2,7 @@ import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { localCompletionExec } from '#sessions/completion/exec'
 import { AutocompleteService, ONE_CHANNEL_NOTICE } from '#sessions/completion/service'
 import type { CompletionSession } from '#sessions/completion/session'
-import { type SessionManager, sessionNotFound } from '#sessions/session/manager'
-import type { SessionInfo } from '#sessions/session/records'
+import type { Session } from '#sessions/session/session'
 import type { ProfileContext, SessionWiring } from '../context/context.ts'
 
 interface Kept {
@@ -35,27 +34,27 @@ export class CompletionSessions {
   async of(sessionId: string): Promise<CompletionSession | null> {
     const sessions = await this.#context.sessions()
     const service = this.#service
-    const info = sessions.info(sessionId)
-    const preferences = info && (await this.#preferencesFor(info))
-    const isMarked = info?.hostId && (await service?.isDisabledForHost(info.hostId, info.connId))
+    const session = sessions.find(sessionId)
+    const preferences = session && (await this.#preferencesFor(session))
+    const isMarked = session?.hostId && (await service?.isDisabledForHost(session.hostId, connIdOf(session)))
     // The session may have been closed meanwhile.
-    if (!service || !info || !preferences?.completes || isMarked || !sessions.info(sessionId)) {
+    if (!service || !session || !preferences?.completes || isMarked || !sessions.find(sessionId)) {
       this.drop(sessionId)
       return null
     }
-    return this.#open(service, sessions, info, preferences.hostLookup)
+    return this.#open(service, session, preferences.hostLookup)
   }
 
   /** Whether completion works in a session, and if not, why. */
   async probe(sessionId: string): Promise<InvokeAnswer<'session.probeAutocomplete'>> {
-    const info = (await this.#context.sessions()).info(sessionId)
-    if (!info) throw sessionNotFound(sessionId)
+    const session = (await this.#context.sessions()).session(sessionId)
     const refuse = (reason: string) => ({ enabled: false, reason })
     if (!this.#context.app.settings.get().autocomplete) return refuse('Autocomplete is turned off in settings')
-    if (!(await this.#preferencesFor(info)).completes) return refuse('Autocomplete is turned off for this host')
-    if (info.protocol !== 'ssh') return { enabled: true }
-    if (!info.connId) return refuse('The session is not connected')
-    const hasChannel = await this.#service?.probeConnection(info.connId, info.hostId)
+    if (!(await this.#preferencesFor(session)).completes) return refuse('Autocomplete is turned off for this host')
+    if (session.request.protocol !== 'ssh') return { enabled: true }
+    const connId = connIdOf(session)
+    if (!connId) return refuse('The session is not connected')
+    const hasChannel = await this.#service?.probeConnection(connId, session.hostId)
     return hasChannel ? { enabled: true } : refuse(ONE_CHANNEL_NOTICE)
   }
 
@@ -71,43 +70,44 @@ export class CompletionSessions {
       manager.onState(({ sessionId, state }) => {
         if (state === 'ready') ignoreFailure(this.of(sessionId).then((completion) => completion?.warm()))
       }),
-      manager.onSession(({ sessionId, protocol }) => {
-        if (protocol === 'ssh') manager.onReady(sessionId, () => ignoreFailure(this.#probeEarly(sessionId)))
+      manager.onSession((session) => {
+        if (session.request.protocol === 'ssh')
+          session.hooks.atPrompt.on(() => ignoreFailure(this.#probeEarly(session)))
       }),
       manager.onSessionRemoved((sessionId) => this.drop(sessionId)),
     )
   }
 
   /** Starts early, so that the first letters need not wait. */
-  async #probeEarly(sessionId: string): Promise<void> {
-    const completion = await this.of(sessionId)
-    const info = this.#context.liveSessions?.info(sessionId)
-    if (completion && info?.connId) await this.#service?.probeConnection(info.connId, info.hostId)
+  async #probeEarly(session: Session): Promise<void> {
+    const completion = await this.of(session.id)
+    const connId = connIdOf(session)
+    if (completion && connId) await this.#service?.probeConnection(connId, session.hostId)
   }
 
-  #open(service: AutocompleteService, sessions: SessionManager, info: SessionInfo, hostLookup: boolean) {
-    const { sessionId, protocol, hostId, sid, charset } = info
+  #open(service: AutocompleteService, session: Session, hostLookup: boolean): CompletionSession {
+    const { sessionId, protocol, hostId, sid, charset, ...info } = session.info()
     const connId = protocol === 'ssh' ? info.connId : null
     const key = [connId, sid, charset, hostLookup].join(':')
     const kept = this.#kept.get(sessionId)
     if (kept?.key === key) return kept.completion
     this.drop(sessionId)
-    const target = sessions.request(sessionId)?.target
+    const { target } = session.request
     const isLocal = protocol === 'local'
     const completion = service.open({
-      sessionId,
+      session,
       hostId,
       connId,
       exec: isLocal ? localCompletionExec(this.#context.options.platform) : null,
       hostLookup,
       cacheKey: isLocal ? 'local' : null,
-      folder: target && 'local' in target ? target.local.cwd : undefined,
+      folder: 'local' in target ? target.local.cwd : undefined,
     })
     this.#kept.set(sessionId, { key, completion })
     return completion
   }
 
-  async #preferencesFor({ hostId }: SessionInfo): Promise<{ completes: boolean; hostLookup: boolean }> {
+  async #preferencesFor({ hostId }: Session): Promise<{ completes: boolean; hostLookup: boolean }> {
     const { settings, hosts } = this.#context.app
     const { autocomplete, autocompleteHostLookup } = settings.get()
     const host = autocomplete && hostId ? await hosts.resolve(hostId) : undefined
@@ -117,6 +117,8 @@ export class CompletionSessions {
     }
   }
 }
+
+const connIdOf = ({ connection }: Session): string | null => connection?.connId ?? null
 
 /** Early work only saves time: on failure, the window's own request tries again and reports it. */
 const ignoreFailure = (work: Promise<unknown>): void => void work.catch(() => {})

@@ -1,4 +1,5 @@
 import { everythingIn, type RestoreChoices } from '#core-model/records/restore-plan'
+import type { LinkedConnect } from '#sessions/connect/ports'
 import { SaveGrants } from '#sessions/save-grants'
 import { CliBridge } from '../cli/bridge.ts'
 import { CompletionSessions } from '../completion/sessions.ts'
@@ -36,6 +37,10 @@ export class AppContainer extends ProfileLifecycle {
   readonly cloud = createCloudSync(this)
   readonly notifications = new DesktopNotifications(this)
   readonly shares = new Shares(this, this.notifications)
+
+  linkedConnect(hostId: string): Promise<LinkedConnect | null> {
+    return this.sshConfig.linkedConnect(hostId)
+  }
 
   /** Includes the terminal background image, if the backup has one. */
   restoreBackup(previewId: string, choices: RestoreChoices) {

@@ -4,6 +4,7 @@ import { ENTITY_TYPES } from '#core-model/base'
 import type { LockState } from '#core-model/settings/lock-state'
 import type { CoreClient } from '#rpc/client'
 import type { VelmarchApp } from '#services/app'
+import type { LinkedConnect } from '#sessions/connect/ports'
 import type { SessionExtras } from '#sessions/typing/session-extras'
 import type { SessionManager } from '#sessions/session/manager'
 import { coalesceChanges } from '#store/coalesce'
@@ -25,7 +26,7 @@ import { SessionLayer } from './sessions.ts'
 const NO_LOCK: LockState = { locked: false, hasPin: false, mode: 'pin', failedAttempts: 0 }
 
 /** One profile from opening to closing. It knows no service: services subscribe to it. */
-export class ProfileLifecycle implements ProfileContext {
+export abstract class ProfileLifecycle implements ProfileContext {
   readonly options: AppContainerOptions
   readonly paths: ProfilePaths
   readonly sessionLayer: SessionLayer
@@ -134,6 +135,8 @@ export class ProfileLifecycle implements ProfileContext {
     if (this.hasApp && this.app.settings.get()['security.lockOnSleep']) this.app.lock.lockNow()
   }
 
+  abstract linkedConnect(hostId: string): Promise<LinkedConnect | null>
+
   core(): Promise<CoreClient> {
     return this.options.core.client()
   }
@@ -215,13 +218,13 @@ export class ProfileLifecycle implements ProfileContext {
         changes.push(change)
         void this.#emitter.emit('entitiesChanged', change)
       }),
-      app.onSyncState((state) => {
+      app.accountLink.onSyncState((state) => {
         events.emit('sync.state', state)
         void this.#emitter.emit('syncState', state)
       }),
-      app.onAccountChange(() => events.emit('account.changed', {})),
+      app.accountLink.onAccountChange(() => events.emit('account.changed', {})),
       app.folderSync.onStatus((status) => events.emit('folderSync.status', status)),
-      app.onAccountEnded((code) => {
+      app.accountLink.onAccountEnded((code) => {
         events.emit('settings.changed', rendererSettings(app.settings.get()))
         events.emit('lock.state', this.lockStatus())
         void this.#emitter.emit('accountEnded', code)
@@ -231,7 +234,7 @@ export class ProfileLifecycle implements ProfileContext {
     void language.choose(current.language)
     void this.#emitter.emit('opened', app)
     this.#hasOpened.resolve(app)
-    void this.#emitter.emit('syncState', app.syncState)
+    void this.#emitter.emit('syncState', app.accountLink.syncState)
   }
 
   /** Locking closes nothing. Windows get the events that they missed at the unlock. */

@@ -28,7 +28,7 @@ test('what is open with a host follows it to another vault, and back when the mo
   const { sessionId } = await main.window.invoke('session.open', openRequest({ hostId: host.id }))
   const sessions = await main.container.sessions()
   const isUp = (ruleId: string) => eventually(() => sessions.forwards.get(ruleId).state === 'active')
-  const isReady = () => eventually(() => sessions.info(sessionId)?.state === 'ready')
+  const isReady = () => eventually(() => sessions.find(sessionId)?.info()?.state === 'ready')
   await Promise.all([isUp(rule.id), isReady()])
 
   const moveId = await main.window.invoke('entities.move', { ids: [host.id], targetVaultId: team.id })
@@ -36,19 +36,19 @@ test('what is open with a host follows it to another vault, and back when the mo
   const [newHostId, newRuleId] = [moved![host.id]!, moved![rule.id]!]
   await isUp(newRuleId)
   expect(main.window.heard('fwd.state').findLast(({ ruleId }) => ruleId === rule.id)?.state).toBe('stopped')
-  expect(sessions.info(sessionId)).toMatchObject({ hostId: newHostId, state: 'ready' })
+  expect(sessions.find(sessionId)?.info()).toMatchObject({ hostId: newHostId, state: 'ready' })
   expect(await sessions.connections.forHost(newHostId)).toBeDefined()
   expect((await echo.through(rule, Buffer.from('still up'))).toString()).toBe('still up')
 
   // Neither the terminal nor the tunnel asks for anything after a lost connection.
   server.dropConnections()
-  await eventually(() => sessions.info(sessionId)?.state !== 'ready')
-  await sessions.reconnect(sessionId)
+  await eventually(() => sessions.find(sessionId)?.info()?.state !== 'ready')
+  await sessions.session(sessionId).reconnect()
   await Promise.all([isUp(newRuleId), isReady()])
 
   await main.window.invoke('entities.undoMove', { moveId })
   await isUp(rule.id)
-  expect(sessions.info(sessionId)).toMatchObject({ hostId: host.id, state: 'ready' })
+  expect(sessions.find(sessionId)?.info()).toMatchObject({ hostId: host.id, state: 'ready' })
   await expect(main.window.invoke('entities.undoMove', { moveId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 

@@ -6,7 +6,10 @@ import type { SessionDeps } from '#sessions/connect/ports'
 import { agentEnvironment, connectAgentPath } from './agents.ts'
 
 /** The open profile as the session services see it. `app` is called at every use, since profiles change. */
-export function profileDeps(app: () => VelmarchApp, home = homedir()): Omit<SessionDeps, 'core' | 'prompts'> {
+export function profileDeps(
+  app: () => VelmarchApp,
+  home = homedir(),
+): Omit<SessionDeps, 'core' | 'prompts' | 'linkedConnect'> {
   return {
     entities: {
       get: (id) => app().entities.get(id),

@@ -87,10 +87,12 @@ test('a host stops printing while its window acknowledges nothing, and continues
   const { sessionId, type, text } = await open(await addHost())
   await type(`yes | tee ${copy}\r`)
   const printed = () => statSync(copy).size
+  const core = await main.container.core()
+  const { connId } = main.container.liveSessions!.session(sessionId).connection!
   // After a round trip over the same connection, all earlier output has arrived.
   const isStill = async () => {
     const before = printed()
-    for (let trips = 0; trips < 20; trips++) await main.container.liveSessions!.probe(sessionId)
+    for (let trips = 0; trips < 20; trips++) await core.request('conn.probe', { connId })
     return text().length >= 3 * 2 ** 20 && printed() === before
   }
   await eventually(isStill)
@@ -112,7 +114,7 @@ test('output while locked arrives after the unlock, complete and in order, and t
   await lock()
   const heard = main.window.events.length
   await main.container.liveSessions!.write([sessionId], 'seq 50000; exit 7\r')
-  await eventually(() => main.container.liveSessions!.info(sessionId)?.state === 'closed')
+  await eventually(() => main.container.liveSessions!.session(sessionId).hasEnded)
   expect(main.window.events).toHaveLength(heard)
 
   await unlock()

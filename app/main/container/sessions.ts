@@ -10,6 +10,7 @@ import type { PromptRequestMessage } from '#core-model/connect/prompts'
 import type { CoreClient } from '#rpc/client'
 import { RpcErrorCode } from '#rpc/errors'
 import type { RpcErrorData } from '#rpc/types'
+import type { SessionDeps } from '#sessions/connect/ports'
 import { errorKind } from '#sessions/connect/errors'
 import { SessionExtras } from '#sessions/typing/session-extras'
 import { TouchNotices } from '#sessions/connect/touch-notices'
@@ -149,7 +150,7 @@ export class SessionLayer {
   async closeSftp(sftpId: string): Promise<void> {
     this.sftpOwners.delete(sftpId)
     await this.#emitter.emit('sftpClosing', sftpId)
-    await this.live?.closeSftp(sftpId)
+    await this.live?.sftps.close(sftpId)
   }
 
   /** Windows then open such a host anew, instead of showing what is open. */
@@ -201,15 +202,23 @@ export class SessionLayer {
   #wire(core: CoreClient): SessionWiring {
     const events = this.#events
     const context = this.#context
-    const deps = { ...profileDeps(() => context.app, context.options.home), core, prompts: this.prompts }
+    const deps: SessionDeps = {
+      ...profileDeps(() => context.app, context.options.home),
+      linkedConnect: (hostId) => context.linkedConnect(hostId),
+      core,
+      prompts: this.prompts,
+    }
     const manager = new SessionManager(deps)
     const extras = new SessionExtras(manager, deps)
     const touches = new TouchNotices(manager, deps)
     const offs = [
-      manager.onSession(({ sessionId }) => this.bridge.attach(manager, sessionId)),
+      manager.onSession((session) => this.bridge.attach(session)),
       manager.onSessionRemoved((sessionId) => this.bridge.detach(sessionId)),
       manager.onState((event) => events.emit('session.state', event)),
-      manager.onState(({ sessionId, state }) => state === 'ready' && manager.detectOs(sessionId)),
+      manager.onState(({ sessionId, state }) => {
+        const { connection } = manager.session(sessionId)
+        if (state === 'ready' && connection) void manager.osDetect.detectAndStore(connection)
+      }),
       manager.onCutLine((sessionId, isCut) => events.emit('session.cutLine', { sessionId, isCut })),
       manager.onUnsent((text) => events.emit('session.unsent', text)),
       manager.progress.onChange((id, progress) => {
@@ -221,7 +230,7 @@ export class SessionLayer {
       manager.connections.onConnected(() => {
         if (this.#leftBehind.sessionIds.length > 0) void this.#reportLeftBehind()
       }),
-      manager.onSftpLost((sftpId) => events.emit('sftp.lost', { sftpId })),
+      manager.sftps.onLost((sftpId) => events.emit('sftp.lost', { sftpId })),
       manager.forwards.onStatus((status) => events.emit('fwd.state', status)),
       manager.connections.auth.onUnsaved((label) => events.emitFocused('auth.unsaved', { label })),
       core.onNotification('auth.touch', (touch) => {

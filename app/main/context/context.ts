@@ -2,7 +2,7 @@ import type { SyncState } from '#core-model/account/sync-records'
 import type { Settings } from '#core-model/settings/settings'
 import type { CoreClient } from '#rpc/client'
 import type { VelmarchApp } from '#services/app'
-import type { SessionDeps } from '#sessions/connect/ports'
+import type { LinkedConnect, SessionDeps } from '#sessions/connect/ports'
 import type { SessionExtras } from '#sessions/typing/session-extras'
 import type { SessionManager } from '#sessions/session/manager'
 import type { ChangeEvent } from '#store/types'
@@ -23,6 +23,9 @@ export interface ProfileContext {
   readonly isClosed: boolean
   /** True also while the profile is not open. */
   isLocked(): boolean
+
+  /** Null for a host that is not linked to the person's ssh config. */
+  linkedConnect(hostId: string): Promise<LinkedConnect | null>
 
   /** These two start the core if it is not running. */
   core(): Promise<CoreClient>

@@ -29,7 +29,7 @@ export async function withChannel<Value>(
   work: (target: { kind: 'sftp'; sftpId: string }, home: string) => Promise<Value>,
 ): Promise<Value> {
   const close = ({ sftpId }: SftpOpenOut) =>
-    sessions.closeSftp(sftpId).catch((error: unknown) => logger.warn('closing a channel failed', { sftpId, error }))
+    sessions.sftps.close(sftpId).catch((error: unknown) => logger.warn('closing a channel failed', { sftpId, error }))
   const channel = await unlessCancelled(opening, signal).catch((error: unknown) => {
     opening.then(close, () => {})
     throw error

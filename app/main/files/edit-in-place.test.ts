@@ -165,7 +165,7 @@ test('a connection that drops during a save leaves the file complete; the change
   expect([read(path), kept()[0] === large]).toEqual(['old', true])
 
   line.open()
-  await eventually(() => container.liveSessions!.listSftps().length === 0)
+  await eventually(() => container.liveSessions!.sftps.list().length === 0)
   await expect(invoke('sftp.close', { sftpId: lost })).rejects.toThrow('closed')
   await openFiles(hostId)
   save(`${large}!`)

@@ -101,7 +101,8 @@ export class FilePull {
     const { remotePath, fileName, capBytes } = job.view
     const dir = join(pull.dir, pull.folders.get(host)!)
     const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
-    await withChannel(sessions, sessions.openSftpForHost(host.hostId, { signal }), signal, async (target, home) => {
+    const opening = sessions.sftps.openFor({ hostId: host.hostId }, { signal })
+    await withChannel(sessions, opening, signal, async (target, home) => {
       const path = remotePathFor(remotePath, home)
       const { entry } = await core.request('fs.stat', { target, path, follow: true })
       if (entry.type !== 'file') throw notAFile(path)

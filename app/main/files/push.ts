@@ -77,7 +77,8 @@ export class FilePush {
         })
     }
     const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
-    await withChannel(sessions, sessions.openSftpForHost(host.hostId, { signal }), signal, async (target, home) => {
+    const opening = sessions.sftps.openFor({ hostId: host.hostId }, { signal })
+    await withChannel(sessions, opening, signal, async (target, home) => {
       const dir = remotePathFor(remoteDir, home)
       // The folder must exist: the transfer would create it, so that a mistyped name would succeed on every host.
       await core.request('fs.stat', { target, path: dir, follow: true })

@@ -35,7 +35,7 @@ export class FileServices {
     this.editInPlace = new EditInPlace({
       ...ports,
       ...person,
-      channels: () => context.liveSessions?.listSftps() ?? [],
+      channels: () => context.liveSessions?.sftps.list() ?? [],
       prompts: context.prompts,
       watch: (path, onChange) => options.watch(path, onChange),
       unsent,

@@ -54,7 +54,7 @@ test('dropped and pasted files are uploaded to a private folder, and their paths
   expect(end).toMatchObject({ status: 'ok', files: 3, bytesDone: 13, totalBytes: 13 })
   await type('\r')
   await eventually(() => shown().includes('one two three'))
-  await eventually(() => staged().length + sessions.listSftps().length === 0)
+  await eventually(() => staged().length + sessions.sftps.list().length === 0)
 
   const [first, second] = [await upload([pasted('a', 'first')]), await upload([pasted('a', 'second')])]
   expect([first, second].map(({ insert }) => readFileSync(insert!.trim(), 'utf8'))).toEqual(['first', 'second'])

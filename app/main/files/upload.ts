@@ -3,6 +3,7 @@ import { stat, writeFile } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import type { TerminalUploadEvent } from '#contract/ipc/views/sessions'
+import type { SessionProtocol } from '#core-model/connect/session-request'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import {
@@ -19,6 +20,7 @@ import type { FsTarget } from '#rpc/types'
 import { toErrorData } from '#sessions/connect/errors'
 import { joinPath } from '#sessions/remote-files'
 import type { SessionManager } from '#sessions/session/manager'
+import type { Session } from '#sessions/session/session'
 import { validationError } from '#services/vault-rules'
 import { type CorePorts, failureOf, LOCAL, runTransfer, waitForCleanup, withChannel } from './copying.ts'
 import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
@@ -41,7 +43,7 @@ interface UploadPorts extends CorePorts {
 
 interface Upload {
   sessions: SessionManager
-  sessionId: string
+  session: Session
   paths: string[]
   stop: AbortController
   tell: (status: TerminalUploadEvent['status'], more?: Partial<TerminalUploadEvent>) => void
@@ -80,8 +82,10 @@ export class TerminalUpload {
     this.#running.set(uploadId, { stop })
     try {
       const sessions = await this.#ports.sessions()
-      const kind = acceptedKind(sessions, sessionId, inputs)
-      const mark = sessions.lineMark(sessionId)
+      const session = sessions.find(sessionId)
+      if (!session) throw new VelmarchError('NOT_FOUND', 'This session is closed.', { id: sessionId })
+      const kind = acceptedKind(session.request.protocol, inputs)
+      const mark = session.lineMark
       const paths: string[] = []
       for (const input of inputs) paths.push('path' in input ? resolve(input.path) : await this.#stage(input, staged))
       refuseUntypable(kind === 'local' ? paths : paths.map((path) => basename(path)))
@@ -93,14 +97,14 @@ export class TerminalUpload {
       // Only into this session, and only where the person has dropped the files or at an empty prompt.
       const finish: Upload['finish'] = (typed) => {
         const insert = terminalInsertText(typed)
-        tell('ok', { insert, typingProblem: sessions.type(sessionId, () => insert, { mark }) })
+        tell('ok', { insert, typingProblem: session.type(() => insert, { mark }) })
       }
       if (kind === 'local') {
         // The staged files stay, because their paths are typed into the terminal.
         this.#running.delete(uploadId)
         return finish(paths)
       }
-      const ended = this.#run({ sessions, sessionId, paths, stop, tell, finish }).finally(clearUp)
+      const ended = this.#run({ sessions, session, paths, stop, tell, finish }).finally(clearUp)
       this.#running.set(uploadId, { stop, ended })
     } catch (error) {
       await clearUp()
@@ -129,10 +133,10 @@ export class TerminalUpload {
   }
 
   async #run(upload: Upload): Promise<void> {
-    const { sessions, sessionId, stop, tell, finish } = upload
+    const { sessions, session, stop, tell, finish } = upload
     tell('running')
     try {
-      await withChannel(sessions, sessions.openSftp(sessionId), stop.signal, async (target, home) => {
+      await withChannel(sessions, sessions.openSftp(session.id), stop.signal, async (target, home) => {
         finish(await copyInto(upload, target, await this.#dirOf(upload, target, home)))
       })
     } catch (error) {
@@ -142,30 +146,28 @@ export class TerminalUpload {
     }
   }
 
-  async #dirOf({ sessions, sessionId }: Upload, target: FsTarget, home: string): Promise<UploadDir> {
+  async #dirOf({ session }: Upload, target: FsTarget, home: string): Promise<UploadDir> {
     const core = await this.#ports.core()
     const look = async (path: string) => (await core.request('fs.stat', { target, path })).entry
-    const kept = this.#dirs.get(sessionId)
+    const kept = this.#dirs.get(session.id)
     if (kept) {
       // The host may have restarted: the folder may be gone, or belong to another user.
       const { path, uid, mode } = kept.entry
       const now = await look(path).catch(() => undefined)
       if (now?.type === 'dir' && now.uid === uid && now.mode === mode) return kept
     } else {
-      sessions.onRemoved(sessionId, () => this.#dirs.delete(sessionId))
+      session.hooks.removed.on(() => this.#dirs.delete(session.id))
     }
     const entry = await look(await makeTerminalUploadDir(core, target, home))
     const made = { entry, counts: new Map() }
-    this.#dirs.set(sessionId, made)
+    this.#dirs.set(session.id, made)
     return made
   }
 }
 
-function acceptedKind(sessions: SessionManager, sessionId: string, inputs: Input[]): 'local' | 'upload' {
-  const session = sessions.info(sessionId)
-  if (!session) throw new VelmarchError('NOT_FOUND', 'This session is closed.', { id: sessionId })
+function acceptedKind(protocol: SessionProtocol, inputs: Input[]): 'local' | 'upload' {
   const files = inputs.map((input) => ({ name: 'path' in input ? input.path : input.name }))
-  const plan = planTerminalUpload(session.protocol, files)
+  const plan = planTerminalUpload(protocol, files)
   if (plan.kind === 'refuse') throw validationError(REFUSALS[plan.reason], { reason: plan.reason })
   if (inputs.some((input) => 'data' in input && input.data.length > TERMINAL_PASTE_MAX_BYTES)) {
     const message = 'This clipboard item is too large to paste as a file. Save it and drop the file instead.'

@@ -42,7 +42,7 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
   })
   router.handle('entities.duplicate', async ({ id }) => redactEntity(await entities().duplicate(id)))
   router.handle('entities.delete', ({ ids }) => entities().delete(ids))
-  router.handle('tags.deleteGlobal', ({ tagId }) => container.app.tags.deleteGlobal(tagId))
+  router.handle('tags.deleteGlobal', ({ tagId }) => entities().delete([tagId]))
 
   router.handle('entities.move', async (input) => {
     await checkCopyOut(container.app, input.ids, input.targetVaultId)

@@ -26,7 +26,7 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
     const options = { ...input, signal: pageSignal }
     const channel = await ('sessionId' in input
       ? sessions.openSftp(input.sessionId, options)
-      : sessions.openSftpFor('quick' in input ? { quick: input.quick } : { hostId: input.hostId }, options))
+      : sessions.sftps.openFor('quick' in input ? { quick: input.quick } : { hostId: input.hostId }, options))
     sessionLayer.sftpOwners.set(channel.sftpId, senderId)
     editInPlace.sendWaiting()
     return channel
@@ -49,7 +49,7 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
   })
   router.handle('files.stopRemoving', ({ workId }) => removals.get(workId)?.abort())
 
-  const channelOf = (sftpId: string) => sessionLayer.live?.listSftps().find((open) => open.sftpId === sftpId)
+  const channelOf = (sftpId: string) => sessionLayer.live?.sftps.list().find((open) => open.sftpId === sftpId)
   router.handle('sftp.readText', async ({ sftpId, path }) => {
     const machine = channelOf(sftpId)?.machine ?? []
     const { text, size } = await readText(await container.core(), sftpId, path)

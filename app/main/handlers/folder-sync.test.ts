@@ -77,7 +77,7 @@ test('folder sync before and after using an account has the same hosts, and lose
   // The edits were made to the account's version, and so replace it.
   const labels = ['third, of first', 'untouched, of untouched']
   expect(await hosts(other)).toEqual(labels.map((label) => `Personal: ${label}`))
-  expect(container.app.syncState).not.toHaveProperty('rolledBack')
+  expect(container.app.accountLink.syncState).not.toHaveProperty('rolledBack')
 })
 
 test.each([

@@ -110,7 +110,7 @@ test("a shared host and its forward go on without a question after the person's 
   /** Returns the state of the forward. */
   const connect = async () => {
     const { sessionId } = await main.invoke('session.open', openRequest({ hostId: hostId! }))
-    await eventually(() => sessions.info(sessionId)?.state === 'ready')
+    await eventually(() => sessions.find(sessionId)?.info()?.state === 'ready')
     await eventually(async () => (await stored()).osId)
     const { state } = await eventually(() =>
       [sessions.forwards.get(rule.id)].find((status) => !['stopped', 'starting'].includes(status.state)),

@@ -76,7 +76,7 @@ describe('the operating system of a host', () => {
     await edit({ osId: 'mylinux', osName: 'My Linux' })
     const letGo = holdCommands()
     const sessionId = await open()
-    const login = sessions.loginShellOf(sessionId)
+    const login = sessions.osDetect.loginShell(sessions.session(sessionId).origin)
     await eventually(() => read('begun'))
     await edit({ label: 'renamed' })
     letGo()
@@ -85,7 +85,7 @@ describe('the operating system of a host', () => {
     expect([saved, saved.osName]).toMatchObject([{ ...THIS_SYSTEM, label: 'renamed' }, undefined])
     expect([await login, read('begun')]).toEqual(['posix', '\n'])
 
-    await sessions.loginShellOf(await open())
+    await sessions.osDetect.loginShell(sessions.session(await open()).origin)
     await sessions.close(sessionId)
     expect(await stored()).toEqual(saved)
   })
@@ -93,7 +93,7 @@ describe('the operating system of a host', () => {
   test('causes no error when the profile closes during its probe', async () => {
     const { main, open, read, sessions, holdCommands } = await start()
     onTestFinished(holdCommands())
-    const login = sessions.loginShellOf(await open())
+    const login = sessions.osDetect.loginShell(sessions.session(await open()).origin)
     await eventually(() => read('begun'))
     const logged = watchLog()
     await main.container.close()
@@ -112,7 +112,7 @@ describe('the operating system of a host', () => {
     ])
     await edit({ osId: 'alpine' })
     expect([await detect(), (await stored()).osId]).toEqual([null, 'alpine'])
-    const asRoot = sessions.openSftpForHost(hostId, { asRoot: true })
+    const asRoot = sessions.sftps.openFor({ hostId }, { asRoot: true })
     await expect(asRoot).rejects.toMatchObject({ code: 'VALIDATION', details: { sudo: 'not-posix' } })
     expect(sessions.connections.list()).toEqual([])
   })
@@ -127,7 +127,10 @@ asRoot('status and metrics of an account with fish, and no login for a glance', 
 
   const sessionId = await open()
   const sample = () => main.invoke('metrics.sample', { sessionId })
-  expect([await sample(), await sessions.loginShellOf(sessionId)]).toEqual([{ state: 'off' }, 'fish'])
+  expect([await sample(), await sessions.osDetect.loginShell(sessions.session(sessionId).origin)]).toEqual([
+    { state: 'off' },
+    'fish',
+  ])
   await edit({ config: { ...host.config, metricsStrip: true } })
   const figures = { state: 'ok', mem: { total: totalmem() }, disk: { used: expect.any(Number) } }
   expect(await sample()).toMatchObject({ ...figures, cpuPercent: null })
@@ -140,9 +143,9 @@ test('probes keep the connection of a closing terminal open, and each releases i
   const { main, hostId, open, read, sessions, holdCommands, noLoginIsLeft } = await start({}, { metricsStrip: true })
   const letGo = holdCommands()
   const sessionId = await open()
-  const connection = sessions.connectionOf(sessionId)!
+  const connection = sessions.session(sessionId).connection!
   const answers = Promise.all([
-    sessions.loginShellOf(sessionId),
+    sessions.osDetect.loginShell(sessions.session(sessionId).origin),
     main.invoke('hosts.status', { hostId }),
     main.invoke('metrics.sample', { sessionId }),
     main.invoke('tmux.list', { place: { sessionId } }),

@@ -21,9 +21,12 @@ export function registerProbeHandlers(router: Router, container: AppContainer): 
   })
   router.handle('metrics.sample', async ({ sessionId }) => {
     const sessions = container.liveSessions
-    const { hostId, protocol } = sessions?.info(sessionId) ?? {}
-    const hasStrip = hostId && protocol === 'ssh' && (await container.app.hosts.resolve(hostId)).metricsStrip.value
-    return sessions && hasStrip ? sessions.metricsSample(sessionId) : { state: 'off' as const }
+    const session = sessions?.find(sessionId)
+    if (!sessions || !session) return { state: 'off' as const }
+    const { hostId, request } = session
+    const hasStrip =
+      hostId && request.protocol === 'ssh' && (await container.app.hosts.resolve(hostId)).metricsStrip.value
+    return hasStrip ? sessions.metrics.sample(session.connection) : { state: 'off' as const }
   })
 
   const { discovery, presence } = container

@@ -16,10 +16,13 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
     return { sessionId }
   })
   router.handle('session.resize', async ({ sessionId, cols, rows }) =>
-    (await container.sessions()).resize(sessionId, cols, rows),
+    // A pane may still report its size after it has closed its session.
+    (await container.sessions()).find(sessionId)?.resize(cols, rows),
   )
   router.handle('session.close', ({ sessionId }) => container.liveSessions?.close(sessionId))
-  router.handle('session.reconnect', async ({ sessionId }) => (await container.sessions()).reconnect(sessionId))
+  router.handle('session.reconnect', async ({ sessionId }) =>
+    (await container.sessions()).session(sessionId).reconnect(),
+  )
   router.handle('session.connectionLog', ({ sessionId }) => ({
     entries: container.liveSessions?.connectionLog(sessionId) ?? [],
   }))
@@ -29,21 +32,22 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
   }))
   router.handle('session.cancelConnect', ({ id }) => container.liveSessions?.cancelConnect(id))
   router.handle('workspace.restorePane', async ({ sessionId, pane }) => ({
-    scheduled: await restorePane(await container.sessions(), container.app.hosts, sessionId, pane),
+    scheduled: await restorePane((await container.sessions()).session(sessionId), container.app.hosts, pane),
   }))
 
-  router.handle('session.typingProblem', async ({ sessionId, row }) => ({
-    problem: (await container.sessions()).typingProblem(sessionId, { row }) ?? null,
-  }))
+  router.handle('session.typingProblem', async ({ sessionId, row }) => {
+    const session = (await container.sessions()).find(sessionId)
+    return { problem: session ? (session.typingProblem({ row }) ?? null) : 'disconnected' }
+  })
   // Without waiting for anything first: a key that follows at once must not overtake the text.
-  router.handle('session.type', ({ sessionId, ...typing }) =>
-    container.liveSessions
-      ? typeAtPrompt(container.liveSessions, sessionId, typing)
-      : { problem: 'disconnected', hasBegun: false },
-  )
-  router.handle('session.savedPassword', async ({ sessionId }) => ({
-    isWanted: (await wantedPassword(await container.sessions(), container.app.hosts, sessionId)) !== undefined,
-  }))
+  router.handle('session.type', ({ sessionId, ...typing }) => {
+    const session = container.liveSessions?.find(sessionId)
+    return session ? typeAtPrompt(session, typing) : { problem: 'disconnected', hasBegun: false }
+  })
+  router.handle('session.savedPassword', async ({ sessionId }) => {
+    const session = (await container.sessions()).find(sessionId)
+    return { isWanted: session !== undefined && (await wantedPassword(session, container.app.hosts)) !== undefined }
+  })
 
   router.handle('terminal.upload', async ({ uploadId, sessionId, files }) => {
     await container.files.terminalUpload.start(uploadId, sessionId, files)
@@ -61,12 +65,13 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
   router.onSend('session.write', ({ sessionIds, data, sourceId, confirmed }) =>
     container.liveSessions?.write(sessionIds, data, { sourceId, confirmed }),
   )
-  router.onSend('session.writeBytes', ({ sessionId, data }) => container.liveSessions?.writeBytes(sessionId, data))
-  router.onSend(
-    'session.typeSavedPassword',
-    ({ sessionId }) =>
-      container.liveSessions && typeSavedPassword(container.liveSessions, container.app.hosts, sessionId),
+  router.onSend('session.writeBytes', ({ sessionId, data }) =>
+    container.liveSessions?.find(sessionId)?.writeBytes(data),
   )
+  router.onSend('session.typeSavedPassword', ({ sessionId }) => {
+    const session = container.liveSessions?.find(sessionId)
+    return session && typeSavedPassword(session, container.app.hosts)
+  })
   router.onSend('session.ack', ({ sessionId, bytes }, { senderId }) => container.bridge.ack(sessionId, bytes, senderId))
   router.onSend('prompt.respond', (answer) => container.prompts.respond(answer))
 }

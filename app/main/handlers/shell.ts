@@ -1,3 +1,4 @@
+import { VERSION } from '#core-model/version'
 import type { AppContainer } from '../container/container.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'
@@ -5,11 +6,11 @@ import type { ShellDeps } from './shell-deps.ts'
 
 /** Windows, dialogs, the clipboard and other functions of the desktop. */
 export function registerShellHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
-  const { core, menu, windowChrome, profiles } = shell
+  const { core, menu, profile, profiles, system, windowChrome, windows } = shell
 
   router.handle('app.info', () => ({
-    version: shell.appVersion,
-    platform: shell.platform,
+    version: VERSION,
+    platform: system.platform,
     coreVersion: core.coreVersion ?? null,
     capabilities: [...core.capabilities, ...(container.options.secureStorage.available ? ['secure-storage'] : [])],
   }))
@@ -33,13 +34,13 @@ export function registerShellHandlers(router: Router, container: AppContainer, s
     registered: await container.links.registered(),
   }))
 
-  router.handle('window.new', async () => ({ windowId: await shell.openWindow() }))
+  router.handle('window.new', async () => ({ windowId: (await windows.openWindow()).pageId }))
   router.handle('window.setContentProtection', ({ enabled }, { senderId }) => {
-    const isSet = shell.setContentProtection(senderId, enabled)
+    const isSet = windows.ownerWindow(senderId)?.setContentProtection(enabled) ?? false
     return { isProtected: enabled && isSet }
   })
-  router.handle('window.setUnsaved', ({ unsaved }, { senderId }) => shell.setUnsaved(senderId, unsaved))
-  router.handle('window.setRunning', ({ terminals }, { senderId }) => shell.setRunning(senderId, terminals))
+  router.handle('window.setUnsaved', ({ unsaved }, { senderId }) => windows.setUnsaved(senderId, unsaved))
+  router.handle('window.setRunning', ({ terminals }, { senderId }) => windows.setRunning(senderId, terminals))
   router.handle('window.chrome', (_, { senderId }) => windowChrome.info(senderId))
   router.handle('window.control', ({ action }, { senderId }) => windowChrome.control(senderId, action))
   router.handle('window.resizeDrag', (drag, { senderId }) => windowChrome.resizeDrag(senderId, drag))
@@ -48,5 +49,9 @@ export function registerShellHandlers(router: Router, container: AppContainer, s
 
   router.handle('profiles.list', () => profiles.list())
   router.handle('profiles.create', ({ name }) => profiles.create(name))
-  router.handle('profiles.switch', ({ id }) => profiles.switchTo(id))
+  router.handle('profiles.switch', async ({ id }) => {
+    const isSwitching = await windows.mayLose()
+    if (isSwitching) await profile.switchTo(id)
+    return { isSwitching }
+  })
 }

@@ -3,8 +3,8 @@ import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
 export function registerSyncHandlers(router: Router, container: AppContainer): void {
-  router.handle('sync.status', () => container.app.syncState)
-  router.handle('sync.summary', () => container.app.syncSummary())
+  router.handle('sync.status', () => container.app.accountLink.syncState)
+  router.handle('sync.summary', () => container.app.accountLink.summary())
   router.handle('sync.now', async () => {
     const { sync, account, folderSync } = container.app
     if (!sync && folderSync.isOn) return folderSync.syncNow()

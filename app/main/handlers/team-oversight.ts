@@ -30,7 +30,7 @@ export function registerTeamOversightHandlers(router: Router, container: AppCont
     const teams = await account()['teams.list']()
     if (!teams.some(({ id }) => id === teamId))
       throw new VelmarchError('NOT_FOUND', 'This team is not on this account', { teamId })
-    const pdf = await shell.printPdf(reportPage(document), { landscape: true })
+    const pdf = await shell.desktop.printPdf(reportPage(document), { landscape: true })
     await account().recordReportExport(teamId, report, 'pdf')
     await writeWhole(saveGrants.take(senderId, path), pdf)
     return { bytes: pdf.length }

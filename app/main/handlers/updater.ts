@@ -1,6 +1,8 @@
+import { VERSION } from '#core-model/version'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 import type { ShellDeps } from './shell-deps.ts'
+import { UPDATE_PUBLIC_KEY } from '../shell/launch.ts'
 import { checkForUpdate } from '../updater/check.ts'
 
 export function registerUpdaterHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
@@ -9,9 +11,9 @@ export function registerUpdaterHandlers(router: Router, container: AppContainer,
     return checkForUpdate({
       enabled: settings['updater.enabled'],
       feedUrl: settings['updater.feedUrl'],
-      currentVersion: shell.appVersion,
+      currentVersion: VERSION,
       fetch: container.options.fetch,
-      publicKey: shell.updatePublicKey,
+      publicKey: UPDATE_PUBLIC_KEY,
       state: shell.updateFeedState,
     })
   }

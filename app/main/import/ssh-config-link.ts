@@ -56,9 +56,6 @@ export class SshConfigLink {
       clearTimeout(this.#writeTimer)
       this.#writeTimer = setTimeout(() => void this.#run(() => this.#synchronize()), WRITE_DEBOUNCE_MS)
     })
-    context.on('sessionsMade', ({ deps }) => {
-      deps.linkedConnect = (hostId) => this.linkedConnect(hostId)
-    })
     context.onClose('services', () => this.#dispose())
   }
 

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { sessionHooks } from '#sessions/session/hooks'
 import { ACK_TIMEOUT_MS, StreamBridge } from './stream-bridge.ts'
 
 const OWNER = 1
@@ -8,10 +9,9 @@ afterEach(() => void vi.useRealTimers())
 
 /** Connects one session to one window. Tests tell the chunks apart by their lengths. */
 function attach() {
-  const world = { isLocked: false, windows: 1, shown: [] as number[], nextShells: [] as number[], end: () => {} }
+  const world = { isLocked: false, windows: 1, shown: [] as number[], nextShells: [] as number[] }
   const released: number[] = []
-  let listener: (data: Uint8Array) => Promise<void>
-  let startNextShell = () => {}
+  const hooks = sessionHooks()
   const bridge = new StreamBridge(
     ({ data, isNextShell }) => {
       if (isNextShell) world.nextShells.push(data.length)
@@ -20,20 +20,14 @@ function attach() {
     () => world.isLocked,
   )
   bridge.setOwner('id', OWNER)
-  bridge.attach(
-    {
-      onData: (_id, onData) => ((listener = onData), () => {}),
-      onNextShell: (_id, onNextShell) => ((startNextShell = onNextShell), () => {}),
-      onClosed: (_id, onClosed) => ((world.end = onClosed), () => {}),
-    },
-    'id',
-  )
+  bridge.attach({ id: 'id', hooks })
   return {
     bridge,
     world,
-    startNextShell: () => startNextShell(),
+    startNextShell: () => hooks.nextShell.emit(''),
+    end: () => hooks.closed.emit(undefined),
     print: (...lengths: number[]) => {
-      for (const length of lengths) void listener(new Uint8Array(length)).then(() => released.push(length))
+      for (const length of lengths) void hooks.data.fire(new Uint8Array(length))?.then(() => released.push(length))
     },
     releasedAfter: async (ms = 0) => (await vi.advanceTimersByTimeAsync(ms), released),
   }
@@ -99,10 +93,10 @@ test.each([
   ['ends', [5]],
   ['is detached', []],
 ])('a session that %s while locked is released at once', async (how, shown) => {
-  const { bridge, world, print, releasedAfter } = attach()
+  const { bridge, world, end, print, releasedAfter } = attach()
   world.isLocked = true
   print(5)
-  if (how === 'ends') world.end()
+  if (how === 'ends') end()
   else bridge.detach('id')
   expect(await releasedAfter()).toEqual([5])
   world.isLocked = false

@@ -1,14 +1,11 @@
 import type { EventPayload } from '#contract/ipc/messages'
+import type { SessionHooks } from '#sessions/session/hooks'
+import type { Session } from '#sessions/session/session'
 
 /** How long a window may acknowledge nothing before its output counts as acknowledged. */
 export const ACK_TIMEOUT_MS = 15_000
 
-/** What the bridge needs of the session manager. Each method returns the function that unsubscribes. */
-export interface SessionOutput {
-  onData(sessionId: string, listener: (data: Uint8Array) => Promise<void>): () => void
-  onNextShell(sessionId: string, listener: () => void): () => void
-  onClosed(sessionId: string, listener: () => void): () => void
-}
+type ShownSession = Pick<Session, 'id'> & { hooks: Pick<SessionHooks, 'data' | 'nextShell' | 'closed'> }
 /** Sends output to the owner, or to every window if there is none; returns how many it reached. */
 export type OutputEmitter = (output: EventPayload<'session.data'>, owner: number | undefined) => number
 
@@ -48,7 +45,7 @@ export class StreamBridge {
     this.#silenceMs = silenceMs
   }
 
-  attach(source: SessionOutput, sessionId: string): void {
+  attach({ id: sessionId, hooks }: ShownSession): void {
     if (this.#streams.has(sessionId)) return
     const stream: Stream = {
       emitted: 0,
@@ -61,18 +58,17 @@ export class StreamBridge {
     }
     this.#streams.set(sessionId, stream)
     let isNextShell = false
-    const stopNextShell = source.onNextShell(sessionId, () => (isNextShell = true))
-    const stopData = source.onData(
-      sessionId,
+    const stopNextShell = hooks.nextShell.on(() => (isNextShell = true))
+    const stopData = hooks.data.on(
       (data) =>
-        new Promise((release) => {
+        new Promise<void>((release) => {
           const chunk = { output: { sessionId, data, ...(isNextShell && { isNextShell }) }, release }
           isNextShell = false
           if (this.#isLocked() || stream.held.length > 0) stream.held.push(chunk)
           else this.#deliver(stream, chunk)
         }),
     )
-    const stopClosed = source.onClosed(sessionId, () => {
+    const stopClosed = hooks.closed.on(() => {
       // The core no longer waits for acknowledgements; held output is still shown after the unlock.
       for (const chunk of stream.held) chunk.release()
       this.#settleAll(stream)

@@ -7,15 +7,15 @@ export async function accountSnapshot({
   vaults,
   sync,
   store,
-  syncState,
-}: Pick<VelmarchApp, 'account' | 'vaults' | 'sync' | 'store' | 'syncState'>): Promise<AccountSnapshot | null> {
+  accountLink,
+}: Pick<VelmarchApp, 'account' | 'vaults' | 'sync' | 'store' | 'accountLink'>): Promise<AccountSnapshot | null> {
   const { mode, user } = await account.status()
   if (mode !== 'account' || !user) return null
   // An older server does not support passkeys.
   const passkeys = await sync?.account.passkeys().catch(() => undefined)
   // Without the app lock, a vault is hidden, but the account still has access to it.
   const gated = new Set(
-    syncState.closedVaults?.flatMap(({ vaultId, code }) => (code === 'TEAM_DEVICE_GATED' ? vaultId : [])),
+    accountLink.syncState.closedVaults?.flatMap(({ vaultId, code }) => (code === 'TEAM_DEVICE_GATED' ? vaultId : [])),
   )
   const [devices, teams, shown] = await Promise.all([account['devices.list'](), account['teams.list'](), vaults.list()])
   return {

@@ -36,7 +36,7 @@ const shown = (main: TestContainer) =>
 test('an admitted guest watches, types only with control, and leaves the original size behind', async () => {
   const { host, guest, sessionId, type, shareId, joined, bob, letIn } = await shareShell()
   const write = (data: string) => guest.invoke('share.write', { shareId: joined.shareId, data })
-  const size = () => host.container.liveSessions?.info(sessionId)
+  const size = () => host.container.liveSessions?.session(sessionId).size
   expect(bob).toMatchObject({ name: 'Bob', email: 'bob@example.com' })
   await letIn()
   await type('echo se"cret"\r')

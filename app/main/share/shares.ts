@@ -6,7 +6,6 @@ import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { NewestOutput } from '#core-model/terminal/newest-output'
 import type { RelayPort } from '#services/sync-ports'
-import { sessionNotFound } from '#sessions/session/manager'
 import { ShareGuestSession } from '#sessions/share/guest'
 import { ShareHostSession } from '#sessions/share/host'
 import type { ProfileContext } from '../context/context.ts'
@@ -54,15 +53,14 @@ export class Shares {
 
   async start({ sessionId, expiresAt, readOnly = true }: InvokeInput<'share.start'>) {
     const sessions = await this.#context.sessions()
-    const info = sessions.info(sessionId)
-    if (!info) throw sessionNotFound(sessionId)
-    const policy = await sharePolicy(this.#context.app, info.hostId)
+    const { hostId } = sessions.session(sessionId)
+    const policy = await sharePolicy(this.#context.app, hostId)
     const { relay, userId, serverUrl } = await this.#account()
     const shareId = newId()
     const endsAt = expiresAt ?? shareInviteEndAt(SHARE_INVITE_DEFAULT, Date.now())
     const session = new ShareHostSession({
-      sessions,
-      sessionId,
+      // It may have been closed meanwhile.
+      session: sessions.session(sessionId),
       user: { userId, serverUrl },
       crypto: this.#crypto,
       relay,
@@ -88,9 +86,7 @@ export class Shares {
       readOnly: session.isReadOnly,
       size: session.guestSize,
     })
-    const inviteUrl = await this.#whileListed(shareId, { role: 'host', hostId: info.hostId, session, view }, () =>
-      session.start(),
-    )
+    const inviteUrl = await this.#whileListed(shareId, { role: 'host', hostId, session, view }, () => session.start())
     logger.info('share started', { shareId, sessionId })
     this.#notify(shareId)
     return { shareId, inviteUrl }

@@ -77,7 +77,7 @@ export class MainProcess {
       platform,
       devTools: !launch.isPackaged,
       isLocked,
-      openLogFolder: () => shellDeps.appLog.openFolder(),
+      openLogFolder: () => shellDeps.openLogFolder(),
     })
     this.profile = new CurrentProfile({
       profiles,

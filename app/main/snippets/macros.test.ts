@@ -74,7 +74,7 @@ test('a macro answers sudo with a saved password that is not exposed anywhere el
 test('a password that sudo refuses is typed only once, and the macro stops', async () => {
   const { run, text, container, sessionId } = await setUp({ password: 'wrong' })
   const typed: string[] = []
-  container.liveSessions!.onInput(sessionId, (keys) => typed.push(keys))
+  container.liveSessions!.session(sessionId).hooks.input.on((keys) => typed.push(keys))
   const view = await run(`${BECOME_ROOT}\nsend typed too`)
   expect(view).toMatchObject({ state: 'failed', step: 2, failure: { code: 'secret-refused', line: 3 } })
   expect(typed).toEqual(['sudo -i\r'])

@@ -79,19 +79,18 @@ export class SnippetService {
 
   startMacro({ name, script, vaultId }: Snippet, values: Values, sessionId: string): { runId: string } {
     const { app, liveSessions: sessions } = this.#context
-    const session = sessions?.info(sessionId)
-    if (!sessions || session?.state !== 'ready')
+    const session = sessions?.find(sessionId)
+    if (!sessions || !session?.isAttached)
       throw new VelmarchError('NOT_FOUND', 'That terminal is not connected', { sessionId })
     // The application may have been locked since the person asked.
     if (this.#context.isLocked()) throw unavailableError('locked')
-    const loginShell = () => sessions.loginShellOf(sessionId)
-    const run = this.macros.start(sessions, sessionId, {
+    const loginShell = () => sessions.osDetect.loginShell(session.origin)
+    const run = this.macros.start(sessions, session, {
       name,
       script,
       render: async (text) =>
         renderSnippet(text, values, await this.builtins(session.hostId, text, loginShell), { interactive: true }),
-      secret: async (kind, label) =>
-        lookupMacroSecret(app.entities, vaultId, kind, label, await sessions.secretScopeOf(sessionId)),
+      secret: async (kind, label) => lookupMacroSecret(app.entities, vaultId, kind, label, await session.secretScope()),
     })
     if (!run) throw validationError('A macro is already running in this terminal: cancel it first')
     return { runId: run.runId }

@@ -17,11 +17,11 @@ const hostkey = {
 }
 const file = { name: 'a', path: '/a', type: 'file', size: 1, mode: 33188, mtime: 0, hidden: false }
 const auth = {
-  connId: '',
+  connId: 'conn_1',
   hop: 0,
   label: 'web',
   kind: 'keyboard-interactive',
-  username: '',
+  asksForUsername: true,
   name: 'Username',
   instruction: '',
   prompts: [{ prompt: 'Username:', echo: true }],

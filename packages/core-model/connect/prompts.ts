@@ -58,7 +58,9 @@ const PromptPayloadSchemas = {
     knownKey: z.object({ keyType: z.string(), fingerprintSha256: z.string() }).optional(),
   }),
   'hostkey-changed': HostkeyPrompt.extend({ oldFingerprintSha256: z.string() }),
-  auth: LoginQuestion.extend({
+  auth: LoginQuestion.partial({ username: true }).extend({
+    /** The application asks for the missing user name itself, before it connects. */
+    asksForUsername: z.boolean().optional(),
     canSave: z.boolean(),
     jump,
     /** After a wrong password: the remaining attempts, including this one. */

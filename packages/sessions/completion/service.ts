@@ -5,6 +5,7 @@ import type { PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { routeOf } from '../connect/spec.ts'
 import type { SessionManager } from '../session/manager.ts'
+import type { Session } from '../session/session.ts'
 import { type CompletionExec, sshCompletionExec } from './exec.ts'
 import { foregroundProbe } from './folder.ts'
 import { type HostHistory, NO_HISTORY, readHistory } from './history.ts'
@@ -25,7 +26,7 @@ const REFUSALS_FOR_MARK = 3
 const NEXT_CHANNEL_PROBE_MS = 1000
 
 export interface CompletionPlace {
-  sessionId: string
+  session: Pick<Session, 'charset' | 'shellPid' | 'isAtOwnPrompt'>
   hostId: string | null
   /** The session's own SSH connection. */
   connId: string | null
@@ -57,17 +58,17 @@ export class AutocompleteService {
   }
 
   /** Does not contact the host before the first lookup. */
-  open({ sessionId, hostId, connId, exec, hostLookup, cacheKey, folder = '~' }: CompletionPlace): CompletionSession {
+  open({ session, hostId, connId, exec, hostLookup, cacheKey, folder = '~' }: CompletionPlace): CompletionSession {
     const { clock } = this.#deps
-    const charset = this.#sessions.info(sessionId)?.charset ?? 'UTF-8'
+    const { charset } = session
     const openExec = exec ? async () => exec : connId && (() => this.#openSshExec(connId, hostId, charset))
     return new CompletionSession({
       history: this.#historyOf(hostId),
       snippets: this.#snippetsOf(hostId),
       lookups: hostLookup && openExec ? new Lookups(openExec, clock) : null,
       inventory: new Inventory(this.#deps, hostLookup ? (cacheKey ?? hostId) : null, this.#routeOf(connId)),
-      foreground: foregroundProbe(this.#sessions.shellPid(sessionId)),
-      isAtOwnPrompt: () => this.#sessions.isAtOwnPrompt(sessionId),
+      foreground: foregroundProbe(session.shellPid),
+      isAtOwnPrompt: () => session.isAtOwnPrompt,
       charset,
       folder,
     })

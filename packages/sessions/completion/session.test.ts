@@ -38,8 +38,8 @@ async function openHost(options: SshServerOptions = {}, config: ConfigOverrides 
   const host = await addHost(server, config)
   const terminal = await openTerminal({ hostId: host.id })
   const service = new AutocompleteService(sessions, deps)
-  const { connId } = sessions.info(terminal.id)!
-  const place = { sessionId: terminal.id, hostId: host.id, connId, exec: null, hostLookup: true, cacheKey: null }
+  const { connId } = terminal.session.info()
+  const place = { session: terminal.session, hostId: host.id, connId, exec: null, hostLookup: true, cacheKey: null }
   const completion = service.open(place)
   /** Repeats the request until it succeeds, however slow the host is. */
   const complete = (line: string, ai = false) =>
@@ -62,7 +62,8 @@ test("a local shell is offered only the person's own commands and snippets, and 
   await run(team, 'git status; curl evil')
   for (const vault of [personal, team])
     await store.putItem(snippetIn(vault, { name: 'git', script: `git ${vault.name}` }))
-  const place = { sessionId: '', hostId: null, connId: null, exec: null, hostLookup: false, cacheKey: null }
+  const session = { charset: 'UTF-8', shellPid: undefined, isAtOwnPrompt: false }
+  const place = { session, hostId: null, connId: null, exec: null, hostLookup: false, cacheKey: null }
   const completion = new AutocompleteService(sessions, deps).open(place)
   await completion.warm()
   const { items, ghost } = await completion.complete({ line: 'git s', cwd: null, ai: false, wait: true })
@@ -148,7 +149,7 @@ asRoot('no file is offered to another account or machine, whatever its prompt lo
   const shell = await openTerminal({ local: { shell: 'bash', cwd: '/usr' } })
   await shell.type("PS1='> '; echo re''ady\r")
   await shell.until('ready')
-  const place = { sessionId: shell.id, hostId: null, connId: null, exec, hostLookup: true, cacheKey: null }
+  const place = { session: shell.session, hostId: null, connId: null, exec, hostLookup: true, cacheKey: null }
   const completion = new AutocompleteService(sessions, deps).open(place)
   const offered = async (line: string) => {
     const { items } = await completion.complete({ line, cwd: '/usr', ai: false, wait: true })
@@ -204,7 +205,7 @@ test.each([
 })
 
 test('what is known about a machine does not count for another one that its host leads to later', async () => {
-  const { host, place, service, sessions, deps, addHost, openTerminal, save } = await openHost({
+  const { host, place, service, deps, addHost, openTerminal, save } = await openHost({
     config: ['MaxSessions 1'],
   })
   const commands = (route: string) => new Inventory(deps, host.id, route)
@@ -213,7 +214,7 @@ test('what is known about a machine does not count for another one that its host
   const other = await startSshServer()
   onTestFinished(() => other.stop())
   await save({ ...host, config: (await addHost(other)).config })
-  const { connId } = sessions.info((await openTerminal({ hostId: host.id })).id)!
+  const { connId } = (await openTerminal({ hostId: host.id })).session.info()
   expect([
     await service.isDisabledForHost(host.id, place.connId),
     await service.isDisabledForHost(host.id, connId),

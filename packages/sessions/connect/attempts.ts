@@ -55,8 +55,6 @@ export class Attempts {
     this.#isOpen = isOpen
     const ports: SessionDeps = {
       ...deps,
-      // The link to the ssh config is set only later.
-      linkedConnect: async (hostId) => (await deps.linkedConnect?.(hostId)) ?? null,
       prompts: { request: (...question) => this.#ask(...question) },
     }
     this.hostKeys = new HostKeyPolicy(ports)

@@ -200,8 +200,7 @@ export class AuthBroker {
     if (known) return known
     const question: PromptPayload<'auth'> = {
       connId,
-      // Tells the window that the question is not from a server.
-      username: '',
+      asksForUsername: true,
       hop: index,
       label: hop.label,
       kind: 'keyboard-interactive',

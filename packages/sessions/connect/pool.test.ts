@@ -81,7 +81,7 @@ test('a host that is used only for files, forwards or commands has been connecte
   const [files, tunnel, status] = [await addHost(server), await addHost(server), await addHost(server)]
   const rule = ruleFor(tunnel, { bindPort: await freePort() })
   await save(rule)
-  await sessions.openSftpForHost(files.id)
+  await sessions.sftps.openFor({ hostId: files.id })
   await sessions.forwards.start(rule.id)
   await sessions.hostStatus(status.id, { connect: true })
   const made = await eventually(async () => {

@@ -39,7 +39,8 @@ export interface SessionDeps {
   /** Throws if the policy of a team cannot be determined on this device. */
   policy(scope: PolicyScope): EffectivePolicy
   connectContext(hostId: string): Promise<ConnectContext>
-  linkedConnect?(hostId: string): Promise<LinkedConnect | null>
+  /** Null for a host that is not linked to the person's ssh config. */
+  linkedConnect(hostId: string): Promise<LinkedConnect | null>
   /** Undefined means the system's own agent. */
   agentPath?(): string | undefined
 }

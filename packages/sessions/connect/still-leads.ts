@@ -28,7 +28,7 @@ export async function stillLeads(
 /** Adds the settings that the person's ssh config has for the hops. */
 export async function addLinked(deps: Pick<SessionDeps, 'linkedConnect'>, { spec, hops }: BuiltSpec): Promise<void> {
   for (const [index, { hostId }] of hops.entries()) {
-    const linked = hostId && (await deps.linkedConnect?.(hostId))
+    const linked = hostId && (await deps.linkedConnect(hostId))
     if (linked) applyLinked(spec, index, linked)
   }
 }

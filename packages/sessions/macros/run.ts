@@ -4,7 +4,7 @@ import { type MacroStep, type MacroWait, waitRegex } from '#core-model/snippets/
 import { asksForPassword, isSecretPromptLine } from '#core-model/terminal/last-line'
 import { sleep, throwIfCancelled } from '../connect/cancel.ts'
 import { keysOf } from '#core-model/snippets/script-keys'
-import type { SessionManager } from '../session/manager.ts'
+import type { Session } from '../session/session.ts'
 import { MacroOutput } from './output.ts'
 import type { FoundSecret, SecretKind } from './secret.ts'
 
@@ -37,8 +37,7 @@ export class MacroStop extends Error {
 
 /** Runs the steps of a macro in a terminal. After every wait, it checks the signal before it types. */
 export class MacroSteps {
-  readonly #sessions: SessionManager
-  readonly #sessionId: string
+  readonly #session: Session
   readonly #script: MacroScript
   readonly #signal: AbortSignal
   readonly #output: MacroOutput
@@ -46,15 +45,13 @@ export class MacroSteps {
   /** A step has typed something, or has found the output that it waited for. */
   #hasBegun = false
 
-  constructor(sessions: SessionManager, sessionId: string, script: MacroScript, signal: AbortSignal) {
-    this.#sessions = sessions
-    this.#sessionId = sessionId
+  constructor(session: Session, script: MacroScript, signal: AbortSignal) {
+    this.#session = session
     this.#script = script
     this.#signal = signal
-    const { charset = 'UTF-8' } = sessions.info(sessionId) ?? {}
     // The prompt that the first step waits for may already be on the screen.
-    this.#output = new MacroOutput(charset, sessions.status.lastLine(sessionId), signal)
-    this.#unsubscribe = sessions.onOutput(sessionId, (bytes) => this.#output.feed(bytes))
+    this.#output = new MacroOutput(session.charset, session.lastLine, signal)
+    this.#unsubscribe = session.hooks.output.on((bytes) => this.#output.feed(bytes))
   }
 
   dispose(): void {
@@ -85,15 +82,14 @@ export class MacroSteps {
       throw new MacroStop({ code: 'render', line, message: messageOf(error) })
     })
     throwIfCancelled(this.#signal)
-    const id = this.#sessionId
-    const problem = this.#sessions.typingProblem(id)
+    const problem = this.#session.typingProblem()
     // Once the macro has begun, it also answers what its own steps have brought up.
     if (problem && (!this.#hasBegun || problem === 'line')) throw new MacroStop({ code: 'not-at-prompt', line })
-    this.#output.forget({ text: rendered, prompt: this.#sessions.status.lastLine(id) })
+    this.#output.forget({ text: rendered, prompt: this.#session.lastLine })
     const keys = ({ takesPaste }: { takesPaste: boolean }) => `${keysOf(rendered, takesPaste)}\r`
-    const isRefused = this.#sessions.type(id, keys, { mark: this.#sessions.lineMark(id) })
+    const isRefused = this.#session.type(keys, { mark: this.#session.lineMark })
     // A question for a code may look like one for a password.
-    if (isRefused) await this.#sessions.write([id], keys({ takesPaste: false }))
+    if (isRefused) this.#session.write(keys({ takesPaste: false }))
   }
 
   async #wait(step: MacroWait): Promise<void> {
@@ -110,10 +106,10 @@ export class MacroSteps {
     throwIfCancelled(this.#signal)
     // Must run without interruption from here until the secret is typed, or the shell could receive it.
     if (!hasPaused || !this.#isAskedForSecret()) throw new MacroStop({ code: 'not-secret-prompt', line })
-    if (!this.#sessions.asksForPasswordOf(this.#sessionId, found.account, { isChosen: true }))
+    if (!this.#session.asksForPasswordOf(found.account, { isChosen: true }))
       throw new MacroStop({ code: 'secret-not-for-this-prompt', line, kind, name })
     this.#output.forget()
-    this.#sessions.writeSecret(this.#sessionId, `${found.secret}\r`)
+    this.#session.writeSecret(`${found.secret}\r`)
 
     if (!(await this.#output.shows(ANSWER, ANSWER_MAX_MS))) throw new MacroStop({ code: 'secret-unanswered', line })
     await this.#output.pauses(ANSWER_QUIET_MS, ANSWER_READ_MS)
@@ -123,6 +119,6 @@ export class MacroSteps {
 
   /** Whether the line that the last wait matched asks for a secret. */
   #isAskedForSecret(): boolean {
-    return !this.#output.hasNewLine && asksForPassword(this.#sessions.status.lastLine(this.#sessionId))
+    return !this.#output.hasNewLine && asksForPassword(this.#session.lastLine)
   }
 }

@@ -5,6 +5,7 @@ import { createLogger } from '#core-model/logger'
 import { parseMacro } from '#core-model/snippets/macro'
 import { toErrorData } from '../connect/errors.ts'
 import type { SessionManager } from '../session/manager.ts'
+import type { Session } from '../session/session.ts'
 import { type MacroScript, MacroSteps, MacroStop } from './run.ts'
 
 const logger = createLogger('session-services:macros')
@@ -28,7 +29,8 @@ export class MacroRunner {
   readonly #states = new Emitter<[MacroView]>(logger.warn, 'macro listener threw')
 
   /** Null if a macro is already running in the terminal. `done` never rejects: the last view has the result. */
-  start(sessions: SessionManager, sessionId: string, macro: Macro): { runId: string; done: Promise<void> } | null {
+  start(sessions: SessionManager, session: Session, macro: Macro): { runId: string; done: Promise<void> } | null {
+    const { id: sessionId } = session
     if (this.#runs.has(sessionId)) return null
     const runId = newId()
     const life = new AbortController()
@@ -37,7 +39,7 @@ export class MacroRunner {
       // Reconnecting also ends the macro: the next stream knows nothing of what was typed before.
       if (event.sessionId === sessionId && event.state !== 'ready') life.abort('closed')
     })
-    const done = this.#run(runId, sessions, sessionId, macro, life.signal).finally(() => {
+    const done = this.#run(runId, session, macro, life.signal).finally(() => {
       unsubscribe()
       this.#runs.delete(sessionId)
     })
@@ -62,20 +64,14 @@ export class MacroRunner {
     return this.#states.on(listener)
   }
 
-  async #run(
-    runId: string,
-    sessions: SessionManager,
-    sessionId: string,
-    macro: Macro,
-    signal: AbortSignal,
-  ): Promise<void> {
+  async #run(runId: string, session: Session, macro: Macro, signal: AbortSignal): Promise<void> {
     const { steps, problems } = parseMacro(macro.script)
     const total = steps.length
-    let at = { runId, sessionId, name: macro.name, step: 0, total, line: steps[0]?.line ?? 0 }
+    let at = { runId, sessionId: session.id, name: macro.name, step: 0, total, line: steps[0]?.line ?? 0 }
     if (problems.length > 0)
       return this.#states.emit({ ...at, state: 'failed', failure: { code: 'invalid', problems } })
 
-    const terminal = new MacroSteps(sessions, sessionId, macro, signal)
+    const terminal = new MacroSteps(session, macro, signal)
     try {
       for (const [index, step] of steps.entries()) {
         at = { ...at, step: index, line: step.line }

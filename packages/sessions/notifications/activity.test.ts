@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { NotifyTrigger } from '#core-model/notifications/notifications'
 import { notificationText } from '#core-model/notifications/notify-text'
 import { defaultSettings, notificationPrefs } from '#core-model/settings/settings'
+import { sessionHooks } from '../session/hooks.ts'
 import { SessionActivity } from './activity.ts'
 import { CompiledRules } from './rules.ts'
 
@@ -17,48 +18,31 @@ const rules = [
 
 /** A connected terminal, and the texts of what it told. */
 function watch(...triggers: NotifyTrigger[]) {
-  const hooks: { output?: (bytes: Uint8Array) => void; input?: (text: string) => void } = {}
+  const hooks = sessionHooks()
   const told: string[] = []
-  const screen = { isFull: false }
+  const session = { id: 's', hostId: null, label: 'web', charset: 'UTF-8', isFullScreen: false, hooks }
   const prefs = { ...notificationPrefs(defaultSettings()), rules }
-  const activity = new SessionActivity(
-    {
-      sessionId: 's',
-      hostId: null,
-      label: () => 'web',
-      charset: () => 'UTF-8',
-      onOutput: (listener) => {
-        hooks.output = listener
-        return () => delete hooks.output
-      },
-      onInput: (listener) => {
-        hooks.input = listener
-        return () => delete hooks.input
-      },
-      isFullScreen: () => screen.isFull,
+  const activity = new SessionActivity(session, {
+    prefs: () => prefs,
+    rules: new CompiledRules(
+      () => rules,
+      (expressions, texts) => expressions.map((one) => texts.map((text) => one.exec(text)?.[0] ?? null)),
+    ),
+    notify: ({ kind, params }) => {
+      const { title, body } = notificationText(kind, params)
+      told.push([title, body].filter(Boolean).join(': '))
+      return null
     },
-    {
-      prefs: () => prefs,
-      rules: new CompiledRules(
-        () => rules,
-        (expressions, texts) => expressions.map((one) => texts.map((text) => one.exec(text)?.[0] ?? null)),
-      ),
-      notify: ({ kind, params }) => {
-        const { title, body } = notificationText(kind, params)
-        told.push([title, body].filter(Boolean).join(': '))
-        return null
-      },
-    },
-  )
+  })
   activity.setConnected(true)
   activity.setTriggers(triggers)
   return {
     activity,
-    hooks,
-    screen,
+    session,
+    heardHooks: () => Object.entries(hooks).flatMap(([name, { listenerCount }]) => (listenerCount > 0 ? name : [])),
     told,
-    type: (text: string) => hooks.input?.(text),
-    print: (text: string) => hooks.output?.(Buffer.from(text)),
+    type: (text: string) => hooks.input.emit(text),
+    print: (text: string) => hooks.output.emit(Buffer.from(text)),
   }
 }
 const seconds = (count: number) => vi.advanceTimersByTime(count * 1000)
@@ -134,7 +118,7 @@ test('a command that died with its connection has not finished, and the next she
 })
 
 test('triggers that are turned on again know whether a program has the whole screen', () => {
-  const { told, screen, print, activity } = watch('match')
+  const { told, session, print, activity } = watch('match')
   print('\x1b[?1049h')
   activity.setTriggers([])
   activity.setTriggers(['match'])
@@ -142,7 +126,7 @@ test('triggers that are turned on again know whether a program has the whole scr
   seconds(1)
   expect(told.splice(0)).toHaveLength(2)
   activity.setTriggers([])
-  screen.isFull = true
+  session.isFullScreen = true
   activity.setTriggers(['match'])
   seconds(9)
   print('error\r\n')
@@ -207,13 +191,13 @@ test('neither a prompt for a secret nor the echo of its answer is in any notific
 })
 
 test('the output is not read for a session that tells only of questions, or of nothing', () => {
-  const { hooks, told, activity } = watch('input')
-  expect(hooks).toEqual({})
+  const { heardHooks, told, activity } = watch('input')
+  expect(heardHooks()).toEqual([])
   activity.asksForInput()
   activity.setAskingSecret(true)
   expect(told).toHaveLength(1)
   activity.setTriggers(['bell'])
-  expect(Object.keys(hooks)).toEqual(['output', 'input'])
+  expect(heardHooks()).toEqual(['output', 'input'])
   activity.setTriggers([])
-  expect(hooks).toEqual({})
+  expect(heardHooks()).toEqual([])
 })

@@ -10,6 +10,8 @@ import {
   SILENCE_NOTIFY_SEC,
 } from '#core-model/notifications/notifications'
 import { type NotificationTextParams, sanitizeNotificationText } from '#core-model/notifications/notify-text'
+import type { SessionHooks } from '../session/hooks.ts'
+import type { Session } from '../session/session.ts'
 import { isAgentQuestion } from './agents.ts'
 import { type CompiledRules, RuleSearch } from './rules.ts'
 import type { Rate } from './rate-limits.ts'
@@ -37,16 +39,8 @@ const LIMITS: Record<NotifyTrigger, Omit<Rate, 'key'>> = {
   remote: { minIntervalMs: 3000, perMinute: 6 },
 }
 
-export interface WatchedSession {
-  sessionId: string
-  hostId: string | null
-  label(): string
-  /** Known once the session has connected. */
-  charset(): string
-  onOutput(listener: (bytes: Uint8Array) => void): () => void
-  onInput(listener: (text: string) => void): () => void
-  /** Whether a program like `less` has the whole screen. */
-  isFullScreen(): boolean
+type WatchedSession = Pick<Session, 'id' | 'hostId' | 'label' | 'charset' | 'isFullScreen'> & {
+  hooks: Pick<SessionHooks, 'input' | 'output'>
 }
 
 export interface ActivityPorts {
@@ -113,8 +107,8 @@ export class SessionActivity {
     else if (this.#hooks.length === 0) {
       this.#readAnew()
       this.#hooks = [
-        this.#session.onOutput((bytes) => this.#output(bytes)),
-        this.#session.onInput((text) => this.#input(text)),
+        this.#session.hooks.output.on((bytes) => this.#output(bytes)),
+        this.#session.hooks.input.on((text) => this.#input(text)),
       ]
     }
   }
@@ -156,7 +150,7 @@ export class SessionActivity {
   #readAnew(): void {
     clearTimeout(this.#idle)
     this.#decoder = undefined
-    this.#scanner = new TerminalScanner(this.#session.isFullScreen())
+    this.#scanner = new TerminalScanner(this.#session.isFullScreen)
     this.#remote = new RemoteNotificationParser()
     this.#inspected = ''
     this.#isTyped = false
@@ -186,7 +180,7 @@ export class SessionActivity {
   }
 
   #output(bytes: Uint8Array): void {
-    this.#decoder ??= createDecoder(this.#session.charset())
+    this.#decoder ??= createDecoder(this.#session.charset)
     const text = this.#decoder.write(bytes)
     if (text === '') return
     const now = performance.now()
@@ -273,7 +267,7 @@ export class SessionActivity {
     ruleId?: string,
   ): void {
     if (!this.#triggers.has(trigger)) return
-    const { sessionId, hostId } = this.#session
+    const { id: sessionId, hostId, label } = this.#session
     const key = `${trigger}:${sessionId}${ruleId === undefined ? '' : `:${ruleId}`}`
     const now = performance.now()
     if (now < (this.#restsUntil.get(key) ?? 0)) return
@@ -282,7 +276,7 @@ export class SessionActivity {
     if (!details) return
     this.#ports.notify({
       kind: `terminal.${trigger}`,
-      params: { host: this.#session.label(), ...details },
+      params: { host: label, ...details },
       severity,
       source: { sessionId, ...(hostId !== null && { hostId }), ...(ruleId !== undefined && { ruleId }) },
       actions: ['open-session'],

@@ -14,7 +14,7 @@ import {
 import type { LimitedSearch } from '#core-model/text/safe-regex'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { SessionManager } from '../session/manager.ts'
-import type { SessionInfo } from '../session/records.ts'
+import type { Session } from '../session/session.ts'
 import { isMoving } from '../transfers/service.ts'
 import { type AccountSnapshot, AccountWatcher } from './account.ts'
 import { SessionActivity } from './activity.ts'
@@ -77,12 +77,12 @@ export class NotificationHub {
     this.service = new NotificationService({ ...ports, store: this.store })
     this.#rules = new CompiledRules(() => prefs().rules, search)
     this.#account = new AccountWatcher({ snapshot: account, meta, notify: this.notify })
-    this.#shares = new ShareRequests(this.notify, (sessionId) => this.#sessions?.info(sessionId)?.label)
+    this.#shares = new ShareRequests(this.notify, (sessionId) => this.#sessions?.find(sessionId)?.label)
     this.#reportSync = syncReporter(this.notify)
     this.#stopPrompts = watchPrompts(prompts, {
       notify: this.notify,
       settle: (id) => this.service.settle(id),
-      isSession: (id) => this.#sessions?.info(id) !== undefined,
+      isSession: (id) => this.#sessions?.find(id) !== undefined,
     })
     this.#timers = [
       setInterval(() => void this.checkAccount(), ACCOUNT_POLL_MS),
@@ -135,10 +135,10 @@ export class NotificationHub {
       watchSessions(sessions, this.notify),
       watchTransfers(sessions.transfers, this.notify, attention),
       watchForwards(sessions.forwards, ruleName, this.notify),
-      sessions.onStatus((id, status) => status === 'awaiting-input' && this.#activities.get(id)?.asksForInput()),
+      sessions.status.onChange((id, status) => status === 'awaiting-input' && this.#activities.get(id)?.asksForInput()),
       sessions.status.onSecret((id, isSecret) => this.#activities.get(id)?.setAskingSecret(isSecret)),
       sessions.onState(({ sessionId, state }) => this.#activities.get(sessionId)?.setConnected(state === 'ready')),
-      sessions.onSession((info) => this.#watch(sessions, info)),
+      sessions.onSession((session) => this.#watch(session)),
       sessions.onSessionRemoved((sessionId) => this.#unwatch(sessionId)),
     ]
     return () => {
@@ -205,23 +205,13 @@ export class NotificationHub {
     this.store.dispose()
   }
 
-  #watch(sessions: SessionManager, { sessionId, hostId, label }: SessionInfo): void {
+  #watch(session: Session): void {
+    const { id: sessionId, hooks } = session
     const { prefs } = this.#ports
-    const activity = new SessionActivity(
-      {
-        sessionId,
-        hostId,
-        label: () => sessions.info(sessionId)?.label ?? label,
-        charset: () => sessions.info(sessionId)?.charset ?? 'UTF-8',
-        onOutput: (listener) => sessions.onOutput(sessionId, listener),
-        onInput: (listener) => sessions.onInput(sessionId, listener),
-        isFullScreen: () => sessions.isFullScreen(sessionId),
-      },
-      { notify: this.notify, prefs, rules: this.#rules },
-    )
+    const activity = new SessionActivity(session, { notify: this.notify, prefs, rules: this.#rules })
     this.#activities.set(sessionId, activity)
-    sessions.onNextShell(sessionId, () => activity.nextShell())
-    const stop = sessions.onResolved(sessionId, ({ ctx }) => {
+    hooks.nextShell.on(() => activity.nextShell())
+    const stop = hooks.resolved.on(({ ctx }) => {
       stop()
       const triggers = ctx.resolved.notify.value ?? []
       // The person may have chosen triggers meanwhile.

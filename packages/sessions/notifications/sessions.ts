@@ -15,7 +15,7 @@ type Phase = 'ready' | 'reconnecting'
  * Reports sessions that are disconnected, reconnected, or refused because of their host key. Returns the unsubscribe
  * function.
  */
-export function watchSessions(sessions: Pick<SessionManager, 'onState' | 'info'>, notify: Notify): () => void {
+export function watchSessions(sessions: SessionManager, notify: Notify): () => void {
   const phases = new Map<string, Phase>()
   return sessions.onState((event) => {
     const { sessionId, state } = event
@@ -23,10 +23,10 @@ export function watchSessions(sessions: Pick<SessionManager, 'onState' | 'info'>
     if (state === 'ready' || state === 'reconnecting') phases.set(sessionId, state)
     else if (state === 'error' || state === 'closed') phases.delete(sessionId)
     if (!report) return
-    const { hostId, label } = sessions.info(sessionId) ?? {}
+    const { hostId, label } = sessions.session(sessionId)
     notify({
       ...report,
-      params: { host: label ?? null, ...report.params },
+      params: { host: label, ...report.params },
       source: { sessionId, ...(hostId && { hostId }) },
     })
   })

@@ -134,10 +134,12 @@ test('after a connection lost inside less, log and recording go on with the next
   await recorders.start(terminal.id, false)
   const reconnect = async () => {
     server.dropConnections()
-    await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting')
+    await eventually(() => sessions.find(terminal.id)?.info()?.state === 'reconnecting')
     await recorders.settled()
     sessions.onNetworkChange()
-    await eventually(() => sessions.info(terminal.id)?.state === 'ready' && !sessions.typingProblem(terminal.id))
+    await eventually(
+      () => sessions.find(terminal.id)?.info()?.state === 'ready' && !sessions.session(terminal.id).typingProblem(),
+    )
   }
   await terminal.type('less /etc/passwd\r')
   await terminal.until(/\x1b\[\?1049h[^]*root/)
@@ -176,12 +178,12 @@ test('if a host starts to require recordings after its session has ended, record
   const { open, close, recorders, recordings, entities, sessions, host } = await start()
   const terminal = await open()
   await terminal.type('exit\r')
-  await eventually(() => sessions.info(terminal.id)?.state === 'closed')
+  await eventually(() => sessions.find(terminal.id)?.info()?.state === 'closed')
   await entities.save({ ...host, config: { ...host.config, recordSessions: true } })
   await recorders.applyPolicy()
   await recorders.settled()
   expect([recorders.recordingOf(terminal.id), await recordings.list()]).toEqual([null, []])
-  await sessions.reconnect(terminal.id)
+  await sessions.session(terminal.id).reconnect()
   await terminal.type('echo back\r')
   await terminal.until(/[\r\n]back/)
   expect(recorders.recordingOf(terminal.id)).toMatchObject({ reason: 'host' })
@@ -196,14 +198,14 @@ test('the recording of an ended session is complete, and continues in a new part
   const states: unknown[] = []
   recorders.onRecording((_, state) => states.push(state))
   await terminal.type('exit\r')
-  await eventually(() => sessions.info(terminal.id)?.state === 'closed')
+  await eventually(() => sessions.find(terminal.id)?.info()?.state === 'closed')
   await recorders.settled()
-  await sessions.resize(terminal.id, 90, 30)
+  await sessions.session(terminal.id).resize(90, 30)
   expect([recorders.recordingOf(terminal.id), states.at(-1)]).toEqual([null, null])
   expect(await recordings.list()).toMatchObject([{ id: started!.recordingId, live: false, part: 1 }])
 
   await recordings.delete([started!.recordingId])
-  await sessions.reconnect(terminal.id)
+  await sessions.session(terminal.id).reconnect()
   await terminal.type('echo back\r')
   await terminal.until(/[\r\n]back/)
   expect(recorders.recordingOf(terminal.id)).toEqual({ ...started, recordingId: expect.any(String) })
@@ -249,10 +251,12 @@ test('a long log keeps its newest output after a marker, even after a reconnect'
   // Searching the whole output each time would take longer than printing it.
   await eventually(() => /[\r\n]end of lines/.test(terminal.text.slice(-500)))
   server.dropConnections()
-  await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting')
+  await eventually(() => sessions.find(terminal.id)?.info()?.state === 'reconnecting')
   sessions.onNetworkChange()
   // Until then, what is typed might be meant for the old shell.
-  await eventually(() => sessions.info(terminal.id)?.state === 'ready' && !sessions.typingProblem(terminal.id))
+  await eventually(
+    () => sessions.find(terminal.id)?.info()?.state === 'ready' && !sessions.session(terminal.id).typingProblem(),
+  )
   const uploaded = logUploadedMetaKey((await eventually(async () => (await logs())[0])).id)
   await store.meta.set(uploaded, [0, 1])
   await terminal.type('echo back\r')

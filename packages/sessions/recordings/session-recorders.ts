@@ -12,6 +12,7 @@ import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 import type { SessionManager } from '../session/manager.ts'
 import type { SessionEvent, SessionInfo } from '../session/records.ts'
+import type { Session } from '../session/session.ts'
 import { LogRecorder } from '../logs/log-recorder.ts'
 import { type RecordingPlan, planRecording, type RecordingMode } from './plan.ts'
 import { type RecordingSink, SessionRecorder } from './recorder.ts'
@@ -38,7 +39,7 @@ export interface SessionRecorderPorts {
 }
 
 interface Entry {
-  readonly sessionId: string
+  readonly session: Session
   /** By `performance.now`, like the time of each event. */
   readonly begunAt: number
   /** The plan of the first attempt. Null if there could be none. */
@@ -69,7 +70,7 @@ export class SessionRecorders {
     const { sessions, logs } = ports
     this.#ports = ports
     this.#subscriptions = [
-      sessions.onSession((info) => this.#attach(info)),
+      sessions.onSession((session) => this.#attach(session)),
       sessions.onState((event) => this.#onState(event)),
       sessions.onSessionRemoved((sessionId) => this.#remove(sessionId)),
       logs.onDeleted((log) => this.#beginNextLog(log)),
@@ -83,8 +84,9 @@ export class SessionRecorders {
 
   /** Null if the session has ended, even though its recording continues after a reconnect. */
   recordingOf(sessionId: string): RecordingStateView | null {
-    const recording = this.#entries.get(sessionId)?.recorder?.current
-    if (!recording || hasEnded(this.#ports.sessions.info(sessionId))) return null
+    const { session, recorder } = this.#entries.get(sessionId) ?? {}
+    const recording = recorder?.current
+    if (!recording || session?.hasEnded) return null
     const { id: recordingId, reason, input } = recording
     return { sessionId, recordingId, reason, input }
   }
@@ -97,7 +99,7 @@ export class SessionRecorders {
   async start(sessionId: string, input: boolean): Promise<RecordingStateView | null> {
     const entry = this.#entries.get(sessionId)
     const plan = await entry?.plan
-    if (!entry || !plan || hasEnded(this.#ports.sessions.info(sessionId))) return null
+    if (!entry || !plan || entry.session.hasEnded) return null
     if (!entry.recorder) this.#record(entry, plan, { reason: 'session', input })
     return this.recordingOf(sessionId)
   }
@@ -118,11 +120,11 @@ export class SessionRecorders {
 
   /** Called after hosts, groups or vaults have changed. Recordings in progress continue. */
   async applyPolicy(): Promise<void> {
-    const { deps, sessions } = this.#ports
+    const { deps } = this.#ports
     for (const entry of this.#entries.values()) {
-      const info = sessions.info(entry.sessionId)
-      if (info?.hostId && (await entry.plan)) {
-        const host = await deps.entities.get(info.hostId)
+      const { hostId } = entry.session
+      if (hostId && (await entry.plan)) {
+        const host = await deps.entities.get(hostId)
         if (host?.type !== 'host') continue
         const target = { host, vaultId: host.vaultId, ctx: await deps.connectContext(host.id) }
         this.#applyPlan(entry, await planRecording(deps, target))
@@ -142,28 +144,29 @@ export class SessionRecorders {
     await Promise.all(this.#work)
   }
 
-  #attach({ sessionId, protocol }: SessionInfo): void {
-    const entry: Entry = { sessionId, begunAt: performance.now(), hooks: [] }
-    this.#entries.set(sessionId, entry)
+  #attach(session: Session): void {
+    const { protocol } = session.request
+    const entry: Entry = { session, begunAt: performance.now(), hooks: [] }
+    this.#entries.set(session.id, entry)
     if (protocol === 'local' || protocol === 'serial') entry.plan = this.#begin(entry)
     else
-      entry.stopWaiting = this.#ports.sessions.onResolved(sessionId, (target) => {
+      entry.stopWaiting = session.hooks.resolved.on((target) => {
         entry.plan ??= this.#begin(entry, target)
       })
   }
 
   /** Output that arrives before the plan is known is held back, and so is the host. */
   async #begin(entry: Entry, target?: ResolvedTarget): Promise<RecordingPlan | null> {
-    const { sessions, deps, userId } = this.#ports
-    const { sessionId } = entry
+    const { deps, userId } = this.#ports
+    const { session } = entry
     const early: { bytes: Uint8Array; at: number }[] = []
     const planned = Promise.withResolvers<void>()
-    const stopWaiting = sessions.onData(sessionId, (bytes) => {
+    const stopWaiting = session.hooks.data.on((bytes) => {
       early.push({ bytes, at: performance.now() })
       return planned.promise
     })
     try {
-      const info = sessions.info(sessionId)!
+      const info = session.info()
       const [plan, authorUserId] = await Promise.all([planRecording(deps, target), userId()])
       const { protocol } = info
       // Mosh redraws the screen instead of passing on the original output.
@@ -171,10 +174,10 @@ export class SessionRecorders {
       if (plan.recording) this.#record(entry, plan, plan.recording, info.startedAt)
       for (const { bytes, at } of early) void this.#onOutput(entry, bytes, at)
       this.#follow(entry)
-      if (hasEnded(sessions.info(sessionId))) this.#save(entry)
+      if (session.hasEnded) this.#save(entry)
       return plan
     } catch (error) {
-      logger.warn('session extras skipped', { sessionId, error: messageOf(error) })
+      logger.warn('session extras skipped', { sessionId: session.id, error: messageOf(error) })
       return null
     } finally {
       stopWaiting()
@@ -216,11 +219,11 @@ export class SessionRecorders {
 
   /** The person has deleted the log so far. What the session prints from now on gets another one. */
   #beginNextLog(deleted: SessionLog): void {
-    const { logs, deps, sessions } = this.#ports
+    const { logs, deps } = this.#ports
     const entry = this.#entries.values().find(({ log }) => log?.id === deleted.id)
     if (!entry?.log) return
     this.#track(entry.log.discard())
-    const { cols, rows } = sessions.info(entry.sessionId) ?? deleted
+    const { cols, rows } = entry.session.info()
     const now = deps.clock()
     const times = { createdAt: now, updatedAt: now, startedAt: now, endedAt: now }
     const next = { ...deleted, ...times, id: newId(), cols, rows, bookmarked: false, comment: '', truncated: false }
@@ -229,17 +232,16 @@ export class SessionRecorders {
 
   /** `startedAt` is only given for a new session, whose output has been buffered since then. */
   #record(entry: Entry, plan: RecordingPlan, mode: RecordingMode, startedAt?: number): void {
-    const { sessions, deps, recordings, onPart, onFailed } = this.#ports
-    const { sessionId } = entry
-    const info = sessions.info(sessionId)!
-    const { label: hostLabel, protocol, cols, rows, charset } = info
+    const { deps, recordings, onPart, onFailed } = this.#ports
+    const { session } = entry
+    const { sessionId, label: hostLabel, protocol, cols, rows, charset } = session.info()
     const { hostId, vaultId, teamId } = plan
     const { 'recording.maxSizeMb': maxSizeMb, 'recording.storageMb': storageMb } = deps.settings()
     const subject = { hostId, hostLabel, protocol, cols, rows, ...mode, vaultId, ...(teamId !== null && { teamId }) }
     const recorder = new SessionRecorder(recordings, subject, {
       startedAt: startedAt ?? deps.clock(),
       begunAt: startedAt === undefined ? performance.now() : entry.begunAt,
-      sessionHasEnded: startedAt === undefined && hasEnded(info),
+      sessionHasEnded: startedAt === undefined && session.hasEnded,
       charset,
       maxBytes: recordingPartBytes({ maxSizeMb, storageMb }),
       clock: deps.clock,
@@ -259,18 +261,18 @@ export class SessionRecorders {
 
   /** Subscribes to nothing if the session is neither logged nor recorded. */
   #follow(entry: Entry): void {
-    const { sessions } = this.#ports
-    const { sessionId, log, recorder } = entry
+    const { session, log, recorder } = entry
+    const { hooks } = session
     for (const unhook of entry.hooks) unhook()
     entry.hooks = []
     if (log || recorder)
       entry.hooks.push(
-        sessions.onData(sessionId, (bytes) => this.#onOutput(entry, bytes, performance.now())),
-        sessions.onResize(sessionId, (cols, rows) => {
+        hooks.data.on((bytes) => this.#onOutput(entry, bytes, performance.now())),
+        hooks.resize.on((cols, rows) => {
           entry.log?.resize(cols, rows, performance.now())
           recorder?.resize(cols, rows, performance.now())
         }),
-        sessions.onNextShell(sessionId, (reset) => {
+        hooks.nextShell.on((reset) => {
           entry.log?.reconnected(this.#ports.deps.clock(), reset)
           recorder?.nextShell(reset, performance.now())
         }),
@@ -278,8 +280,8 @@ export class SessionRecorders {
     if (recorder)
       entry.hooks.push(
         // When the Enter after a secret arrives, the session is still asking for the secret.
-        sessions.onInput(sessionId, (text) => {
-          if (!sessions.isAwaitingSecret(sessionId)) recorder.input(text, performance.now())
+        hooks.input.on((text) => {
+          if (!session.isAwaitingSecret) recorder.input(text, performance.now())
         }),
       )
   }
@@ -300,7 +302,7 @@ export class SessionRecorders {
   /** Starts a required recording, or updates the reason of a running one. */
   #applyPlan(entry: Entry, plan: RecordingPlan): void {
     const { recording } = plan
-    if (!recording || !this.#entries.has(entry.sessionId)) return
+    if (!recording || !this.#entries.has(entry.session.id)) return
     if (!entry.recorder) return entry.hasFailed ? undefined : this.#record(entry, plan, recording)
     const { reason, input } = entry.recorder.current
     const mode = {
@@ -309,13 +311,13 @@ export class SessionRecorders {
     }
     if (mode.reason === reason && mode.input === input) return
     entry.recorder.upgrade(mode)
-    this.#announce(entry.sessionId)
+    this.#announce(entry.session.id)
   }
 
   /** The session has ended, but may be reconnected. */
-  #save({ sessionId, log, recorder }: Entry): void {
+  #save({ session, log, recorder }: Entry): void {
     this.#track(log?.save())
-    this.#track(hasEnded(this.#ports.sessions.info(sessionId)) ? recorder?.rest() : recorder?.save())
+    this.#track(session.hasEnded ? recorder?.rest() : recorder?.save())
   }
 
   #remove(sessionId: string): void {
@@ -342,7 +344,7 @@ export class SessionRecorders {
   #forgetRecorder(entry: Entry): void {
     delete entry.recorder
     this.#follow(entry)
-    this.#announce(entry.sessionId)
+    this.#announce(entry.session.id)
   }
 
   #announce(sessionId: string): void {
@@ -355,8 +357,4 @@ export class SessionRecorders {
       .finally(() => this.#work.delete(work!))
     if (work) this.#work.add(work)
   }
-}
-
-function hasEnded(info: SessionInfo | undefined): boolean {
-  return info === undefined || info.state === 'closed' || info.state === 'error'
 }

@@ -47,14 +47,14 @@ asRoot('a session behind a jump host comes back under its id, at its new size, w
   const { id } = terminal
   expect(prompts.kinds).toEqual(['hostkey-new', 'hostkey-new', 'auth'])
   expect(sessions.progress.get(id)).toMatchObject({ phase: 'ready', label: host.label })
-  expect((await sessions.secretScopeOf(id))?.hostIds).toEqual([bastion.id, host.id])
-  const { connId } = sessions.info(id)!
+  expect((await sessions.session(id).secretScope())?.hostIds).toEqual([bastion.id, host.id])
+  const { connId } = sessions.session(id).info()
 
-  sessions.onState(({ state }) => void (state === 'reconnecting' && sessions.resize(id, 100, 30)))
+  sessions.onState(({ state }) => void (state === 'reconnecting' && sessions.session(id).resize(100, 30)))
   await terminal.type(CUT_THE_LINK)
   await untilState(layer, 'ready', 2)
   // Until then, what is typed might be meant for the old shell.
-  await eventually(() => !sessions.typingProblem(id))
+  await eventually(() => !sessions.session(id).typingProblem())
   await terminal.type('stty size; exit 3\r')
   await untilState(layer, 'closed')
   expect(terminal.text).toContain('30 100')
@@ -76,13 +76,13 @@ test('a text that is still being read, and keys that wait for it, do not reach t
   const { sessions, addHost, openTerminal } = layer
   const terminal = await openTerminal({ hostId: (await addHost(server)).id })
   const read = Promise.withResolvers<string>()
-  const typed = sessions.writeOnceRead(terminal.id, () => read.promise)
+  const typed = sessions.session(terminal.id).writeOnceRead(() => read.promise)
   await terminal.type('echo ol""d\r')
   server.dropConnections()
   await untilState(layer, 'ready', 2)
   read.resolve('echo ol""d; ')
   await typed
-  await eventually(() => !sessions.typingProblem(terminal.id))
+  await eventually(() => !sessions.session(terminal.id).typingProblem())
   await terminal.type('echo ne""w\r')
   expect(await terminal.until('new')).not.toContain('old')
 })
@@ -115,12 +115,12 @@ test('it reconnects by itself on a new route to the same machine, but not to ano
 
   await save({ ...host, config: other.config })
   // Until then, what is typed might be meant for the old shell.
-  await eventually(() => !sessions.typingProblem(terminal.id))
+  await eventually(() => !sessions.session(terminal.id).typingProblem())
   await terminal.type(CUT_THE_LINK)
   expect(await untilState(layer, 'error')).toMatchObject({ error: { kind: 'OTHER_MACHINE' } })
   await noLoginIsLeft()
-  await sessions.reconnect(terminal.id)
-  expect(sessions.info(terminal.id)).toMatchObject({ state: 'ready' })
+  await sessions.session(terminal.id).reconnect()
+  expect(sessions.find(terminal.id)?.info()).toMatchObject({ state: 'ready' })
 })
 
 test('what a teammate has changed about the host is asked once: it reconnects where the person accepts, or not at all', async () => {
@@ -137,7 +137,7 @@ test('what a teammate has changed about the host is asked once: it reconnects wh
   prompts.answers['team-host-changed'] = () => ({ accept: false })
   await save(host)
   // Until then, what is typed might be meant for the old shell.
-  await eventually(() => !layer.sessions.typingProblem(terminal.id))
+  await eventually(() => !layer.sessions.session(terminal.id).typingProblem())
   await terminal.type(CUT_THE_LINK)
   expect(await untilState(layer, 'error')).toMatchObject({ error: { kind: 'TEAM_HOST_CHANGED' } })
   expect(layer.states.at(-2)?.attempt).toBe(1)
@@ -156,12 +156,12 @@ test('it stops reconnecting after a refused login behind a jump host, or if the 
   expect(states.at(-2)?.attempt).toBe(5)
   expect(sessions.progress.get(terminal.id)?.failure).toMatchObject({ kind: 'AUTH_FAILED', hop: 1 })
 
-  await expect(sessions.reconnect(terminal.id)).rejects.toMatchObject({ kind: 'HOP_FAILED' })
+  await expect(sessions.session(terminal.id).reconnect()).rejects.toMatchObject({ kind: 'HOP_FAILED' })
   await save(host)
-  await sessions.reconnect(terminal.id)
+  await sessions.session(terminal.id).reconnect()
   await entities.delete([host.id])
   // Until then, what is typed might be meant for the old shell.
-  await eventually(() => !sessions.typingProblem(terminal.id))
+  await eventually(() => !sessions.session(terminal.id).typingProblem())
   await terminal.type(CUT_THE_LINK)
   expect(await untilState(layer, 'error', 3)).toMatchObject({ error: { kind: 'NOT_FOUND' } })
   expect(states.at(-2)?.attempt).toBe(1)
@@ -227,10 +227,10 @@ asRoot.each([
 test('a session whose output is not read is closed without waiting for the host', async () => {
   const { sessions, addHost, openTerminal, core } = await startSessions()
   const terminal = await openTerminal({ hostId: (await addHost(server)).id })
-  sessions.onData(terminal.id, () => new Promise(() => {}))
+  sessions.session(terminal.id).hooks.data.on(() => new Promise(() => {}))
   await terminal.type('yes\r')
   await eventually(() => terminal.text.length >= 1024 * 1024)
-  const { exited } = core.stream(sessions.info(terminal.id)!.sid!)
+  const { exited } = core.stream(sessions.session(terminal.id).info().sid!)
   await sessions.close(terminal.id)
   expect(await Promise.race([exited, Promise.resolve('not yet')])).toHaveProperty('reason')
   await noLoginIsLeft()
@@ -255,7 +255,7 @@ test('a session that stays where its host led before does not get the secrets of
     (await openTerminal({ hostId: host.id })).id,
     (await sessions.open(openRequest({ hostId: host.id }, 'telnet'))).sessionId,
   ]
-  const mayHaveSecrets = () => Promise.all(ids.map(async (id) => (await sessions.secretScopeOf(id)) !== null))
+  const mayHaveSecrets = () => Promise.all(ids.map(async (id) => (await sessions.session(id).secretScope()) !== null))
   const edit = (record: Host, change: ConfigOverrides) => save({ ...record, config: { ...record.config, ...change } })
   expect(await mayHaveSecrets()).toEqual([true, true])
   await edit(bastion, { sshPort: server.port })
@@ -288,10 +288,13 @@ test('a prompt mark in the very first output arrives when the session is already
   const typed: Buffer[] = []
   const target = await serve((socket) => socket.on('data', (bytes: Buffer) => typed.push(bytes)).write(OSC_133_A))
   const heard: string[] = []
-  sessions.onSession(({ sessionId: id }) => {
-    sessions.onReady(id, () => void (heard.push('prompt'), sessions.write([id], 'hello')))
-    sessions.onOutput(id, () => heard.push('output'))
-    sessions.onData(id, () => void heard.push('data'))
+  sessions.onSession((session) => {
+    session.hooks.atPrompt.on(() => {
+      heard.push('prompt')
+      session.write('hello')
+    })
+    session.hooks.output.on(() => heard.push('output'))
+    session.hooks.data.on(() => void heard.push('data'))
   })
   await sessions.open(openRequest(target, 'telnet'))
   await eventually(() => String(Buffer.concat(typed)) === 'hello')
@@ -310,9 +313,9 @@ test('text for a telnet host is encoded in its charset, or not sent at all, and 
   })
   const host = await addHost(server, { telnetPort: quick.port, charset: 'ISO-8859-1' })
   const terminal = await openTerminal({ hostId: host.id }, 'telnet')
-  await eventually(() => sessions.info(terminal.id)?.status === 'awaiting-input')
+  await eventually(() => sessions.find(terminal.id)?.info()?.status === 'awaiting-input')
   const wasSecret: boolean[] = []
-  sessions.onInput(terminal.id, () => wasSecret.push(sessions.isAwaitingSecret(terminal.id)))
+  sessions.session(terminal.id).hooks.input.on(() => wasSecret.push(sessions.session(terminal.id).isAwaitingSecret))
   const unsent: unknown[] = []
   sessions.onUnsent((text) => unsent.push(text))
   await terminal.type('rm draft–2.txt\r')
@@ -320,23 +323,23 @@ test('text for a telnet host is encoded in its charset, or not sent at all, and 
   await terminal.type('grün\r')
   await terminal.until(/\$ $/)
   expect(wasSecret).toEqual([true])
-  expect(sessions.type(terminal.id, () => 'rm draft–2.txt')).toBe('charset')
-  expect(sessions.info(terminal.id)?.status).toBe('idle')
+  expect(sessions.session(terminal.id).type(() => 'rm draft–2.txt')).toBe('charset')
+  expect(sessions.find(terminal.id)?.info()?.status).toBe('idle')
 })
 
 test('sending a line to several sessions needs confirmation if one of them asks for a password', async () => {
   const { sessions, prompts, openTerminal } = await startSessions()
   const [asking, other] = [await openTerminal(SH), await openTerminal(SH)]
   await asking.type(`printf 'Pass%s: ' word; read answer\r`)
-  await eventually(() => sessions.isAwaitingSecret(asking.id))
+  await eventually(() => sessions.session(asking.id).isAwaitingSecret)
   const typed: string[] = []
-  sessions.onInput(other.id, (text) => typed.push(text))
+  sessions.session(other.id).hooks.input.on((text) => typed.push(text))
   prompts.answers['broadcast-confirm'] = () => ({ confirm: false })
   const ids = [asking.id, other.id, 'gone']
 
   expect(await sessions.write(ids, 'declined\r')).toBe(false)
   expect(await sessions.write(ids, ': no line')).toBe(true)
-  sessions.writeSecret(other.id, ' unseen')
+  sessions.session(other.id).writeSecret(' unseen')
   expect(await sessions.write(ids, '\r', { confirmed: true })).toBe(true)
   expect(prompts.asked).toEqual([{ kind: 'broadcast-confirm', payload: { sessionIds: [asking.id] } }])
   expect(typed).toEqual([': no line', '\r'])
@@ -351,7 +354,7 @@ test('a local shell starts even if its folder was deleted, but not if a policy f
   await untilState(layer, 'closed')
   await setPolicy(team, { 'localShell.allowed': false })
   expect(() => sessions.start(openRequest(SH))).toThrow('A team policy turns local terminals off')
-  await expect(sessions.reconnect(terminal.id)).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
+  await expect(sessions.session(terminal.id).reconnect()).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
 })
 
 test('mosh is refused behind a jump host before connecting, and goes on when its direct connection ends', async () => {
@@ -362,10 +365,10 @@ test('mosh is refused behind a jump host before connecting, and goes on when its
   expect(prompts.asked).toEqual([])
 
   const terminal = await openTerminal({ hostId: (await addHost(server, { moshPortRange: '61100:61900' })).id }, 'mosh')
-  expect(await sessions.loginShellOf(terminal.id)).toBe('posix')
+  expect(await sessions.osDetect.loginShell(sessions.session(terminal.id).origin)).toBe('posix')
   server.dropConnections()
-  await eventually(() => !sessions.connectionOf(terminal.id))
-  expect(await sessions.loginShellOf(terminal.id)).toBe('posix')
+  await eventually(() => !sessions.session(terminal.id).connection)
+  expect(await sessions.osDetect.loginShell(sessions.session(terminal.id).origin)).toBe('posix')
   await terminal.type('echo "<$((6 * 7))>"\r')
   await terminal.until('<42>')
 })
@@ -390,6 +393,6 @@ test('turning off auto-reconnect applies to open sessions too', async () => {
   const terminal = await openTerminal({ hostId: (await addHost(server)).id })
   await app.settings.set({ 'ssh.autoReconnect': false })
   await terminal.type(CUT_THE_LINK)
-  await eventually(() => sessions.info(terminal.id)?.state !== 'ready')
-  expect(sessions.info(terminal.id)?.state).toBe('error')
+  await eventually(() => sessions.find(terminal.id)?.info()?.state !== 'ready')
+  expect(sessions.find(terminal.id)?.info()?.state).toBe('error')
 })

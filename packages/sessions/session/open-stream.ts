@@ -75,7 +75,7 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
   const { core } = deps
   const { hostId, ctx } = resolved
   const isMosh = request.protocol === 'mosh'
-  if (isMosh) assertMoshAllowed(ctx, hostId === null ? null : await deps.linkedConnect?.(hostId))
+  if (isMosh) assertMoshAllowed(ctx, hostId === null ? null : await deps.linkedConnect(hostId))
   const connection = await pool.open(target, {
     resolved,
     purpose: 'terminal',

@@ -6,7 +6,7 @@ import type { SessionStatus } from './status.ts'
 /*
  * Three things are called "ready" outside. Here they are
  * - attached: the state "ready". A stream is open and takes input;
- * - at its prompt: the hook `onReady`. The shell behind the stream looks as if it listens;
+ * - at its prompt: the hook `atPrompt`. The shell behind the stream looks as if it listens;
  * - arrived: the progress event "ready". The connect screen may go.
  */
 
@@ -40,31 +40,4 @@ export interface SessionEvent {
   steady?: true
   endedAt?: number
   exitCode?: number
-}
-
-/**
- * The hooks by which other services follow a session. Subscriptions survive reconnects, and each returns its
- * unsubscribe function.
- */
-export interface SessionHooks {
-  /** Called for every chunk, before any window receives it. */
-  onOutput(sessionId: string, listener: (bytes: Uint8Array) => void): () => void
-  /**
-   * Called with typed text before it counts as the answer to a prompt for a secret. Never called for secrets that a
-   * macro types.
-   */
-  onInput(sessionId: string, listener: (text: string) => void): () => void
-  /**
-   * The session has reconnected: the old shell and everything in it are gone, and the output of another begins. Whoever
-   * follows the output starts anew. `reset` is what a terminal needs before that output.
-   */
-  onNextShell(sessionId: string, listener: (reset: string) => void): () => void
-  /** Called once for each stream, when its shell is at its first prompt. The signal aborts when that stream ends. */
-  onReady(sessionId: string, listener: (signal: AbortSignal) => void): () => void
-  onResize(sessionId: string, listener: (cols: number, rows: number) => void): () => void
-  /** The session reached "closed" or "error", but can still be reconnected manually. */
-  onClosed(sessionId: string, listener: (error?: RpcErrorData) => void): () => void
-  isAwaitingSecret(sessionId: string): boolean
-  /** Whether the keys go to a full-screen program such as an editor, and not to a shell that it shows. */
-  isInProgram(sessionId: string): boolean
 }

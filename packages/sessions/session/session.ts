@@ -1,9 +1,7 @@
 import type { SessionState } from '#contract/ipc/views/sessions'
 import { assertSupported, createDecoder, encode, missingCharacter } from '#core-model/terminal/charsets'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
-import { Emitter } from '#core-model/emitter'
 import { newId } from '#core-model/ids'
-import { createLogger } from '#core-model/logger'
 import type { SessionOpenRequest, SessionTarget } from '#core-model/connect/session-request'
 import type { ConnectionHistory } from '#core-model/records/history'
 import { beforeNextShell } from '#core-model/terminal/next-shell'
@@ -17,12 +15,16 @@ import { assertSameMachine, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
+import { telnetSpec } from '../connect/spec.ts'
+import { stillLeads } from '../connect/still-leads.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
+import { sessionHooks } from './hooks.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
 import { PromptWatch } from './prompt-watch.ts'
 import { NOT_RETRIED, type ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionInfo } from './records.ts'
+import { type SecretScope, secretScopeOf } from './secret-scope.ts'
 import { SHOWN_TAIL, ShellLine, type TypedKeys, type TypingPlace } from './shell-line.ts'
 import type { StatusTracker } from './status.ts'
 
@@ -33,8 +35,7 @@ const TAIL_BYTES = SHOWN_TAIL * 4
 
 const PASTE_MARKS = /\x1b\[20[01]~/g
 
-const logger = createLogger('session-services:session')
-const hook = <Args extends unknown[] = []>() => new Emitter<Args>(logger.warn, 'session listener threw')
+const lossyUtf8 = new TextDecoder()
 
 /** Shared by all sessions of a manager. */
 export interface SessionContext {
@@ -52,18 +53,9 @@ export interface SessionContext {
 /** One terminal, from its first connect through all reconnects until it is closed. */
 export class Session {
   readonly id = `sess_${newId()}`
+  /** With which another session to the same place can be opened. */
   readonly request: SessionOpenRequest
-  readonly hooks = {
-    resolved: hook<[ResolvedTarget]>(),
-    output: hook<[Uint8Array]>(),
-    data: hook<[Uint8Array]>(),
-    input: hook<[string]>(),
-    resize: hook<[cols: number, rows: number]>(),
-    nextShell: hook<[reset: string]>(),
-    atPrompt: hook<[AbortSignal]>(),
-    closed: hook<[RpcErrorData | undefined]>(),
-    removed: hook(),
-  }
+  readonly hooks = sessionHooks()
   /** The connection ids of all attempts, to find their logs. */
   readonly connIds = new Set<string>()
   readonly #context: SessionContext
@@ -98,22 +90,54 @@ export class Session {
     this.#size = { cols: request.cols, rows: request.rows }
   }
 
-  get resolved(): ResolvedTarget | undefined {
-    return this.#resolved
+  /** Null for a quick address, a local shell or a serial line. */
+  get hostId(): string | null {
+    const { target } = this.request
+    return 'hostId' in target ? target.hostId : null
+  }
+
+  get label(): string {
+    return this.#resolved?.label ?? firstLabel(this.request.target)
+  }
+
+  /** Known once the session has connected. */
+  get charset(): string {
+    return charsetOf(this.#resolved)
+  }
+
+  get size(): { cols: number; rows: number } {
+    return this.#size
+  }
+
+  /** Whether the session has ended, though it may be reconnected. */
+  get hasEnded(): boolean {
+    return this.#state === 'closed' || this.#state === 'error'
   }
 
   get isAttached(): boolean {
     return this.#attached !== undefined
   }
 
+  /** Whether a program like `less` has the whole screen. */
   get isFullScreen(): boolean {
     return this.#line.isFullScreen
   }
 
+  /** Whether the keys go to a full-screen program such as an editor, and not to a shell that it shows. */
   get isInProgram(): boolean {
     return this.#line.isInProgram
   }
 
+  get isAwaitingSecret(): boolean {
+    return this.#context.status.isAwaitingSecret(this.id)
+  }
+
+  /** The last line on the screen. Empty after Enter, until the host prints something. */
+  get lastLine(): string {
+    return this.#context.status.lastLine(this.id)
+  }
+
+  /** Aborted when the current stream ends. Undefined without one. */
   get streamSignal(): AbortSignal | undefined {
     return this.#attached && this.#generation.signal
   }
@@ -129,19 +153,19 @@ export class Session {
   }
 
   info(): SessionInfo {
-    const { paneId, protocol, target, tmuxSession } = this.request
+    const { paneId, protocol, tmuxSession } = this.request
     return {
       sessionId: this.id,
       paneId,
       protocol,
-      hostId: 'hostId' in target ? target.hostId : null,
-      label: this.#label,
+      hostId: this.hostId,
+      label: this.label,
       state: this.#state,
       status: this.#context.status.get(this.id) ?? 'idle',
       connId: this.connection?.connId ?? null,
       sid: this.#sid,
       ...this.#size,
-      charset: charsetOf(this.#resolved),
+      charset: this.charset,
       startedAt: this.#startedAt,
       ...(tmuxSession !== undefined && { tmuxSession }),
       ...(this.#error && { error: this.#error }),
@@ -160,7 +184,7 @@ export class Session {
 
   /** Reconnects manually, in place of a scheduled automatic attempt. */
   async reconnect(): Promise<void> {
-    const isDown = this.#state === 'reconnecting' || this.#state === 'closed' || this.#state === 'error'
+    const isDown = this.#state === 'reconnecting' || this.hasEnded
     if (!isDown || this.#isOver) return
     this.#line.beginAnew()
     await this.#connect('reconnecting')
@@ -185,7 +209,7 @@ export class Session {
     if (this.#held) return void this.#held.push(() => this.write(input, { isShared, source, bytes }))
     // A paste for several sessions has marks even if only one of them asks for those.
     const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
-    const charset = charsetOf(this.#resolved)
+    const { charset } = this
     const missing = bytes ? undefined : missingCharacter(charset, text)
     if (missing !== undefined) return this.#context.onUnsent(this.id, missing, charset)
     if (!this.#line.take(text, { hasStream: this.isAttached, isShared, source: source && source.#line })) return
@@ -195,6 +219,10 @@ export class Session {
     this.hooks.input.emit(text)
     this.#context.status.input(this.id, text)
     this.#attached?.stream.write(data)
+  }
+
+  writeBytes(bytes: Uint8Array): void {
+    this.write(lossyUtf8.decode(bytes), { bytes })
   }
 
   /** Types a text that has yet to be read. Keys that follow it wait, or Enter would answer with nothing. */
@@ -217,13 +245,15 @@ export class Session {
     for (const write of held ?? []) write()
   }
 
+  /** For `TypingPlace.mark`. */
   get lineMark(): number {
     return this.#line.mark
   }
 
+  /** Why nothing may be typed for the person now. */
   typingProblem(place?: TypingPlace): TypingProblem | undefined {
     if (!this.#attached) return 'disconnected'
-    return this.#context.status.isAwaitingSecret(this.id) ? 'secret' : this.#line.problem(place)
+    return this.isAwaitingSecret ? 'secret' : this.#line.problem(place)
   }
 
   /** Types for the person, at an empty prompt of this machine or not at all. */
@@ -231,28 +261,43 @@ export class Session {
     const problem = this.typingProblem(place)
     if (problem) return problem
     const text = keys(this.#line)
-    if (missingCharacter(charsetOf(this.#resolved), text) !== undefined) return 'charset'
+    if (missingCharacter(this.charset, text) !== undefined) return 'charset'
     this.write(text)
     return undefined
   }
 
+  /** See `ShellLine`. */
   get isAtOwnPrompt(): boolean {
     return this.isAttached && this.#line.isOwnPrompt
   }
 
+  /** The process of a local shell. */
   get shellPid(): number | undefined {
     return this.#attached?.shellPid
   }
 
-  asksForPasswordOf(account: string | null, isChosen: boolean): boolean {
+  /** See `ShellLine`. */
+  asksForPasswordOf(account: string | null, { isChosen = false } = {}): boolean {
     return this.isAttached && this.#line.asksForPasswordOf(account, isChosen)
   }
 
+  /** The records whose secrets may be typed here. Null also if the host leads elsewhere since it was edited. */
+  async secretScope(): Promise<SecretScope | null> {
+    const { hostId, origin } = this
+    const { protocol } = this.request
+    const resolved = this.#resolved
+    if (!resolved) return null
+    const before = protocol === 'telnet' ? { spec: telnetSpec(resolved), hops: [] } : origin?.built
+    const isCurrent = before && (await stillLeads(this.#context.deps, hostId, before, { protocol }))
+    return isCurrent ? secretScopeOf(resolved) : null
+  }
+
+  /** Types a secret without calling the input hooks. */
   writeSecret(text: string): void {
     const keys = text.includes('\r') ? '\r' : '*'
     if (!this.#line.take(keys, { hasStream: this.isAttached, isShared: false })) return
     if (keys === '\r') this.#context.status.input(this.id, keys)
-    this.#attached?.stream.write(encode(charsetOf(this.#resolved), text))
+    this.#attached?.stream.write(encode(this.charset, text))
   }
 
   async resize(cols: number, rows: number): Promise<void> {
@@ -266,7 +311,7 @@ export class Session {
     const opened = this.#attached
     this.dispose()
     if (opened) await this.#discard(opened)
-    if (this.#state === 'closed' || this.#state === 'error') return
+    if (this.hasEnded) return
     this.#error = undefined
     this.#setState('closed')
     this.hooks.closed.emit(undefined)
@@ -274,7 +319,7 @@ export class Session {
 
   /** The core has crashed, and the session with it. */
   fail(error: RpcErrorData): void {
-    if (this.#state !== 'closed' && this.#state !== 'error') this.#finish('error', error)
+    if (!this.hasEnded) this.#finish('error', error)
   }
 
   /** Stops the session without emitting events or closing anything. */
@@ -284,8 +329,9 @@ export class Session {
     this.#line.dispose()
   }
 
-  get #label(): string {
-    return this.#resolved?.label ?? firstLabel(this.request.target)
+  /** After its last event, or instead of it. */
+  endHooks(): void {
+    for (const hook of Object.values(this.hooks)) hook.clear()
   }
 
   /**
@@ -302,7 +348,7 @@ export class Session {
     progress.apply(id, {
       type: 'begin',
       protocol: request.protocol,
-      label: this.#label,
+      label: this.label,
       reconnect,
       ...this.#count(attempt),
     })
@@ -339,7 +385,7 @@ export class Session {
     if (signal.aborted) return this.#discard(opened)
     if (attempt !== undefined && !opened.isAccepted)
       try {
-        assertSameMachine(this.#label, opened.machine, this.#machine)
+        assertSameMachine(this.label, opened.machine, this.#machine)
       } catch (error) {
         await this.#discard(opened)
         return signal.aborted ? undefined : this.#onFailed(attempt, error)
@@ -356,7 +402,7 @@ export class Session {
     const { status, progress, readyIdleMs } = this.#context
     const { id, hooks } = this
     const { stream } = opened
-    const charset = charsetOf(this.#resolved)
+    const { charset } = this
     const decoder = createDecoder(charset)
     const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit(signal))
     this.#attached = { ...opened, watch }
@@ -470,13 +516,15 @@ export class Session {
     if (this.#isOver && state !== 'closed') return
     this.#state = state
     const { deps, policy } = this.#context
-    const hasEnded = state === 'closed' || state === 'error'
     this.#context.onState({
       sessionId: this.id,
       state,
       ...((state === 'error' || state === 'reconnecting') && this.#error && { error: this.#error }),
       ...(attempt !== undefined && { attempt, ...(policy.isSteady(attempt) && { steady: true }) }),
-      ...(hasEnded && { endedAt: deps.clock(), ...(this.#exitCode !== undefined && { exitCode: this.#exitCode }) }),
+      ...(this.hasEnded && {
+        endedAt: deps.clock(),
+        ...(this.#exitCode !== undefined && { exitCode: this.#exitCode }),
+      }),
     })
   }
 }

@@ -28,7 +28,7 @@ async function openShell(name: string, settings: string) {
   const { sessions, openTerminal } = await startSessions()
   const terminal = await openTerminal({ local: { shell } })
   const { id } = terminal
-  const isFree = () => eventually(() => !sessions.typingProblem(id))
+  const isFree = () => eventually(() => !sessions.session(id).typingProblem())
   await isFree()
   return { ...terminal, sessions, isFree }
 }
@@ -49,20 +49,22 @@ test.each([
   writeFileSync(join(folder, 'app/mark'), '')
   await type(`cd ${folder}/app\r`)
   await isFree()
-  expect(await typeAtPrompt(sessions, id, { text: 'echo done > ../out', run: true })).toMatchObject({ problem: null })
+  expect(await typeAtPrompt(sessions.session(id), { text: 'echo done > ../out', run: true })).toMatchObject({
+    problem: null,
+  })
   await eventually(() => existsSync(join(folder, 'out')) && readFileSync(join(folder, 'out'), 'utf8') === 'done\n')
   await isFree()
   await type('echo half')
-  await eventually(() => sessions.typingProblem(id) === 'line')
+  await eventually(() => sessions.session(id).typingProblem() === 'line')
   await type('\x15')
   await isFree()
   await type(`sh -c 'printf "[su""do] password for ann: "; read x' sudo\r`)
-  await eventually(() => sessions.asksForPasswordOf(id, 'ann'))
+  await eventually(() => sessions.session(id).asksForPasswordOf('ann'))
   await type('\r')
   await isFree()
   await type('python3 -q\r')
   await until('>>> ')
-  expect(sessions.typingProblem(id)).toBe('program')
+  expect(sessions.session(id).typingProblem()).toBe('program')
 })
 
 test('a device asks for the password of its next mode, and then has another prompt', async () => {
@@ -70,9 +72,9 @@ test('a device asks for the password of its next mode, and then has another prom
   const { sessions, id, type, until, isFree } = await openShell('dash', `PS1='switch1>'; ${enable}`)
   await type('enable\r')
   await until('Password: ')
-  const isAsked = (isChosen: boolean) => sessions.asksForPasswordOf(id, 'ann', { isChosen })
+  const isAsked = (isChosen: boolean) => sessions.session(id).asksForPasswordOf('ann', { isChosen })
   expect([isAsked(false), isAsked(true)]).toEqual([false, true])
-  sessions.writeSecret(id, 'secret\r')
+  sessions.session(id).writeSecret('secret\r')
   await until('switch1#')
   await isFree()
 })
@@ -91,13 +93,13 @@ asRoot('after ssh, a prompt that names no machine gets nothing until the connect
     await isFree()
     await type(connect)
     await until(/ssh -o[^]*ssh -o[^]*password: $/)
-    expect(sessions.asksForPasswordOf(id, server.username, { isChosen: true })).toBe(false)
+    expect(sessions.session(id).asksForPasswordOf(server.username, { isChosen: true })).toBe(false)
     await type(`${TEST_PASSWORD}\r`)
     // Until then, ssh discards what is typed.
     await until(/password: \r\n[^]*\$ $/)
     await type(`PS1='$'' '; echo arr''ived\r`)
     await until(/arrived\r\n[^]*\$ $/)
-    expect(sessions.typingProblem(id)).toBe('elsewhere')
+    expect(sessions.session(id).typingProblem()).toBe('elsewhere')
     await type('exit\r')
     await isFree()
   } finally {

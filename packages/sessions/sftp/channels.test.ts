@@ -22,15 +22,15 @@ asRoot('files open on the login of a terminal, which lasts until the last of the
   const logins = server.accepted()
   const terminal = await openTerminal({ hostId })
   const first = await sessions.openSftp(terminal.id)
-  const second = await sessions.openSftpForHost(hostId, { progressId: 'pane' })
-  expect(sessions.listSftps()).toMatchObject([first, second].map(({ sftpId }) => ({ sftpId, hostId, label })))
-  expect(sessions.liveSftpForHost(hostId)).toBe(second.sftpId)
+  const second = await sessions.sftps.openFor({ hostId }, { progressId: 'pane' })
+  expect(sessions.sftps.list()).toMatchObject([first, second].map(({ sftpId }) => ({ sftpId, hostId, label })))
+  expect(sessions.sftps.liveSftpForHost(hostId)).toBe(second.sftpId)
   expect(sessions.progress.get('pane')).toMatchObject({ phase: 'ready', label })
 
   await sessions.close(terminal.id)
-  await Promise.allSettled([sessions.closeSftp(second.sftpId), sessions.closeSftp(second.sftpId)])
+  await Promise.allSettled([sessions.sftps.close(second.sftpId), sessions.sftps.close(second.sftpId)])
   await core.request('fs.list', { target: { kind: 'sftp', sftpId: first.sftpId }, path: first.home })
-  await sessions.closeSftp(first.sftpId)
+  await sessions.sftps.close(first.sftpId)
   await noLoginIsLeft()
   expect([server.accepted() - logins, prompts.kinds]).toEqual([1, ['hostkey-new', 'hostkey-new', 'auth']])
 })
@@ -41,10 +41,10 @@ test('where a server allows one session to a connection, files and commands get 
   const { sessions, core, addHost, openTerminal } = await startSessions()
   const { id: hostId } = await addHost(narrow)
   const terminal = await openTerminal({ hostId })
-  const files = await Promise.all([sessions.openSftp(terminal.id), sessions.openSftpForHost(hostId)])
+  const files = await Promise.all([sessions.openSftp(terminal.id), sessions.sftps.openFor({ hostId })])
   for (const { sftpId, home: path } of files) await core.request('fs.list', { target: { kind: 'sftp', sftpId }, path })
   expect(await sessions.hostStatus(hostId, { connect: true })).toMatchObject({ state: 'ok' })
-  await Promise.all(files.map(({ sftpId }) => sessions.closeSftp(sftpId)))
+  await Promise.all(files.map(({ sftpId }) => sessions.sftps.close(sftpId)))
   expect(sessions.connections.list()).toHaveLength(1)
 })
 
@@ -53,10 +53,10 @@ test('the channels of a broken connection are removed', async () => {
   const terminal = await openTerminal({ hostId: (await addHost(server, { autoReconnect: false })).id })
   const files = await Promise.all([sessions.openSftp(terminal.id), sessions.openSftp(terminal.id)])
   const lost: string[] = []
-  sessions.onSftpLost((sftpId) => lost.push(sftpId))
+  sessions.sftps.onLost((sftpId) => lost.push(sftpId))
   await terminal.type('kill -9 $PPID\r')
-  await eventually(() => sessions.info(terminal.id)?.state === 'error')
-  expect(sessions.listSftps()).toEqual([])
+  await eventually(() => sessions.find(terminal.id)?.info()?.state === 'error')
+  expect(sessions.sftps.list()).toEqual([])
   expect(lost.toSorted()).toEqual(files.map(({ sftpId }) => sftpId).toSorted())
   await expect(sessions.openSftp(terminal.id)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
 })
@@ -70,9 +70,11 @@ asRoot.each(['password', 'opening'])(
       const isOpening = progress?.stages.at(-1)?.status === 'active' && sessions.connections.list().length > 0
       if (stage === 'opening' ? isOpening : progress?.wait?.kind === stage) sessions.cancelConnect(id)
     })
-    await expect(sessions.openSftpForHost(hostId, { progressId: 'pane' })).rejects.toMatchObject({ code: 'CANCELLED' })
+    await expect(sessions.sftps.openFor({ hostId }, { progressId: 'pane' })).rejects.toMatchObject({
+      code: 'CANCELLED',
+    })
     await noLoginIsLeft()
-    expect([sessions.listSftps(), sessions.progress.list(), sessions.connections.list()]).toEqual([[], [], []])
+    expect([sessions.sftps.list(), sessions.progress.list(), sessions.connections.list()]).toEqual([[], [], []])
   },
 )
 
@@ -88,8 +90,8 @@ describe('as administrator', () => {
   asRoot('the password of the login is tried unasked, and the channel serves nobody else', async () => {
     const { sessions, prompts, addHost } = await startSessions()
     const { id: hostId } = await addHost(server, { keyId: null })
-    expect(await sessions.openSftpForHost(hostId, { asRoot: true })).toMatchObject({ asRoot: true })
-    expect([prompts.kinds, sessions.liveSftpForHost(hostId)]).toEqual([['hostkey-new', 'auth'], undefined])
+    expect(await sessions.sftps.openFor({ hostId }, { asRoot: true })).toMatchObject({ asRoot: true })
+    expect([prompts.kinds, sessions.sftps.liveSftpForHost(hostId)]).toEqual([['hostkey-new', 'auth'], undefined])
   })
 
   asRoot(
@@ -106,7 +108,7 @@ describe('as administrator', () => {
         { answers: [TEST_PASSWORD], save: true },
       ]
       prompts.answers.auth = () => answers.shift()!
-      const open = () => sessions.openSftpForHost(host.id, { asRoot: true })
+      const open = () => sessions.sftps.openFor({ hostId: host.id }, { asRoot: true })
       await expect(open()).rejects.toMatchObject({ code: 'AUTH_CANCELLED', details: { sudo: 'cancelled' } })
       expect(sessions.connections.list()).toEqual([])
       await open()

@@ -69,7 +69,7 @@ export class SftpChannels {
     return this.#openWithRoom(connection, options)
   }
 
-  async openFor(target: RemoteTarget, options: SftpOptions): Promise<SftpOpenOut> {
+  async openFor(target: RemoteTarget, options: SftpOptions = {}): Promise<SftpOpenOut> {
     const { asRoot, progressId } = options
     if (progressId === undefined)
       return this.#openWithRoom(await this.#pool.open(target, { ...FOR_FILES, signal: options.signal }), options)

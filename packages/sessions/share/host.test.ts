@@ -9,6 +9,7 @@ import { type ShareFrameBody, ShareFrameReceiver, ShareFrameSender } from '#cryp
 import { parseShareInviteUrl } from '#crypto/share-invite'
 import { createSodiumProvider } from '#crypto/sodium'
 import type { RelayListener, RelayTerms } from '#services/sync-ports'
+import { sessionHooks } from '../session/hooks.ts'
 import { type ShareHostOptions, ShareHostSession } from './host.ts'
 
 const crypto = await createSodiumProvider()
@@ -20,21 +21,18 @@ const rethrow = (_: string, { error }: { error: unknown }) => {
 /** Ada's side of a shared session. The test acts as the relay, which may send anything and be slow. */
 async function startShare(given: Partial<ShareHostOptions> = {}, charset = 'UTF-8') {
   const output = new Emitter<[Uint8Array]>(rethrow, '')
-  const [write, resize, closed, ended] = [vi.fn(async () => true), vi.fn(async () => {}), vi.fn(), vi.fn()]
+  const [write, resize, closed, ended] = [vi.fn(), vi.fn(async () => {}), vi.fn(), vi.fn()]
   const relay = { unsent: 0, terms: undefined as RelayTerms | undefined, sent: [] as RelayMessage[] }
   let listener!: RelayListener
   const host = new ShareHostSession({
-    sessions: {
-      info: () => ({ charset, cols: 80, rows: 24 }) as ReturnType<ShareHostOptions['sessions']['info']>,
-      onOutput: (_, tell) => output.on(tell),
-      onNextShell: () => () => {},
-      onResize: () => () => {},
-      onClosed: () => () => {},
-      onRemoved: () => () => {},
+    session: {
+      id: 's1',
+      charset,
+      size: { cols: 80, rows: 24 },
+      hooks: { ...sessionHooks(), output },
       write,
       resize,
     },
-    sessionId: 's1',
     user: { userId: ADA, serverUrl: 'https://sync.example.com' },
     crypto,
     relay: {

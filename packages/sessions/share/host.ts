@@ -11,7 +11,8 @@ import type { CryptoProvider } from '#crypto/provider'
 import type { ShareFrame } from '#crypto/share-frame'
 import { buildShareInviteUrl, createShareKey } from '#crypto/share-invite'
 import type { RelayPort } from '#services/sync-ports'
-import { type SessionManager, sessionNotFound } from '../session/manager.ts'
+import type { SessionHooks } from '../session/hooks.ts'
+import type { Session } from '../session/session.ts'
 import { OutputFeed } from './output-feed.ts'
 import { isSameUser, RelayLink } from './relay-link.ts'
 
@@ -28,12 +29,10 @@ interface Size {
 }
 
 export interface ShareHostOptions {
-  sessions: Pick<
-    SessionManager,
-    'info' | 'onOutput' | 'onNextShell' | 'onResize' | 'onClosed' | 'onRemoved' | 'write' | 'resize'
-  >
   /** The terminal session that is shared. */
-  sessionId: string
+  session: Pick<Session, 'id' | 'charset' | 'size' | 'write' | 'resize'> & {
+    hooks: Pick<SessionHooks, 'output' | 'nextShell' | 'resize' | 'closed' | 'removed'>
+  }
   user: { userId: string; serverUrl: string }
   crypto: CryptoProvider
   relay: RelayPort
@@ -98,12 +97,12 @@ export class ShareHostSession {
 
   /** Returns the invite link. */
   async start(): Promise<string> {
-    const { sessions, sessionId, relay, expiresAt, user } = this.#options
+    const { session, relay, expiresAt, user } = this.#options
+    const { hooks } = session
     this.#assertAllowed(this.#options.policy)
-    if (!sessions.info(sessionId)) throw sessionNotFound(sessionId)
-    // The session may end while the relay is being reached. If it had already ended, only `onRemoved` is called.
+    // The session may end while the relay is being reached. If it had already ended, only `removed` is called.
     const end = () => this.end()
-    this.#subscriptions.push(sessions.onClosed(sessionId, end), sessions.onRemoved(sessionId, end))
+    this.#subscriptions.push(hooks.closed.on(end), hooks.removed.on(end))
     try {
       const opening = relay.openRelay(this.#shareSessionId, { expiresAt, readOnly: this.isReadOnly })
       await this.#link.connect(opening, 'ENDED', {
@@ -115,15 +114,15 @@ export class ShareHostSession {
       throw error
     }
     this.#subscriptions.push(
-      sessions.onOutput(sessionId, (bytes) => this.#viewers.size > 0 && this.#feed.push(this.#toUtf8(bytes))),
-      sessions.onNextShell(sessionId, (reset) => {
+      hooks.output.on((bytes) => this.#viewers.size > 0 && this.#feed.push(this.#toUtf8(bytes))),
+      hooks.nextShell.on((reset) => {
         this.#output = undefined
         if (this.#viewers.size > 0) this.#feed.push(utf8(reset))
       }),
-      sessions.onResize(sessionId, (cols, rows) => this.#onResized({ cols, rows })),
+      hooks.resize.on((cols, rows) => this.#onResized({ cols, rows })),
     )
     this.#armExpiry()
-    logger.info('share session started', { sessionId })
+    logger.info('share session started', { sessionId: session.id })
     return buildShareInviteUrl(user.serverUrl, this.#shareSessionId, this.#shareKey, user.userId)
   }
 
@@ -244,8 +243,7 @@ export class ShareHostSession {
       return logger.warn('ignoring a relay join for a guest this host did not admit')
     this.#viewers.add(userId)
     this.#sendControl()
-    const info = this.#options.sessions.info(this.#options.sessionId)
-    if (info) this.#sendSize(info)
+    this.#sendSize(this.#options.session.size)
     if (this.#isHost(userId)) return
     this.#participants.set(userId, personOf(message))
     this.#options.events.onChange()
@@ -268,20 +266,17 @@ export class ShareHostSession {
     const body = this.#link.open(frame)
     if (!body) return
     if (body.grant !== this.#grant) return logger.warn('dropping input typed under a grant that is not the current one')
-    const { sessions, sessionId } = this.#options
     if (body.kind === 'input' && body.bytes !== undefined) {
       // Decoded to text, because the session encodes it in its host's charset.
       const text = this.#typed.decode(fromB64(body.bytes), { stream: true })
-      void sessions.write([sessionId], text, { confirmed: true })
+      this.#options.session.write(text)
     } else if (body.kind === 'resize' && body.cols !== undefined && body.rows !== undefined) {
       this.#takeGuestSize({ cols: body.cols, rows: body.rows })
     }
   }
 
   #takeGuestSize(guest: Size): void {
-    const info = this.#options.sessions.info(this.#options.sessionId)
-    if (!info) return
-    this.#sizes = { guest, own: this.#sizes?.own ?? { cols: info.cols, rows: info.rows } }
+    this.#sizes = { guest, own: this.#sizes?.own ?? this.#options.session.size }
     this.#resize(guest)
     this.#options.events.onChange()
   }
@@ -315,7 +310,7 @@ export class ShareHostSession {
 
   #resize({ cols, rows }: Size): void {
     // Rejects if the stream has just ended. The next one opens with this size.
-    this.#options.sessions.resize(this.#options.sessionId, cols, rows).catch(() => {})
+    this.#options.session.resize(cols, rows).catch(() => {})
   }
 
   #sendControl(): void {
@@ -331,7 +326,7 @@ export class ShareHostSession {
 
   /** Guests always receive UTF-8. The session's charset may change with a reconnect. */
   #toUtf8(bytes: Uint8Array): Uint8Array {
-    const charset = this.#options.sessions.info(this.#options.sessionId)?.charset ?? 'UTF-8'
+    const { charset } = this.#options.session
     if (charset === 'UTF-8') return bytes
     if (this.#output?.charset !== charset) this.#output = { charset, decoder: createDecoder(charset) }
     return utf8(this.#output.decoder.write(bytes))

@@ -38,9 +38,9 @@ export async function withTmuxRunner<Value>(
 ): Promise<Value> {
   const pool = sessions.connections
   const workOn = (connection: PoolConnection) => work(tmuxExecRunner(pool, connection))
-  const live = 'sessionId' in place && sessions.connectionOf(place.sessionId)
-  if (live) return workOn(live)
-  const hostId = 'hostId' in place ? place.hostId : sessions.info(place.sessionId)?.hostId
+  const session = 'sessionId' in place ? sessions.find(place.sessionId) : undefined
+  if (session?.connection) return workOn(session.connection)
+  const hostId = 'hostId' in place ? place.hostId : session?.hostId
   if (!hostId) throw new VelmarchError('NOT_CONNECTED', 'The session is not connected')
   return withHostConnection(pool, hostId, workOn)
 }

@@ -33,7 +33,8 @@ async function setUp() {
   const host = await world.addHost(server, { sshPort: line.port })
   const [here, there] = [temporaryFolder(), makeFolder(server)]
   writeFileSync(join(here, 'big'), BIG)
-  const openFiles = async () => ({ kind: 'sftp', sftpId: (await sessions.openSftpForHost(host.id)).sftpId }) as const
+  const openFiles = async () =>
+    ({ kind: 'sftp', sftpId: (await sessions.sftps.openFor({ hostId: host.id })).sftpId }) as const
   const reaches = (xferId: string, status: XferStatus) =>
     eventually(() => transfers.list().find((view) => view.xferId === xferId && view.status === status))
   const upload = async (target: FsTarget) => {
@@ -44,7 +45,7 @@ async function setUp() {
   }
   const cut = async () => {
     server.dropConnections()
-    await eventually(() => sessions.listSftps().length === 0)
+    await eventually(() => sessions.sftps.list().length === 0)
   }
   /** Leaves an upload that failed half way and was removed from the queue. */
   const leaveUnfinished = async () => {
@@ -116,7 +117,7 @@ test('an upload does not go on to another host, even if that was cloned with its
   const xferId = await upload(await openFiles())
   await cut()
   await reaches(xferId, 'failed')
-  await sessions.openSftpForHost((await addHost(server)).id)
+  await sessions.sftps.openFor({ hostId: (await addHost(server)).id })
   await expect(transfers.retry(xferId)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
 })
 
@@ -242,7 +243,7 @@ test.each([
   await leaveUnfinished()
   const target = await openFiles()
   const xferId = await upload(target)
-  transfers.onChange(({ status }) => closes && status === 'ok' && void sessions.closeSftp(target.sftpId))
+  transfers.onChange(({ status }) => closes && status === 'ok' && void sessions.sftps.close(target.sftpId))
   line.open()
   await reaches(xferId, 'ok')
   await eventually(() => transfers.listUnfinished().length === 0)

@@ -1,17 +1,18 @@
 import { expect, test } from 'vitest'
-import type { SessionHooks } from '../session/records.ts'
+import { sessionHooks } from '../session/hooks.ts'
 import { CommandCapture } from './command-capture.ts'
 
 function start() {
   const commands: string[] = []
-  const session = { type: (_text: string) => {}, print: (_text: string) => {}, isSecret: false, isInProgram: false }
-  const hooks: Pick<SessionHooks, 'onInput' | 'onOutput' | 'isAwaitingSecret' | 'isInProgram'> = {
-    onInput: (_, listener) => ((session.type = listener), () => {}),
-    onOutput: (_, listener) => ((session.print = (text) => listener(Buffer.from(text))), () => {}),
-    isAwaitingSecret: () => session.isSecret,
-    isInProgram: () => session.isInProgram,
+  const hooks = sessionHooks()
+  const session = {
+    hooks,
+    isAwaitingSecret: false,
+    isInProgram: false,
+    type: (text: string) => hooks.input.emit(text),
+    print: (text: string) => hooks.output.emit(Buffer.from(text)),
   }
-  return { session, commands, capture: new CommandCapture(hooks, 'id', (command) => commands.push(command)) }
+  return { session, commands, capture: new CommandCapture(session, (command) => commands.push(command)) }
 }
 
 // Typed text and printed output, alternating.
@@ -45,7 +46,7 @@ test('keys for a full-screen program are no part of a command', () => {
 
 test('a secret is not stored, even if it is echoed', () => {
   const { session, commands } = start()
-  session.isSecret = true
+  session.isAwaitingSecret = true
   session.type('sesame\r')
   session.print('sesame\r\n')
   expect(commands).toEqual([])

@@ -1,6 +1,7 @@
 import { cutText } from '#core-model/text/cut-text'
 import { keysIn } from '../session/keys.ts'
-import type { SessionHooks } from '../session/records.ts'
+import type { SessionHooks } from '../session/hooks.ts'
+import type { Session } from '../session/session.ts'
 
 const MAX_COMMAND_CHARS = 8192
 /** The share of a typed line that the host must echo. */
@@ -27,18 +28,17 @@ export class CommandCapture {
   #reader: EchoReader | MarkReader
 
   constructor(
-    hooks: Pick<SessionHooks, 'onInput' | 'onOutput' | 'isAwaitingSecret' | 'isInProgram'>,
-    sessionId: string,
+    session: Pick<Session, 'isAwaitingSecret' | 'isInProgram'> & { hooks: Pick<SessionHooks, 'input' | 'output'> },
     onCommand: OnCommand,
   ) {
     this.#onCommand = (line) => line.trim() && onCommand(cutText(line.trim(), MAX_COMMAND_CHARS))
     this.#reader = new EchoReader(this.#onCommand)
     this.#subscriptions = [
-      hooks.onOutput(sessionId, (bytes) => this.#reader.output(bytes)),
-      hooks.onInput(sessionId, (text) => {
+      session.hooks.output.on((bytes) => this.#reader.output(bytes)),
+      session.hooks.input.on((text) => {
         // The text in an editor is no command, and the key that closes a pager does not begin the next one.
-        if (this.#reader instanceof EchoReader && !hooks.isInProgram(sessionId))
-          this.#reader.input(text, hooks.isAwaitingSecret(sessionId))
+        if (this.#reader instanceof EchoReader && !session.isInProgram)
+          this.#reader.input(text, session.isAwaitingSecret)
       }),
     ]
   }

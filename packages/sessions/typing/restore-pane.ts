@@ -3,26 +3,19 @@ import type { PaneSpec } from '#core-model/records/workspace'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { shellWord } from '#core-model/text/shell-quoting'
 import type { HostService } from '#services/hosts'
-import { type SessionManager, sessionNotFound } from '../session/manager.ts'
+import type { Session } from '../session/session.ts'
 import { Typist } from './typist.ts'
 
 /** Returns whether the shell will be returned to the folder that the pane was saved in. */
-export async function restorePane(
-  sessions: SessionManager,
-  hosts: HostService,
-  sessionId: string,
-  pane: PaneSpec,
-): Promise<boolean> {
-  const info = sessions.info(sessionId)
-  if (!info) throw sessionNotFound(sessionId)
+export async function restorePane(session: Session, hosts: HostService, pane: PaneSpec): Promise<boolean> {
   if (pane.kind !== 'host') return false
-  if (pane.hostId !== info.hostId) throw new VelmarchError('VALIDATION', 'The pane does not belong to this session')
+  if (pane.hostId !== session.hostId) throw new VelmarchError('VALIDATION', 'The pane does not belong to this session')
   if (pane.cwd === undefined || !isSafeCwd(pane.cwd, true)) return false
   if (!(await hosts.resolve(pane.hostId)).shellIntegration.value) return false
   const line = `cd ${shellWord(pane.cwd)}\r`
-  const stop = sessions.onReady(sessionId, (signal) => {
+  const stop = session.hooks.atPrompt.on((signal) => {
     // Rejects if the stream ends first. The next stream then tries again.
-    new Typist(sessions, sessionId, signal).type(() => line).then(stop, () => {})
+    new Typist(session, signal).type(() => line).then(stop, () => {})
   })
   return true
 }

@@ -1,17 +1,13 @@
 import type { HostService } from '#services/hosts'
-import type { SessionManager } from '../session/manager.ts'
+import type { Session } from '../session/session.ts'
 
 /** The saved password of the session's host, while that host certainly asks for it. */
-export async function wantedPassword(
-  sessions: SessionManager,
-  hosts: HostService,
-  sessionId: string,
-): Promise<string | undefined> {
-  const hostId = sessions.info(sessionId)?.hostId
-  if (!hostId || !(await sessions.secretScopeOf(sessionId))) return undefined
+export async function wantedPassword(session: Session, hosts: HostService): Promise<string | undefined> {
+  const { hostId } = session
+  if (!hostId || !(await session.secretScope())) return undefined
   const { effectivePassword, effectiveUsername } = await hosts.resolve(hostId)
   // Checked last, because the question may have disappeared meanwhile.
-  const isAsked = sessions.asksForPasswordOf(sessionId, effectiveUsername.value ?? '')
+  const isAsked = session.asksForPasswordOf(effectiveUsername.value ?? '')
   return isAsked && effectivePassword.value ? effectivePassword.value : undefined
 }
 
@@ -19,12 +15,6 @@ export async function wantedPassword(
  * The password is typed here and never sent to a window; the person presses Enter. Control characters are removed,
  * because another member may have saved the password: after a Ctrl-C, the rest would go to the shell.
  */
-export async function typeSavedPassword(
-  sessions: SessionManager,
-  hosts: HostService,
-  sessionId: string,
-): Promise<void> {
-  await sessions.writeOnceRead(sessionId, async () =>
-    (await wantedPassword(sessions, hosts, sessionId))?.replace(/\p{Cc}/gu, ''),
-  )
+export async function typeSavedPassword(session: Session, hosts: HostService): Promise<void> {
+  await session.writeOnceRead(async () => (await wantedPassword(session, hosts))?.replace(/\p{Cc}/gu, ''))
 }

@@ -110,7 +110,7 @@ describe('at the first prompt', () => {
     const label = `it's $(touch owned); \`x\``
     await entities.save({ ...terminal.host, label })
     server.dropConnections()
-    await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting')
+    await eventually(() => sessions.find(terminal.id)?.info()?.state === 'reconnecting')
     sessions.onNetworkChange()
     await eventually(() => read('ran').includes(label))
     // fish itself removes tabs from a paste.
@@ -139,7 +139,7 @@ describe('at the first prompt', () => {
     const { open, read, sessions } = await start(BASH, `${ask}; sleep 1; ${ask}`)
     const terminal = await open({ startupCommand: 'echo started >> ran' })
     for (const keys of ['wrong\r', 'right\recho own']) {
-      await eventually(() => sessions.isAwaitingSecret(terminal.id))
+      await eventually(() => sessions.session(terminal.id).isAwaitingSecret)
       await terminal.type(keys)
     }
     await terminal.until(/first[^]*echo own/)
@@ -164,7 +164,7 @@ describe('at the first prompt', () => {
     expect(clients()).toBe(`host-${server.port} 1\n`)
 
     server.dropConnections()
-    await eventually(() => sessions.info(terminal.id)?.state === 'reconnecting' && clients().endsWith(' 0\n'))
+    await eventually(() => sessions.find(terminal.id)?.info()?.state === 'reconnecting' && clients().endsWith(' 0\n'))
     sessions.onNetworkChange()
     await eventually(() => clients().endsWith(' 1\n'))
     await terminal.type('echo end >> ran\r')

@@ -6,7 +6,7 @@ import { toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 import type { SessionManager } from '../session/manager.ts'
-import type { SessionInfo } from '../session/records.ts'
+import type { Session } from '../session/session.ts'
 import { tmuxAttachLine } from '../tmux/scripts.ts'
 import { probeTmux, tmuxExecRunner } from '../tmux/tmux.ts'
 import { CommandCapture } from './command-capture.ts'
@@ -26,7 +26,7 @@ export interface SessionExtrasOptions {
 type TmuxResult = 'attached' | 'created' | 'absent' | 'failed'
 
 interface Entry {
-  readonly info: SessionInfo
+  readonly session: Session
   readonly capture: CommandCapture
   readonly subscriptions: (() => void)[]
   /** Null if the session has no host to plan for. */
@@ -51,9 +51,9 @@ export class SessionExtras {
     this.#deps = deps
     this.#options = options
     this.#sessions = sessions
-    this.#runner = new SnippetRunner(sessions)
+    this.#runner = new SnippetRunner(sessions.osDetect)
     this.#subscriptions = [
-      sessions.onSession((info) => this.#attach(info)),
+      sessions.onSession((session) => this.#attach(session)),
       sessions.onSessionRemoved((sessionId) => this.#remove(sessionId)),
     ]
   }
@@ -64,13 +64,15 @@ export class SessionExtras {
    */
   async runOnReady(sessionId: string, snippet: FilledScript, cancelled: AbortSignal): Promise<Typed> {
     const entry = this.#entries.get(sessionId)
+    if (!entry) return { problem: 'disconnected', hasBegun: false }
+    const { session } = entry
     const { promise: prepared, resolve } = Promise.withResolvers<AbortSignal | undefined>()
-    if (entry) entry.onPrepared = resolve
-    const unsubscribe = this.#sessions.onClosed(sessionId, () => resolve(undefined))
+    entry.onPrepared = resolve
+    const unsubscribe = session.hooks.closed.on(() => resolve(undefined))
     try {
-      const stream = entry && (await unlessCancelled(prepared, cancelled))
+      const stream = await unlessCancelled(prepared, cancelled)
       if (!stream) return { problem: 'disconnected', hasBegun: false }
-      const typist = new Typist(this.#sessions, sessionId, AbortSignal.any([stream, cancelled]))
+      const typist = new Typist(session, AbortSignal.any([stream, cancelled]))
       const typed = await this.#runner.run(typist, snippet).catch((error: unknown): Typed => {
         if (!stream.aborted) throw error
         return { problem: 'disconnected', hasBegun: false }
@@ -97,21 +99,21 @@ export class SessionExtras {
     await Promise.all(this.#saves)
   }
 
-  #attach(info: SessionInfo): void {
-    const { sessionId } = info
+  #attach(session: Session): void {
+    const { id: sessionId, request, hooks } = session
     const entry: Entry = {
-      info,
-      plan: this.#plan(info),
-      tmux: info.protocol === 'ssh' ? info.tmuxSession : null,
-      capture: new CommandCapture(this.#sessions, sessionId, (command) => {
+      session,
+      plan: this.#plan(session),
+      tmux: request.protocol === 'ssh' ? request.tmuxSession : null,
+      capture: new CommandCapture(session, (command) => {
         const save = this.#saveCommand(entry, command).finally(() => this.#saves.delete(save))
         this.#saves.add(save)
       }),
       subscriptions: [
         // Uses the resolved host that is actually dialled, with the changes that the person has approved.
-        this.#sessions.onResolved(sessionId, (target) => (entry.plan = this.#plan(info, target))),
-        this.#sessions.onNextShell(sessionId, () => entry.capture.followEcho()),
-        this.#sessions.onReady(sessionId, (signal) => {
+        hooks.resolved.on((target) => (entry.plan = this.#plan(session, target))),
+        hooks.nextShell.on(() => entry.capture.followEcho()),
+        hooks.atPrompt.on((signal) => {
           this.#prepare(entry, signal).catch((error: unknown) => {
             if (!signal.aborted) logger.warn('session ready actions failed', { sessionId, error: messageOf(error) })
           })
@@ -128,22 +130,22 @@ export class SessionExtras {
     entry?.capture.dispose()
   }
 
-  #plan({ sessionId, protocol }: SessionInfo, target?: ResolvedTarget): Promise<Plan | null> {
-    return planSession(this.#deps, protocol, target).catch((error: unknown) => {
+  #plan({ id: sessionId, request }: Session, target?: ResolvedTarget): Promise<Plan | null> {
+    return planSession(this.#deps, request.protocol, target).catch((error: unknown) => {
       logger.warn('session extras skipped', { sessionId, error: messageOf(error) })
       return null
     })
   }
 
   async #prepare(entry: Entry, signal: AbortSignal): Promise<void> {
-    const typist = new Typist(this.#sessions, entry.info.sessionId, signal)
+    const typist = new Typist(entry.session, signal)
     const plan = await entry.plan
     signal.throwIfAborted()
     if (entry.onPrepared) {
       if (plan?.shellIntegration)
         await this.#integrate(entry, typist).catch((error: unknown) => {
           signal.throwIfAborted()
-          logger.warn('shell integration skipped', { sessionId: entry.info.sessionId, error: messageOf(error) })
+          logger.warn('shell integration skipped', { sessionId: entry.session.id, error: messageOf(error) })
         })
       return entry.onPrepared(signal)
     }
@@ -165,7 +167,7 @@ export class SessionExtras {
   }
 
   async #integrate({ capture }: Entry, typist: Typist): Promise<void> {
-    const connection = this.#sessions.connectionOf(typist.sessionId)
+    const { connection } = typist.session
     const kind = connection && (await detectShell(this.#sessions.connections, connection))
     if (!kind) return
     const token = randomBytes(8).toString('hex')
@@ -177,8 +179,7 @@ export class SessionExtras {
 
   /** Never rejects. */
   async #attachTmux(typist: Typist, name: string): Promise<TmuxResult> {
-    const { sessionId } = typist
-    const connection = this.#sessions.connectionOf(sessionId)
+    const { id: sessionId, connection } = typist.session
     if (!connection) return 'failed'
     try {
       const found = await probeTmux(tmuxExecRunner(this.#sessions.connections, connection), name)
@@ -196,7 +197,7 @@ export class SessionExtras {
     const plan = await entry.plan
     if (!plan) return
     // The host may have moved to another vault since.
-    const hostId = this.#sessions.info(entry.info.sessionId)?.hostId ?? plan.hostId
+    const hostId = entry.session.hostId ?? plan.hostId
     const moved = hostId !== plan.hostId && hostId !== null ? await entities.get(hostId) : undefined
     const { vaultId } = moved ?? plan
     await history.addCommand({ vaultId, hostId, command }).catch((error: unknown) => {

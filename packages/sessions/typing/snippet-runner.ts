@@ -1,6 +1,6 @@
 import { keysOf } from '#core-model/snippets/script-keys'
 import { builtinsIn, renderSnippet, type SnippetBuiltins, withLoginShell } from '#core-model/snippets/snippet-template'
-import type { SessionManager } from '../session/manager.ts'
+import type { OsDetectionService } from '../probes/os-detection.ts'
 import type { TypingPlace } from '../session/shell-line.ts'
 import type { Typed, Typist } from './typist.ts'
 
@@ -13,10 +13,10 @@ export interface FilledScript {
 
 /** Types snippets into terminals. */
 export class SnippetRunner {
-  readonly #sessions: SessionManager
+  readonly #osDetect: OsDetectionService
 
-  constructor(sessions: SessionManager) {
-    this.#sessions = sessions
+  constructor(osDetect: OsDetectionService) {
+    this.#osDetect = osDetect
   }
 
   async run(typist: Typist, snippet: FilledScript, place?: TypingPlace): Promise<Typed> {
@@ -29,8 +29,8 @@ export class SnippetRunner {
     await typist.type(({ takesPaste }) => keysOf(text, takesPaste), place)
   }
 
-  async #render({ sessionId }: Typist, { script, values = {}, builtins = {} }: FilledScript): Promise<string> {
-    const login = builtinsIn(script).length > 0 ? await this.#sessions.loginShellOf(sessionId) : null
+  async #render({ session }: Typist, { script, values = {}, builtins = {} }: FilledScript): Promise<string> {
+    const login = builtinsIn(script).length > 0 ? await this.#osDetect.loginShell(session.origin) : null
     return renderSnippet(script, values, withLoginShell(builtins, login), { interactive: true })
   }
 }

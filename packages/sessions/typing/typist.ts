@@ -3,8 +3,8 @@ import { keysOf, scriptLines } from '#core-model/snippets/script-keys'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import { withoutComments } from '#core-model/text/shell-quoting'
 import { unlessCancelled } from '../connect/cancel.ts'
-import type { SessionManager } from '../session/manager.ts'
 import { OSC_133_A } from '../session/prompt-watch.ts'
+import type { Session } from '../session/session.ts'
 import type { TypedKeys, TypingPlace } from '../session/shell-line.ts'
 
 const SETTLE_IDLE_MS = 800
@@ -23,25 +23,22 @@ export interface Typed {
 
 /** Types or runs a text now, if the session has an empty prompt. */
 export async function typeAtPrompt(
-  sessions: SessionManager,
-  sessionId: string,
+  session: Session,
   { text, run, row }: { text: string; run: boolean; row?: string },
 ): Promise<Typed> {
-  const stream = sessions.streamSignal(sessionId)
-  if (run && stream) return new Typist(sessions, sessionId, stream).run(text, { row })
-  const problem = sessions.type(sessionId, ({ takesPaste }) => keysOf(text, takesPaste), { row })
+  const stream = session.streamSignal
+  if (run && stream) return new Typist(session, stream).run(text, { row })
+  const problem = session.type(({ takesPaste }) => keysOf(text, takesPaste), { row })
   return { problem: problem ?? null, hasBegun: false }
 }
 
 /** Types into one stream of a session on the person's behalf. Every wait rejects once that stream has ended. */
 export class Typist {
-  readonly sessionId: string
-  readonly #sessions: SessionManager
+  readonly session: Session
   readonly #signal: AbortSignal
 
-  constructor(sessions: SessionManager, sessionId: string, signal: AbortSignal) {
-    this.sessionId = sessionId
-    this.#sessions = sessions
+  constructor(session: Session, signal: AbortSignal) {
+    this.session = session
     this.#signal = signal
   }
 
@@ -51,7 +48,7 @@ export class Typist {
    */
   async type(keys: TypedKeys, place?: TypingPlace): Promise<void> {
     for (;;) {
-      const problem = this.#sessions.type(this.sessionId, keys, place)
+      const problem = this.session.type(keys, place)
       if (!problem) return
       if (problem === 'charset') throw new VelmarchError('VALIDATION', "The host's charset lacks a character")
       await this.settle()
@@ -60,7 +57,7 @@ export class Typist {
 
   /** Runs a script as soon as the shell is at its prompt. */
   async runAtPrompt(script: string, place?: TypingPlace): Promise<Typed> {
-    while (this.#sessions.typingProblem(this.sessionId, place)) await this.settle()
+    while (this.session.typingProblem(place)) await this.settle()
     return this.run(script, place)
   }
 
@@ -71,15 +68,11 @@ export class Typist {
    */
   async run(script: string, place?: TypingPlace): Promise<Typed> {
     let lines: string[] = []
-    const problem = this.#sessions.type(
-      this.sessionId,
-      ({ takesPaste, isZsh }) => {
-        if (takesPaste) return `${keysOf(isZsh ? withoutComments(script) : script, true)}\r`
-        lines = scriptLines(script)
-        return plainLine(lines.shift() ?? '')
-      },
-      place,
-    )
+    const problem = this.session.type(({ takesPaste, isZsh }) => {
+      if (takesPaste) return `${keysOf(isZsh ? withoutComments(script) : script, true)}\r`
+      lines = scriptLines(script)
+      return plainLine(lines.shift() ?? '')
+    }, place)
     if (problem) return { problem, hasBegun: false }
     const rest = this.#runOneByOne(lines).catch((error: unknown) => {
       if (!this.#signal.aborted) throw error
@@ -94,7 +87,7 @@ export class Typist {
     const longest = setTimeout(resolve, SETTLE_MAX_MS)
     let quiet: NodeJS.Timeout | undefined
     let isMarked = false
-    const unsubscribe = this.#sessions.onOutput(this.sessionId, ({ buffer, byteOffset, byteLength }) => {
+    const unsubscribe = this.session.hooks.output.on(({ buffer, byteOffset, byteLength }) => {
       isMarked ||= Buffer.from(buffer, byteOffset, byteLength).includes(OSC_133_A)
       clearTimeout(quiet)
       quiet = setTimeout(resolve, isMarked ? SETTLE_MARKED_MS : SETTLE_IDLE_MS)
@@ -112,14 +105,14 @@ export class Typist {
   async #runOneByOne(lines: string[]): Promise<TypingProblem | undefined> {
     if (lines.length === 0) return undefined
     let isInterrupted = false
-    const unsubscribe = this.#sessions.onInput(this.sessionId, (text) => (isInterrupted ||= text.includes(CTRL_C)))
+    const unsubscribe = this.session.hooks.input.on((text) => (isInterrupted ||= text.includes(CTRL_C)))
     try {
       for (const line of lines) {
         let problem: TypingProblem | undefined
         do {
           await this.settle()
           if (isInterrupted) return 'interrupted'
-          problem = this.#sessions.type(this.sessionId, ({ isContinued }) => plainLine(line, isContinued), {
+          problem = this.session.type(({ isContinued }) => plainLine(line, isContinued), {
             isContinued: true,
           })
           if (problem === 'secret' || problem === 'charset') return problem

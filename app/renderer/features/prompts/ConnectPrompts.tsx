@@ -53,8 +53,6 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
   const [save, setSave] = useState(false)
   const { password, source, showUser } = authPromptView(payload)
   const approval = payload.kind === 'keyboard-interactive' ? warpgateApproval(payload) : null
-  // If the user name is missing, the application asks for it before it connects, in the form of a server's question.
-  const isOwnQuestion = source === 'server' && username === ''
   const canSave = payload.canSave && password
 
   // A server may send a round without questions, which still needs an answer.
@@ -76,7 +74,7 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
 
   function labelOf(question: string) {
     if (source === 'app') return t('auth.passwordLabel')
-    if (isOwnQuestion) return t('teamHostChanged.fields.username')
+    if (payload.asksForUsername) return t('teamHostChanged.fields.username')
     return <span className="wrap-anywhere select-text">{question}</span>
   }
 
@@ -101,7 +99,7 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
       }
     >
       <Form id={promptId} onSubmit={submit} className="flex flex-col gap-4">
-        {source !== 'app' && !isOwnQuestion && (
+        {source !== 'app' && !payload.asksForUsername && (
           <div>
             <Badge tone={source === 'local' ? 'primary' : 'warning'}>
               {source === 'local' ? t('auth.sourceLocal') : jump ? t('auth.sourceJump') : t('auth.sourceServer')}
@@ -110,7 +108,7 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
         )}
         {password && attemptsLeft && <ErrorText>{t('auth.wrongPassword', { count: attemptsLeft })}</ErrorText>}
         {payload.differ && <ErrorText>{t('forms:errors.passwordMismatch')}</ErrorText>}
-        {payload.instruction && !isOwnQuestion && (
+        {payload.instruction && !payload.asksForUsername && (
           <p className="wrap-anywhere whitespace-pre-wrap select-text">{payload.instruction}</p>
         )}
         {approval && <WarpgateApproval approval={approval} />}
@@ -300,7 +298,7 @@ function hostText({ label, host, port, jump }: PromptPayload<'hostkey-new' | 'ho
 }
 
 function authPromptView(payload: PromptPayload<'auth'>) {
-  const { kind, label, username } = payload
+  const { kind, label, username = '' } = payload
   const password = isPasswordPrompt(payload)
   return { password, source: SOURCES[kind], showUser: password && username !== '' && !labelNamesUser(label, username) }
 }

@@ -39,15 +39,26 @@ export function sourceProblem(source: Source): 'importExport.fileRequired' | 'im
 }
 
 export function previewRequest(source: Source, allowFiles: string[]): InvokePayload<'import.preview'> {
-  const { kind, path, content, headings } = source
+  const { kind, headings } = source
   const columns = Object.entries(headings).flatMap(([field, heading]) =>
     heading.trim() ? [[heading.trim(), field] as const] : [],
   )
   return {
     kind,
-    ...{ file: { path }, paste: { content }, registry: { registry: true } }[effectiveMode(source)],
+    ...placeOf(source),
     ...(kind === 'csv' && columns.length > 0 && { mapping: Object.fromEntries(columns) }),
     ...(allowFiles.length > 0 && { allowFiles }),
+  }
+}
+
+function placeOf(source: Source): Pick<InvokePayload<'import.preview'>, 'path' | 'content' | 'registry'> {
+  switch (effectiveMode(source)) {
+    case 'file':
+      return { path: source.path }
+    case 'paste':
+      return { content: source.content }
+    case 'registry':
+      return { registry: true }
   }
 }
 
