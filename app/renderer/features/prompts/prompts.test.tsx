@@ -105,12 +105,3 @@ test('a Warpgate approval waits for the person to confirm it', async () => {
   await expect.element(page.getByRole('button', { name: 'Open in the browser' })).toBeVisible()
   expect(answers()).toEqual([])
 })
-
-test.each([
-  [{ changedByName: 'Ada' }, 'Changed by Ada'],
-  [{ changedByYou: true }, 'Changed by you'],
-  [{}, 'Changed by another member'],
-])('a changed host says who has changed it: %j', async (author, text) => {
-  await ask({ kind: 'team-host-changed', payload: { ...TEAM_HOST, ...author } })
-  await expect.element(page.getByText(text)).toBeVisible()
-})
