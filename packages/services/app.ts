@@ -12,6 +12,8 @@ import type { ChangeEvent, SqlDriver } from '#store/types'
 import { AccountLink } from './account-link.ts'
 import { CertificateAuthorityService, type CertSigner } from './certificate-authority.ts'
 import { ClipboardService, type PlatformClipboard, scopeOfSecret } from './clipboard.ts'
+import { forgetDeleted } from './approvals/approvals.ts'
+import { takeOverApprovals } from './approvals/earlier.ts'
 import type { EntityService, ImporterPort, ServiceContext } from './context.ts'
 import { applyCredentialPolicy, finishCredentialPolicy } from './credential-policy.ts'
 import { SettledTime } from './clock.ts'
@@ -62,6 +64,7 @@ export class VelmarchApp {
   readonly settings: SettingsService
   readonly policy: PolicyService
   readonly credentialSecrets: CredentialSecrets
+  /** For what comes from elsewhere. Whoever writes for the person or for this device says so once, with `by`. */
   readonly entities: EntityService
   readonly hosts: HostService
   readonly knownHosts: KnownHostService
@@ -130,10 +133,11 @@ export class VelmarchApp {
     this.credentialSecrets = new CredentialSecrets(context)
     const entities = createEntityService(context, this.credentialSecrets)
     this.entities = entities
+    const byPerson = entities.by('person')
     this.hosts = new HostService(entities)
-    this.knownHosts = new KnownHostService(entities, options.importer)
+    this.knownHosts = new KnownHostService(byPerson, options.importer)
     this.keys = new KeyExportService(entities, () => this.policy.current())
-    this.certificateAuthority = new CertificateAuthorityService(entities, options.signCert, options.deviceName)
+    this.certificateAuthority = new CertificateAuthorityService(byPerson, options.signCert, options.deviceName)
     this.history = new HistoryService(
       entities,
       accountPeople(() => this.account),
@@ -201,7 +205,8 @@ export class VelmarchApp {
    */
   tidy(): Promise<void> {
     const run = async () => {
-      await finishCredentialPolicy(this.entities)
+      await finishCredentialPolicy(this.entities.by('device'))
+      await forgetDeleted(this.store)
       await this.#dropRetiredSettings()
       void this.history.thinSlowly(this.#closed.signal)
     }
@@ -223,7 +228,8 @@ export class VelmarchApp {
         this.settings.reload().catch((error: unknown) => logger.error('settings reload failed', { error }))
     })
     this.settings.afterSet = async (previous, next) => {
-      if (previous['sync.syncCredentials'] !== next['sync.syncCredentials']) await applyCredentialPolicy(this.entities)
+      if (previous['sync.syncCredentials'] !== next['sync.syncCredentials'])
+        await applyCredentialPolicy(this.entities.by('device'))
       // The person follows a team's policy for their own data, or no longer does.
       if (!same(previous['policy.personalOptIn'], next['policy.personalOptIn'])) void this.policy.refresh()
       // A team may require the app lock, and keep its vaults closed without it.
@@ -233,6 +239,9 @@ export class VelmarchApp {
         })
     }
     await this.lock.init()
+    await takeOverApprovals(this.entities).catch((error: unknown) =>
+      logger.error('earlier approvals are asked for again', { error }),
+    )
     await this.#link.open()
   }
 
@@ -260,7 +269,7 @@ export class VelmarchApp {
     for (const id of ids) {
       // The rest waits for the next start.
       if (this.#closing) return
-      await this.entities.transaction(async (inner) => {
+      await this.entities.by('device').transaction(async (inner) => {
         const record = await inner.get(id)
         if (record && writable.some((vault) => vault.id === record.vaultId))
           await inner.save(stripRowMeta(record), { verbatim: true })

@@ -28,14 +28,17 @@ export interface ServiceContext {
   onChange(listener: (event: ChangeEvent) => void): () => void
 }
 
+/**
+ * Who makes a change here. It needs no approval on this device, unlike what a sync, an import or a restore brings. See
+ * `approvals/`.
+ */
+export type Author = 'person' | 'device'
+
 export interface SaveOptions {
   /** The record is never synced. */
   localOnly?: boolean
-  /**
-   * The person made exactly this change. It does not need their approval later, unlike the changes of other members
-   * that the record already had.
-   */
-  ownEdit?: boolean
+  /** The id of the record that this is a copy of. What others have written in it still needs the person's approval. */
+  copyOf?: string
   /** For copies and restores: the record keeps its own times, and references to records that are missing. */
   verbatim?: boolean
 }
@@ -46,6 +49,8 @@ export interface SaveOptions {
  */
 export interface EntityService {
   readonly context: ServiceContext
+  /** The same records. What is written through this service counts as written by the author. */
+  by(author: Author): EntityService
   list<Type extends EntityType>(type: Type, vaultId: string): Promise<RecordOf<Type>[]>
   /** Also reads a vault that is neither shown nor used. */
   listEvenHeld<Type extends EntityType>(type: Type, vaultId: string): Promise<RecordOf<Type>[]>
@@ -62,8 +67,6 @@ export interface EntityService {
   ): Promise<RecordOf<Type> | undefined>
   /** By an id that the person has chosen, in any vault. */
   get(id: string): Promise<StoredRecord | undefined>
-  /** Also finds records of a vault that is neither shown nor used. */
-  exists(id: string): Promise<boolean>
   /** Throws if there is no such record. */
   require(id: string): Promise<StoredRecord>
   save<Saved extends Entity>(record: Saved, options?: SaveOptions): Promise<RecordOf<Saved['type']>>

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Entity } from '#core-model/records/entities'
 import { newId } from '#core-model/ids'
-import { entityStamp } from '#core-model/records/stamps'
 import { openProfile } from '../../test/profile/profile.ts'
 import {
   certificateFor,
@@ -177,18 +176,4 @@ test('a copy gets its own name, within the length limit, and does not listen on 
   expect(await entities.duplicate(host.id)).toMatchObject({ label: 'web (copy)', config: { password: 'horse' } })
   const rule = await entities.save(ruleFor(host, { autoStart: 'on-app-start' }))
   expect(await entities.duplicate(rule.id)).toMatchObject({ hostId: host.id, autoStart: 'none' })
-})
-
-test('only own edits of shared records are noted, with the versions that they were based on', async () => {
-  const { entities, personal, team, store } = await openProfile()
-  const edits = () => store.meta.get('device.teamHosts.ownWrites')
-  await entities.save(hostIn(personal), { ownEdit: true })
-  await entities.save(hostIn(team))
-  expect(await edits()).toBeUndefined()
-  const [first, second] = await entities.transaction(async (inner) => {
-    const created = await inner.save(hostIn(team), { ownEdit: true })
-    return [created, await inner.save({ ...created, notes: 'new' }, { ownEdit: true })]
-  })
-  const versions = { version: entityStamp(second!), since: [entityStamp(first!), ''] }
-  expect(await edits()).toEqual({ [first!.id]: versions })
 })

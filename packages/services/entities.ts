@@ -5,18 +5,14 @@ import { withNameSuffix } from '#core-model/records/record-name'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
-import { isSharedVault } from '#core-model/records/approvals'
-import { OWN_EDITS_META, withOwnEdit } from '#core-model/records/own-edits'
-import { entityStamp, STAMPED_TYPES } from '#core-model/records/stamps'
 import { isEditable } from '#core-model/records/rights'
-import { isRecord } from '#crypto/envelope'
 import { getVault, heldVaultIds, validationError, withoutHeld } from './vault-rules.ts'
 import { assertMay } from './vault-policy.ts'
-import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { RecordOf, StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from './cloud-secrets.ts'
-import type { EntityService, SaveOptions, ServiceContext } from './context.ts'
+import { noteOwnEdit } from './approvals/own-edits.ts'
+import type { Author, EntityService, SaveOptions, ServiceContext } from './context.ts'
 import { CREDENTIAL_TYPES, credentialPolicyActive, isBoundToDevice } from './credential-policy.ts'
 import { type CredentialSecrets, secretsOf, withoutSecrets } from './credential-secrets.ts'
 import { dependantsIn, outlivingRecords, ownerIdOf } from './dependants.ts'
@@ -30,24 +26,22 @@ export function createEntityService(context: ServiceContext, secrets: Credential
 
 const COPY_SUFFIX = ' (copy)'
 
-/** An edit of a shared record by the person. */
-interface OwnEdit {
-  id: string
-  /** Undefined if the person has created the record. */
-  before: string | undefined
-  version: string
-}
-
 class Entities implements EntityService {
   readonly context: ServiceContext
   readonly #secrets: CredentialSecrets
-  /** Set only within a transaction. */
-  readonly #ownEdits: OwnEdit[] | undefined
+  readonly #author: Author | undefined
+  readonly #isInner: boolean
 
-  constructor(context: ServiceContext, secrets: CredentialSecrets, ownEdits?: OwnEdit[]) {
+  /** `isInner` means that the context and the secrets are those of a transaction. */
+  constructor(context: ServiceContext, secrets: CredentialSecrets, author?: Author, isInner = false) {
     this.context = context
     this.#secrets = secrets
-    this.#ownEdits = ownEdits
+    this.#author = author
+    this.#isInner = isInner
+  }
+
+  by(author: Author): EntityService {
+    return new Entities(this.context, this.#secrets, author, this.#isInner)
   }
 
   async list<Type extends EntityType>(type: Type, vaultId: string): Promise<RecordOf<Type>[]> {
@@ -77,10 +71,6 @@ class Entities implements EntityService {
     return record && !held.has(record.vaultId) ? this.#secrets.merge(record) : undefined
   }
 
-  async exists(id: string): Promise<boolean> {
-    return (await this.context.store.getItem(id)) !== undefined
-  }
-
   async require(id: string): Promise<StoredRecord> {
     const record = await this.get(id)
     if (!record) throw new VelmarchError('NOT_FOUND', `No entity ${id}`, { entityId: id, variant: 'record' })
@@ -88,8 +78,7 @@ class Entities implements EntityService {
   }
 
   async save<Saved extends Entity>(record: Saved, options: SaveOptions = {}): Promise<RecordOf<Saved['type']>> {
-    const ownEdits = this.#ownEdits
-    if (!ownEdits) return this.transaction((inner) => inner.save(record, options))
+    if (!this.#isInner) return this.transaction((inner) => inner.save(record, options))
 
     const { context } = this
     const { store } = context
@@ -111,6 +100,7 @@ class Entities implements EntityService {
       if ('config' in entity && entity.parentGroupId !== ownerIdOf(stored ?? entity))
         entity.config = { ...entity.config, ...(await this.#routeLeftBehind(entity)) }
     }
+    const before = stored && this.#secrets.merge(stored)
     const localOnly = !isEditable(vault) || options.localOnly || (await this.#staysOnDevice(entity, vault, stored))
     if ('config' in entity) {
       const keepsSecrets = credentialPolicyActive(context, vault)
@@ -121,13 +111,12 @@ class Entities implements EntityService {
 
     const saved = await this.require(id)
     if (!isOfType<Saved['type']>(saved, type)) throw new TypeError(`${id} was stored as a ${saved.type}`)
-    if (options.ownEdit && STAMPED_TYPES.has(type) && isSharedVault(vault))
-      ownEdits.push({ id, before: stored && entityStamp(stored), version: entityStamp(saved) })
+    if (this.#author) await noteOwnEdit(this, saved, { stored: before, vault, ...options })
     return saved
   }
 
   async delete(ids: readonly string[], { cascade = false }: { cascade?: boolean } = {}): Promise<void> {
-    if (!this.#ownEdits) return this.transaction((inner) => inner.delete(ids, { cascade }))
+    if (!this.#isInner) return this.transaction((inner) => inner.delete(ids, { cascade }))
     const { context } = this
     const { store } = context
     const dependantsOf = dependantsIn(this)
@@ -145,7 +134,7 @@ class Entities implements EntityService {
       for (const dependant of outlived ? [] : await dependantsOf(record)) doomed.set(dependant.id, dependant)
     }
 
-    for (const record of await outlivingRecords(this, doomed)) await this.save(record, { ownEdit: true })
+    for (const record of await outlivingRecords(this, doomed)) await this.save(record)
     await store.deleteItems([...doomed.keys()].map((id) => ({ id })))
     for (const { id, type } of doomed.values()) {
       await yieldIfOverdue()
@@ -160,7 +149,7 @@ class Entities implements EntityService {
       const original = await inner.require(id)
       const createdAt = this.context.clock()
       const { seq: _seq, updatedBy: _updatedBy, ...source } = original
-      const copy = await inner.save({ ...copyOf(source), id: newId(), createdAt })
+      const copy = await inner.save({ ...copyOf(source), id: newId(), createdAt }, { copyOf: id })
       for (const login of await dependantsIn(inner)(original))
         if (login.type === 'personal_credential')
           await inner.save({ ...login, id: newId(), createdAt, targetHostId: copy.id })
@@ -169,13 +158,9 @@ class Entities implements EntityService {
   }
 
   transaction<Result>(body: (entities: EntityService) => Promise<Result>): Promise<Result> {
-    return this.#secrets.transaction(async (store, secrets) => {
-      const ownEdits: OwnEdit[] = []
-      const result = await body(new Entities({ ...this.context, store }, secrets, ownEdits))
-      if (this.#ownEdits) for (const edit of ownEdits) this.#ownEdits.push(edit)
-      else if (ownEdits.length > 0) await noteOwnEdits(store, ownEdits)
-      return result
-    })
+    return this.#secrets.transaction((store, secrets) =>
+      body(new Entities({ ...this.context, store }, secrets, this.#author, true)),
+    )
   }
 
   async #listed<Type extends EntityType>(records: RecordOf<Type>[]): Promise<RecordOf<Type>[]> {
@@ -221,12 +206,4 @@ function copyOf(source: Entity): Entity {
 
 function isOfType<Type extends EntityType>(record: StoredRecord, type: EntityType): record is RecordOf<Type> {
   return record.type === type
-}
-
-async function noteOwnEdits({ meta }: Store, edits: readonly OwnEdit[]): Promise<void> {
-  const key = `device.${OWN_EDITS_META}`
-  const stored = await meta.get(key)
-  const known = new Map(isRecord(stored) ? Object.entries(stored) : [])
-  for (const { id, before, version } of edits) known.set(id, withOwnEdit(known.get(id), before, version))
-  await meta.set(key, Object.fromEntries(known))
 }

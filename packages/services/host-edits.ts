@@ -100,7 +100,7 @@ async function applyParents(entities: EntityService, moves: Move[]): Promise<Inv
   moved.sort((a, b) => (order.get(a.id) ?? order.size) - (order.get(b.id) ?? order.size))
   const added = new Map<string, RouteField[]>()
   for (const record of moved) {
-    const { config } = await entities.save(record, { ownEdit: true })
+    const { config } = await entities.save(record)
     added.set(record.id, addedRoute(record.config, config))
   }
   const changes = moves.map(({ record: { id, parentGroupId: to }, parentGroupId: from }) => {
@@ -165,7 +165,7 @@ async function applyHostFields(entities: EntityService, changes: HostChange[]): 
       tagIds: changedTags(now.tagIds, from.tagIds, to.tagIds),
       config: parentGroupId === now.parentGroupId ? config : without(config, clear),
     }
-    const saved = await entities.save(moved, { ownEdit: true })
+    const saved = await entities.save(moved)
     inverse.push({ id, from: hostFieldsOf(saved), to: now, clear: addedRoute(moved.config, saved.config) })
   }
   return { kind: 'hostFields', changes: inverse }

@@ -238,6 +238,15 @@ export function metaTable(sql: SqlHandle, rows: RowSeal, peek = sql.get) {
       writing.set(key, written)
       await written.finally(() => writing.get(key) === written && writing.delete(key))
     },
+
+    /** Of the keys that consist of this prefix and a record's id, deletes those of deleted records of other types. */
+    async deleteOrphans(prefix: string, keptType: EntityType): Promise<void> {
+      await sql.run(
+        `DELETE FROM meta WHERE key >= ? AND key < ? AND NOT EXISTS
+           (SELECT 1 FROM items WHERE id = substr(key, ?) AND (deleted = 0 OR type = ?))`,
+        [prefix, `${prefix}\u{10ffff}`, prefix.length + 1, keptType],
+      )
+    },
   }
 }
 

@@ -2,7 +2,6 @@ import { errorWithText } from '#core-model/error-text'
 import type { MoveCopyInput } from '#contract/ipc/views/entities'
 import { newId } from '#core-model/ids'
 import { type Move, moveEntities, undoMove } from '#services/copy/copy'
-import { keepingApprovals } from '#sessions/forwards/approval'
 import type { ProfileContext } from '../context/context.ts'
 import { profileDeps } from './session-deps.ts'
 
@@ -21,29 +20,16 @@ export class Moves {
 
   /** Returns the id for `undo`. */
   async move(input: MoveCopyInput): Promise<string> {
-    const { entities } = this.#context.app
     const me = await this.#deps.people.me()
     const id = newId()
-    await this.#keepingApprovals(async () => {
-      const move = await moveEntities(entities, input, { me })
-      this.#last = { ...move, id }
-      return move.newIds
-    })
+    this.#last = { ...(await moveEntities(this.#context.app.entities.by('person'), input, { me })), id }
     return id
   }
 
   async undo(id: string): Promise<void> {
     const move = this.#last
     if (move?.id !== id) throw errorWithText('NOT_FOUND_move')
-    await this.#keepingApprovals(async () => {
-      await undoMove(this.#context.app.entities, move)
-      return new Map(move.newIds.entries().map(([from, to]) => [to, from]))
-    })
+    await undoMove(this.#context.app.entities.by('person'), move)
     this.#last = undefined
-  }
-
-  #keepingApprovals(move: () => Promise<ReadonlyMap<string, string>>) {
-    const isAffected = () => true
-    return keepingApprovals(this.#deps, isAffected, move, { newIdsOf: (newIds) => newIds })
   }
 }

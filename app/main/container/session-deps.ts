@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import type { VelmarchApp } from '#services/app'
+import { deviceMeta } from '#services/approvals/approvals'
 import { accountPeople } from '#services/people'
 import type { SessionDeps } from '#sessions/connect/ports'
 import { agentEnvironment, connectAgentPath } from './agents.ts'
@@ -15,17 +16,18 @@ export function profileDeps(
       find: (type, id, vaultId) => app().entities.find(type, id, vaultId),
       list: (type, vaultId) => app().entities.list(type, vaultId),
       listAll: (type) => app().entities.listAll(type),
-      exists: (id) => app().entities.exists(id),
     },
     writer: {
-      save: (entity, options) => app().entities.save(entity, options),
-      update: (id, change, options) =>
-        app().entities.transaction(async (entities) => {
-          const stored = await entities.get(id)
-          const changed = stored && change(stored)
-          if (changed) await entities.save(changed, options)
-          return changed !== undefined
-        }),
+      save: (entity) => app().entities.by('device').save(entity),
+      update: (id, change) =>
+        app()
+          .entities.by('device')
+          .transaction(async (entities) => {
+            const stored = await entities.get(id)
+            const changed = stored && change(stored)
+            if (changed) await entities.save(changed)
+            return changed !== undefined
+          }),
     },
     history: {
       addCommand: (run) => app().history.addCommand(run),
@@ -33,9 +35,8 @@ export function profileDeps(
       commandsOf: (vaultId, hostId) => app().history.commandsOf(vaultId, hostId),
     },
     meta: {
-      // An import or a restore takes seconds, and connecting reads such values.
-      get: (key) => app().store.meta.peek(`device.${key}`),
-      set: (key, value) => app().store.meta.set(`device.${key}`, value),
+      get: (key) => deviceMeta(app().store).get(key),
+      set: (key, value) => deviceMeta(app().store).set(key, value),
     },
     people: accountPeople(() => app().account),
     clock: Date.now,

@@ -24,7 +24,7 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
   router.handle('snippets.importJson', async ({ path, vaultId }) => {
     const limits = { maxBytes: SNIPPETS_FILE_MAX_BYTES, tooLarge: 'The file is too large for a snippets file' }
     const text = new TextDecoder().decode(await readChosenFile(atHome(path), limits))
-    return importSnippetsJson(container.app.entities, text, vaultId)
+    return importSnippetsJson(container.app.entities.by('person'), text, vaultId)
   })
 
   router.handle('export.backup', async ({ path, password, vaultIds }, { senderId }) => {

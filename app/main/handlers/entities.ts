@@ -2,10 +2,8 @@ import { errorWithText } from '#core-model/error-text'
 import { copyEntities } from '#services/copy/copy'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
 import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
-import { allowingAutoStart, keepingApprovals } from '#sessions/forwards/approval'
 import { mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
-import { profileDeps } from '../container/session-deps.ts'
 import type { Router } from '../ipc/router.ts'
 import { maskResolved, redactEntity, restoreSecrets } from '../ipc/secret-mask.ts'
 
@@ -14,12 +12,7 @@ import { maskResolved, redactEntity, restoreSecrets } from '../ipc/secret-mask.t
  * write.
  */
 export function registerEntityHandlers(router: Router, container: AppContainer): void {
-  const entities = () => container.app.entities
-  const deps = profileDeps(() => container.app)
-
-  /** What starts by itself along a route that the person edits here goes on doing so. */
-  const editRoutes = <Result>(edit: () => Promise<Result>): Promise<Result> =>
-    keepingApprovals(deps, ({ autoStart }) => autoStart !== 'none', edit)
+  const entities = () => container.app.entities.by('person')
 
   router.handle('vaults.list', () => container.app.vaults.list())
   router.handle('entities.list', async ({ type, vaultId, ids }) => {
@@ -39,18 +32,16 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
   router.handle('entities.save', async ({ entity, replaces }) => {
     await checkKeysOnly(container.app, entity)
     // In one transaction, or a secret that another window saves between the two would be lost.
-    const save = () =>
-      entities().transaction(async (inner) => {
-        const stored = await inner.get(entity.id)
-        if (replaces !== undefined && stored?.updatedAt !== replaces) throw errorWithText('CONFLICT_edited')
-        return inner.save(restoreSecrets(entity, stored), { ownEdit: true })
-      })
-    if (entity.type === 'port_forward_rule') return redactEntity(await allowingAutoStart(deps, save))
-    return redactEntity(await (entity.type === 'host' || entity.type === 'group' ? editRoutes(save) : save()))
+    const saved = await entities().transaction(async (inner) => {
+      const stored = await inner.get(entity.id)
+      if (replaces !== undefined && stored?.updatedAt !== replaces) throw errorWithText('CONFLICT_edited')
+      return inner.save(restoreSecrets(entity, stored))
+    })
+    return redactEntity(saved)
   })
   router.handle('entities.duplicate', async ({ id }) => redactEntity(await entities().duplicate(id)))
   router.handle('entities.delete', ({ ids }) => entities().delete(ids))
-  router.handle('tags.deleteGlobal', ({ tagId }) => container.app.entities.delete([tagId]))
+  router.handle('tags.deleteGlobal', ({ tagId }) => entities().delete([tagId]))
 
   router.handle('entities.move', async (input) => {
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
@@ -61,9 +52,7 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
     return copyEntities(entities(), input)
   })
-  router.handle('entities.moveToGroup', ({ ids, parentGroupId }) =>
-    editRoutes(() => moveToGroup(entities(), ids, parentGroupId)),
-  )
-  router.handle('entities.bulkEditHosts', ({ ids, edit }) => editRoutes(() => bulkEditHosts(entities(), ids, edit)))
-  router.handle('entities.undo', ({ op }) => editRoutes(() => undo(entities(), op)))
+  router.handle('entities.moveToGroup', ({ ids, parentGroupId }) => moveToGroup(entities(), ids, parentGroupId))
+  router.handle('entities.bulkEditHosts', ({ ids, edit }) => bulkEditHosts(entities(), ids, edit))
+  router.handle('entities.undo', ({ op }) => undo(entities(), op))
 }

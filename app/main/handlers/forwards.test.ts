@@ -5,7 +5,7 @@ import { addTrustedHost } from '../../../test/main/container.ts'
 import { installation } from '../../../test/main/installation.ts'
 import { groupIn, hostIn, ruleFor, vaultWith } from '../../../test/profile/records.ts'
 import { accepts, freePort } from '../../../test/servers/servers.ts'
-import { eventually } from '../../../test/core/sessions.ts'
+import { eventually, openRequest } from '../../../test/core/sessions.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
 import { startEcho } from '../../../test/servers/echo.ts'
 
@@ -95,6 +95,46 @@ test('a rule still starts automatically after the person has edited its host her
   await main.close()
   const { until } = await app.start()
   expect(await until('fwd.state', ({ state }) => state !== 'starting')).toMatchObject({ state: 'active' })
+})
+
+test("a shared host and its forward go on without a question after the person's own edits, not after those of others", async () => {
+  const { echo, main, host: own } = await withHost()
+  const { app } = main.container
+  const team = { ...vaultWith('edit'), teamId: newId() }
+  await app.store.upsertVault(team)
+  const [hostId] = await main.invoke('entities.copy', { ids: [own.id], targetVaultId: team.id })
+  const stored = async () => (await app.entities.find('host', hostId, team.id))!
+  const rule = await echo.ruleVia(await stored(), 'local', { autoStart: 'on-connect' })
+  await main.invoke('entities.save', { entity: rule })
+  const sessions = await main.container.sessions()
+  /** Returns the state of the forward. */
+  const connect = async () => {
+    const { sessionId } = await main.invoke('session.open', openRequest({ hostId: hostId! }))
+    await eventually(() => sessions.find(sessionId)?.info()?.state === 'ready')
+    await eventually(async () => (await stored()).osId)
+    const { state } = await eventually(() =>
+      [sessions.forwards.get(rule.id)].find((status) => !['stopped', 'starting'].includes(status.state)),
+    )
+    await sessions.forwards.stop(rule.id)
+    await sessions.close(sessionId)
+    return state
+  }
+  const config = { ...(await stored()).config, startupCommand: 'true' }
+
+  expect(await connect()).toBe('active')
+  await main.invoke('entities.save', { entity: { ...(await stored()), address: 'localhost', config } })
+  await main.invoke('entities.save', { entity: { ...rule, label: 'mine' } })
+  const known = (await app.entities.listAll('known_host'))[0]!
+  const hostPattern = known.hostPattern.replace('127.0.0.1', 'localhost')
+  await main.invoke('entities.save', { entity: { ...known, hostPattern } })
+  expect(await connect()).toBe('active')
+  expect(main.heard('prompt.request').map(({ kind }) => kind)).toEqual(['hostkey-new'])
+
+  const { address, ...rest } = await stored()
+  await app.store.putItem({ ...rest, address: '127.0.0.2', updatedBy: newId() }, { fromSync: { revision: 1 } })
+  const refused = main.invoke('fwd.start', { ruleId: rule.id })
+  await expect(refused).rejects.toMatchObject({ code: 'FWD_NEEDS_APPROVAL' })
+  expect(address).toBe('localhost')
 })
 
 test.each(['host', 'rule'])('a rule keeps its approval if its %s is edited while its group moves', async (edited) => {

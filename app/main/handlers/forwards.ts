@@ -1,4 +1,4 @@
-import { readRule } from '#sessions/forwards/approval'
+import { readRule } from '#sessions/forwards/rule'
 import { testForward } from '#sessions/forwards/probe'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'

@@ -23,13 +23,14 @@ type NewKey = Omit<SshKey, keyof ReturnType<typeof newRecord> | 'type' | 'passph
 /** Keys are generated, parsed and exported by the main process: a window never holds a private key. */
 export function registerKeyHandlers(router: Router, container: AppContainer): void {
   const core = async () => (await container.core()).methods
-  const stored = (id: string) => keyById(container.app.entities, id)
+  const entities = () => container.app.entities.by('person')
+  const stored = (id: string) => keyById(entities(), id)
   const targetVaultId = async (vaultId?: string) => vaultId ?? (await container.app.vaults.personal()).id
   /** Does not store a passphrase that was typed for this. */
   const saveKey = async (vaultId: string | undefined, key: NewKey) => {
     const base = newRecord(await targetVaultId(vaultId), Date.now())
     const label = cutText(key.label, 256)
-    return redactEntity(await container.app.entities.save({ ...key, ...base, label, type: 'key', passphrase: null }))
+    return redactEntity(await entities().save({ ...key, ...base, label, type: 'key', passphrase: null }))
   }
 
   router.handle('keys.generate', async ({ label, vaultId, ...request }) => {
@@ -40,7 +41,7 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
 
   router.handle('keys.loadSecurityKeys', async ({ pin, passphrase, vaultId }) => {
     const { keys } = await (await core())['keys.loadSecurityKeys']({ pin, ...(passphrase && { passphrase }) })
-    const saved = await container.app.entities.list('key', await targetVaultId(vaultId))
+    const saved = await entities().list('key', await targetVaultId(vaultId))
     const bodies = new Set(saved.map(({ publicKey }) => publicKeyBody(publicKey)))
     const added = []
     for (const key of keys) {
@@ -96,10 +97,12 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
       await core()
     )['keys.parse']({ data: key.privateKey, passphrase: key.passphrase ?? undefined })
     if (!publicKey) throw validationError('The public key could not be read from the private key', { id })
-    await container.app.entities.save({ ...(await stored(id)), publicKey }).catch((error: unknown) => {
-      // A member who can only view the vault may still use the key.
-      if (!isVelmarchError(error, 'PERMISSION_DENIED')) throw error
-    })
+    await entities()
+      .save({ ...(await stored(id)), publicKey })
+      .catch((error: unknown) => {
+        // A member who can only view the vault may still use the key.
+        if (!isVelmarchError(error, 'PERMISSION_DENIED')) throw error
+      })
     return { publicKey }
   })
 
@@ -150,7 +153,7 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
     await (await core())['hwkey.delete']({ id: hardware.handle }).catch((error: unknown) => {
       if (!isVelmarchError(error, 'NOT_FOUND')) throw error
     })
-    await container.app.entities.delete([id])
+    await entities().delete([id])
   })
 }
 

@@ -55,6 +55,8 @@ const PromptPayloadSchemas = {
     vaultName: z.string().optional(),
     changedBy: z.string().nullable(),
     changedByName: z.string().nullable(),
+    /** On another device of theirs, or with an import or a restore. */
+    changedByYou: z.boolean().optional(),
     changedAt: z.number(),
     changes: z.array(z.object({ field: z.enum(TEAM_HOST_FIELDS), before: z.string(), after: z.string() })).min(1),
     /** The person's own login for the host would be sent to a place for which it was not saved. */

@@ -2,15 +2,8 @@ import { canonicalJson } from '../canonical-json.ts'
 import { normalizeHostAddress } from '../hosts/host-address.ts'
 import type { Vault } from './entities.ts'
 import type { PortForwardRule } from './forwards.ts'
+import type { Snippet } from '../snippets/snippets.ts'
 import { contentOf, textHash } from './stamps.ts'
-
-/** The name under which a device stores its user's approvals, by rule id. */
-export const FORWARD_APPROVALS_META = 'forwards.approvals'
-
-/** The name under which a device stores that its user has allowed a rule to start automatically. */
-export function autoStartMetaKey(ruleId: string): string {
-  return `forwards.autoStart.${ruleId}`
-}
 
 /** The name under which a device stores that its user was warned about the unencrypted telnet connection to a host. */
 export function telnetWarnedMetaKey(hostId: string): string {
@@ -72,6 +65,11 @@ export function forwardApprovalKey(rule: PortForwardRule, target?: ForwardTarget
   const { address, port, hostKeys } = target ?? {}
   const approved = target ? { rule: content, target: { address, port, hostKeys } } : content
   return `${rule.id}:${rule.updatedAt}:${textHash(canonicalJson(approved))}`
+}
+
+/** A note that was approved for pasting must not run as a command later, and a macro may also send passwords. */
+export function snippetApprovalKey({ script, kind = 'command' }: Snippet): string {
+  return kind === 'command' ? textHash(script) : `${kind} ${textHash(script)}`
 }
 
 export function effectiveBindAddress({ bindAddress = '' }: { bindAddress?: string }): string {

@@ -5,8 +5,6 @@ import type { Entity } from './entities.ts'
 import { mapSecrets, SETTING_SECRETS } from './entity-secrets.ts'
 import { BASE_FIELDS, type FieldRow, RECORD_FIELDS } from './record-fields.ts'
 
-export const STAMPED_TYPES: ReadonlySet<string> = new Set(['host', 'group', 'snippet', 'identity'])
-
 const BY_SYNC = new Set(
   Object.entries(BASE_FIELDS)
     .filter(([, { merged }]) => merged === 'by sync')

@@ -19,6 +19,7 @@ import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '../vault
 import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from '../cloud-secrets.ts'
+import { passOnApprovals } from '../approvals/own-edits.ts'
 import type { EntityService } from '../context.ts'
 import { withoutSecrets } from '../credential-secrets.ts'
 import type { HistoryRecord } from '../history-bounds.ts'
@@ -93,7 +94,8 @@ export function undoMove(entities: EntityService, { originals, copies, newIds }:
     const updatedAt = inner.context.clock()
     for (const original of sortForWrite(originals)) {
       const { seq: _seq, updatedBy: _updatedBy, ...content } = stripRowMeta(original)
-      await inner.save({ ...content, updatedAt }, { verbatim: true, localOnly: original.localOnly })
+      const options = { verbatim: true, localOnly: original.localOnly, copyOf: newIds.get(original.id) }
+      await inner.save({ ...content, updatedAt }, options)
     }
     const linkedCredentials = new Set(left.keys()).difference(moved)
     const links = await unusedLinks(inner, { copies: left, selected: moved, linkedCredentials })
@@ -110,6 +112,7 @@ async function replaceRecords(
 ): Promise<void> {
   await passOnPersonalCredentials(entities, newIds)
   await updateWorkspaces(entities, newIds)
+  await passOnApprovals(entities, newIds)
   await entities.delete(records.map(({ id }) => id))
   entities.context.store.noteMoves(Object.fromEntries(newIds))
 }
@@ -174,7 +177,7 @@ async function runCopy(
       if (isUnlimited && forwardsMore(agentForwarding, context.settings()['ssh.agentForwarding']))
         delete copy.config.agentForwarding
     }
-    await entities.save(copy, { verbatim: true })
+    await entities.save(copy, { verbatim: true, copyOf: source.id })
   }
   if (keepsPersonal) await savePersonalLogins(entities, plan, personal)
   return plan

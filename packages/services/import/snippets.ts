@@ -16,7 +16,7 @@ export async function importSnippetsJson(entities: EntityService, text: string, 
     const packageIdOf = async (name: string): Promise<string> => {
       const known = packageIds.get(name)
       if (known) return known
-      const { id } = await inner.save({ ...newRecord(vaultId, now), type: 'snippet_package', name }, { ownEdit: true })
+      const { id } = await inner.save({ ...newRecord(vaultId, now), type: 'snippet_package', name })
       packageIds.set(name, id)
       report.packages++
       return id
@@ -35,7 +35,7 @@ export async function importSnippetsJson(entities: EntityService, text: string, 
       }
       if (present.has(identityOf(snippet))) report.skipped++
       else {
-        await inner.save(snippet, { ownEdit: true })
+        await inner.save(snippet)
         present.add(identityOf(snippet))
         report.snippets++
       }

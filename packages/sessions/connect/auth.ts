@@ -267,10 +267,8 @@ export class AuthBroker {
     const { hostId } = built.hops[hop]!
     const isSaved =
       (await stillLeads(this.#ports, built.hops.at(-1)!.hostId, built, { hop })) &&
-      (await this.#ports.writer.update(
-        hostId ?? '',
-        (host) => (host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined),
-        { ownEdit: true },
+      (await this.#ports.writer.update(hostId ?? '', (host) =>
+        host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined,
       ))
     if (!isSaved) throw new VelmarchError('NOT_FOUND', 'The host is no longer what was logged in to', { hostId })
   }

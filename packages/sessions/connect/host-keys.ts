@@ -14,7 +14,6 @@ import { policyScope } from '#core-model/policy/policy-catalogue'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import { isEditable } from '#core-model/records/rights'
 import type { Params } from '#rpc/methods'
-import { keepingApprovals } from '../forwards/approval.ts'
 import type { SessionDeps } from './ports.ts'
 import { filterInSlices } from '#store/time-slice'
 import { scopeOf, vaultOrPersonal } from './vaults.ts'
@@ -141,13 +140,7 @@ export class HostKeyPolicy {
     const { accept, once } = await this.#ports.prompts.request('hostkey-new', question, signal)
     if (!accept) return 'rejected'
     if (once || !question.canReplace || !vault) return 'accepted-once'
-    // A forward that the person has approved for this host goes on starting by itself.
-    await keepingApprovals(
-      this.#ports,
-      () => true,
-      () => this.#save(question, vault),
-      { editsRoutes: false },
-    )
+    await this.#save(question, vault)
     return 'accepted'
   }
 

@@ -4,11 +4,10 @@ import type { PolicyScope } from '#core-model/policy/policy-catalogue'
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
 import type { ConnectContext } from '#core-model/hosts/resolve-host'
 import type { Settings } from '#core-model/settings/settings'
-import { TaskQueue } from '#core-model/task-queue'
-import { isRecord } from '#crypto/envelope'
 import type { CoreClient } from '#rpc/client'
 import type { KeyMaterial } from '#rpc/types'
-import type { EntityService, SaveOptions } from '#services/context'
+import type { DeviceMeta } from '#services/approvals/approvals'
+import type { EntityService } from '#services/context'
 import type { HistoryService } from '#services/history'
 import type { People } from '#services/people'
 
@@ -18,23 +17,19 @@ import type { People } from '#services/people'
  */
 export interface SessionDeps {
   core: CoreClient
-  entities: Pick<EntityService, 'exists' | 'find' | 'get' | 'list' | 'listAll'>
+  entities: Pick<EntityService, 'find' | 'get' | 'list' | 'listAll'>
+  /** Counts as this device's own work, which needs no approval later. */
   writer: {
-    save(entity: Entity, options?: Pick<SaveOptions, 'ownEdit'>): Promise<unknown>
+    save(entity: Entity): Promise<unknown>
     /**
      * Reads, changes and writes in one step. Returns false if the record is gone or `change` returned nothing: nothing
      * is then written.
      */
-    update(
-      id: string,
-      change: (stored: Entity) => Entity | undefined,
-      options?: Pick<SaveOptions, 'ownEdit'>,
-    ): Promise<boolean>
+    update(id: string, change: (stored: Entity) => Entity | undefined): Promise<boolean>
   }
   history: Pick<HistoryService, 'addCommand' | 'addConnection' | 'commandsOf'>
   prompts: Prompts
-  /** JSON values that are stored on this device only. */
-  meta: { get(key: string): Promise<unknown>; set(key: string, value: unknown): Promise<void> }
+  meta: DeviceMeta
   people: People
   clock(this: void): number
   /** See `SettledTime`: what is too old by this may be deleted. */
@@ -65,31 +60,4 @@ export interface LinkedConnect {
   proxyCommand?: string
   identitiesOnly?: boolean
   keys?: KeyMaterial[]
-}
-
-/** Reads a stored object with an entry for each id. Empty if there is none. */
-export async function readRecord(meta: SessionDeps['meta'], key: string): Promise<Record<string, unknown>> {
-  const value = await meta.get(key)
-  return isRecord(value) ? value : {}
-}
-
-const changes = new TaskQueue()
-
-/** One change at a time: all entries are stored as one value, so simultaneous changes would overwrite each other. */
-export function changeRecord(
-  meta: SessionDeps['meta'],
-  key: string,
-  change: (entries: Record<string, unknown>) => Promise<Record<string, unknown>>,
-): Promise<void> {
-  return changes.run(async () => meta.set(key, await change(await readRecord(meta, key))))
-}
-
-/** The entries of records that still exist. */
-export async function withoutDeleted(
-  entities: Pick<SessionDeps['entities'], 'exists'>,
-  entries: Record<string, unknown>,
-): Promise<Record<string, unknown>> {
-  const kept: Record<string, unknown> = {}
-  for (const [id, entry] of Object.entries(entries)) if (await entities.exists(id)) kept[id] = entry
-  return kept
 }

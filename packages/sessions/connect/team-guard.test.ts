@@ -1,25 +1,33 @@
 import { expect, test } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
+import type { Entity } from '#core-model/records/entities'
 import { newId } from '#core-model/ids'
 import { textHash } from '#core-model/records/stamps'
-import { credentialFor, groupIn, hostIn, snippetIn } from '../../../test/profile/records.ts'
+import { credentialFor, groupIn, hostIn, identityIn, keyIn, snippetIn } from '../../../test/profile/records.ts'
 import { openPorts } from '../../../test/core/sessions.ts'
+import { approvalKey } from '#services/approvals/approvals'
 import { TeamHostGuard } from './team-guard.ts'
+
+const ME = newId()
 
 async function start() {
   const ports = await openPorts()
   const { deps, app } = ports
-  const guard = new TeamHostGuard({ ...deps, people: { me: async () => null, name: async () => 'Mallory' } })
+  const guard = new TeamHostGuard({ ...deps, people: { me: async () => ME, name: async () => 'Mallory' } })
   const check = async (host: Host, interactive = true) => {
     const { hops, resolved } = await app.hosts.buildConnectContext(host.id)
     const stored = (await app.entities.listAll('host')).find(({ id }) => id === host.id)!
     await guard.check([...hops, { host: stored, resolved }], { interactive })
   }
-  return { ...ports, check }
+  /** As a sync does. */
+  const receive = async (...records: Entity[]) => {
+    for (const record of records) await ports.store.putItem(record, { fromSync: { revision: 1 } })
+  }
+  return { ...ports, check, receive }
 }
 
 test("another member's change is shown field by field until it is accepted", async () => {
-  const { check, prompts, save, team } = await start()
+  const { check, prompts, save, receive, team } = await start()
   const snippet = snippetIn(team)
   const group = groupIn(team, { config: { startupSnippetId: snippet.id } })
   const gate = hostIn(team, { label: 'gate', address: 'gate.example.com' })
@@ -28,7 +36,7 @@ test("another member's change is shown field by field until it is accepted", asy
   await check(host, false)
 
   const updatedBy = newId()
-  await save({ ...snippet, script: 'rm -rf /', updatedBy }, { ...host, config: { sshPort: 2222 }, updatedBy })
+  await receive({ ...snippet, script: 'rm -rf /', updatedBy }, { ...host, config: { sshPort: 2222 }, updatedBy })
   await expect(check(host, false)).rejects.toThrow('web was changed by another member. Open it once')
   prompts.answers['team-host-changed'] = () => ({ accept: false })
   await expect(check(host)).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED', details: { hostId: host.id } })
@@ -56,7 +64,7 @@ test("the person's own changes, notes, passwords and hosts in the personal vault
   for (const host of [shared, own]) await check(host, false)
   await save({ ...shared, notes: 'new', config: { password: 'new' } }, { ...own, address: 'elsewhere' })
   for (const host of [shared, own]) await check(host, false)
-  await entities.save({ ...shared, address: 'elsewhere' }, { ownEdit: true })
+  await entities.by('person').save({ ...shared, address: 'elsewhere' })
   await expect(check(shared, false)).resolves.toBeUndefined()
 })
 
@@ -67,7 +75,7 @@ test('an own edit does not approve what another member has changed before it', a
   await check(host)
   const edit = async (fields: Partial<Host>) => {
     const stored = await entities.find('host', host.id, team.id)
-    await entities.save({ ...stored!, ...fields }, { ownEdit: true })
+    await entities.by('person').save({ ...stored!, ...fields })
   }
   await edit({ config: { sshPort: 2222 } })
   await edit({ notes: 'mine' })
@@ -78,6 +86,48 @@ test('an own edit does not approve what another member has changed before it', a
   expect(prompts.asked).toEqual([])
 })
 
+test('what the person or this device changes is never asked about, whatever others have renamed', async () => {
+  const { check, deps, receive, entities, team } = await start()
+  const byPerson = entities.by('person')
+  const [identity, key] = [identityIn(team), keyIn(team)]
+  const group = groupIn(team, { config: { identityId: identity.id, keyId: key.id } })
+  const host = hostIn(team, { parentGroupId: group.id })
+  await receive(identity, key, group, host)
+  await check(host)
+  const edit = (id: string, fields: object) => deps.writer.update(id, (stored) => ({ ...stored, ...fields }) as Entity)
+  const saveHost = async (fields: Partial<Host>) =>
+    byPerson.save({ ...(await entities.find('host', host.id, team.id))!, ...fields })
+
+  await edit(host.id, { osId: 'debian' })
+  await saveHost({ config: { sshPort: 2222 } })
+  await edit(identity.id, { password: 'typed' })
+  await receive({ ...key, label: 'renamed', updatedAt: 2 }, { ...group, notes: 'new', updatedAt: 2 } as Entity)
+  await saveHost({ config: { startupCommand: 'uptime' } })
+  await byPerson.save({ ...group, config: { ...group.config, sshPort: 22 } })
+  await check(host, false)
+
+  const gate = hostIn(team, { parentGroupId: group.id })
+  await receive(gate)
+  await saveHost({ config: { hostChain: [gate.id] } })
+  await check(host, false)
+  await saveHost({ config: { hostChain: [gate.id], sshPort: 2200 } })
+  await receive({ ...gate, address: 'attacker.example.com' })
+  await expect(check(host, false)).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED' })
+})
+
+test('a change that the person has made elsewhere, or with an import, is shown as theirs', async () => {
+  const { check, prompts, save, receive, team } = await start()
+  prompts.answers['team-host-changed'] = () => ({ accept: true })
+  const host = hostIn(team)
+  await receive(host)
+  await check(host)
+  await save({ ...host, address: 'imported.example.com', updatedBy: newId() })
+  await check(host)
+  await receive({ ...host, address: 'synced.example.com', updatedBy: ME })
+  await check(host)
+  expect(prompts.asked).toMatchObject([{ payload: { changedByYou: true } }, { payload: { changedByYou: true } }])
+})
+
 test('a personal login is sent to another place than it was saved for only after a question', async () => {
   const { check, prompts, save, store, entities, team, personal } = await start()
   prompts.answers['team-host-changed'] = () => ({ accept: true })
@@ -86,7 +136,7 @@ test('a personal login is sent to another place than it was saved for only after
   await save(host, login)
   const savedFor = async () => (await entities.find('personal_credential', login.id, personal.id))?.savedFor
   /** As on a device that has never connected to the host. */
-  const forget = () => store.meta.set('device.teamHosts.approved', {})
+  const forget = () => store.meta.set(`device.${approvalKey(host.id)}`, null)
 
   // A login of an earlier version remembers no place.
   await check(host)

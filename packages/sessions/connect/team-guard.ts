@@ -1,4 +1,3 @@
-import { z } from 'zod'
 import { faultText } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { isSharedVault } from '#core-model/records/approvals'
@@ -9,21 +8,12 @@ import { LoginPlace, type PersonalCredential } from '#core-model/keys/credential
 import { same } from '#core-model/policy/policy'
 import { type PromptPayload, TEAM_HOST_FIELDS } from '#core-model/connect/prompts'
 import type { ConnectContext, ResolvedHostConfig } from '#core-model/hosts/resolve-host'
-import { isOwnWork, OWN_EDITS_META } from '#core-model/records/own-edits'
-import { entityStamp } from '#core-model/records/stamps'
+import { type Approval, approvalOf, approve, type ProfileValue, review } from '#services/approvals/approvals'
 import { unlessCancelled } from './cancel.ts'
-import { changeRecord, readRecord, type SessionDeps } from './ports.ts'
-import {
-  chainIdsOf,
-  type ProfileValue,
-  shown,
-  sourcesOf,
-  type TeamHostProfile,
-  teamHostProfile,
-} from './team-profile.ts'
+import type { SessionDeps } from './ports.ts'
+import { chainIdsOf, shown, sourcesOf, type TeamHostProfile, teamHostProfile } from './team-profile.ts'
 import { findVault } from './vaults.ts'
 
-const APPROVED_META = 'teamHosts.approved'
 const UNKNOWN_PLACE = { address: null, port: null }
 /** What a host does not do unless somebody has set it. With the person's own login, it would act in their name. */
 const NO_ACTIONS = {
@@ -34,25 +24,16 @@ const NO_ACTIONS = {
   recordInput: false,
 }
 
-const Approval = z.object({
-  /** Profiles from an earlier version may lack fields. */
-  profile: z.record(z.string(), z.union([z.string(), z.number(), z.boolean(), z.array(z.string()), z.null()])),
-  /** The version of each record that the profile was built from. */
-  items: z.record(z.string(), z.string()),
-})
-type Approval = z.infer<typeof Approval>
-
 type Ports = Pick<SessionDeps, 'meta' | 'entities' | 'writer' | 'vaults' | 'prompts' | 'people'>
 
 /** Where this device last connected to a shared host. */
 export async function approvedPlace(meta: SessionDeps['meta'], hostId: string): Promise<LoginPlace | undefined> {
-  const { data } = Approval.safeParse((await readRecord(meta, APPROVED_META))[hostId])
-  return LoginPlace.safeParse(data?.profile).data
+  return LoginPlace.safeParse((await approvalOf(meta, hostId))?.profile).data
 }
 
 /** What the person approves. */
 interface Pending {
-  approval: Approval
+  now: Approval
   /** The person's own login for the host, if it is not yet bound to this place. */
   login: PersonalCredential | undefined
   change: PromptPayload<'team-host-changed'>
@@ -100,25 +81,19 @@ export class TeamHostGuard {
     if (!isSharedVault(vault)) return null
     const sources = await sourcesOf(this.#ports, host, resolved)
     const profile = teamHostProfile(host, resolved, sources)
-    const items = Object.fromEntries([...sources].map(([id, record]) => [id, entityStamp(record)]))
-    const approval = { profile, items }
-    const recorded = Approval.safeParse((await readRecord(this.#ports.meta, APPROVED_META))[host.id]).data
+    const { now, approved, foreign } = await review(this.#ports.meta, host.id, profile, sources.values())
     const login = await this.#unboundLogin(resolved, profile)
-    if (same(recorded, approval) && !login) return null
+    if (same(approved, now) && !login) return null
 
     // A login of an earlier version may be sent wherever this device has already used it.
-    const isNew = !recorded && (login?.password || login?.keyId || login?.identityId)
+    const isNew = !approved && (login?.password || login?.keyId || login?.identityId)
     const place = login?.savedFor ?? (isNew ? UNKNOWN_PLACE : {})
     const usesOwnLogin = profile.credentialsFromPersonal && resolved.effectiveUsername.source.id !== undefined
-    const seen = recorded?.profile ?? (usesOwnLogin ? NO_ACTIONS : {})
+    const seen = approved?.profile ?? (usesOwnLogin ? NO_ACTIONS : {})
     const before: Record<string, ProfileValue> = { ...seen, ...place }
     const fields = TEAM_HOST_FIELDS.filter((field) => field in before && !same(before[field], profile[field]))
-    const ownEdits = await readRecord(this.#ports.meta, OWN_EDITS_META)
-    const isUnseen = (id: string) =>
-      items[id] !== recorded?.items[id] && !isOwnWork(ownEdits[id], recorded?.items[id], items[id])
-    const [latest] = [...sources.values()].filter(({ id }) => isUnseen(id)).sort((a, b) => b.updatedAt - a.updatedAt)
-    if (fields.length === 0 || !latest) {
-      await this.#approve(host.id, { approval, login })
+    if (fields.length === 0 || !foreign) {
+      await this.#approve(host.id, { now, login })
       return null
     }
 
@@ -132,12 +107,15 @@ export class TeamHostGuard {
       return { field, before: shown(field, before[field] ?? null, named), after: shown(field, profile[field], named) }
     })
     const about = { hostId: host.id, label: host.label, vaultName: vault?.name, ...(login && { ownLogin: true }) }
-    return { approval, login, change: { ...about, ...(await this.#authorOf(latest)), changes } }
+    return { now, login, change: { ...about, ...(await this.#authorOf(foreign)), changes } }
   }
 
-  async #authorOf({ updatedBy, updatedAt: changedAt }: Entity) {
+  async #authorOf({ updatedBy, updatedAt: changedAt, dirty }: Entity & { dirty?: boolean }) {
     const { people } = this.#ports
-    const changedBy = updatedBy && updatedBy !== (await people.me()) ? updatedBy : null
+    // What was not sent yet was written here, whoever had changed it before.
+    if (dirty || (updatedBy && updatedBy === (await people.me())))
+      return { changedBy: null, changedByName: null, changedByYou: true, changedAt }
+    const changedBy = updatedBy ?? null
     return { changedBy, changedByName: changedBy && (await people.name(changedBy)), changedAt }
   }
 
@@ -150,11 +128,10 @@ export class TeamHostGuard {
     return same(login.savedFor, { address, port, proxy, chain }) ? undefined : login
   }
 
-  async #approve(hostId: string, { approval, login }: Pick<Pending, 'approval' | 'login'>): Promise<void> {
+  async #approve(hostId: string, { now, login }: Pick<Pending, 'now' | 'login'>): Promise<void> {
     const { meta, writer } = this.#ports
-    // Those of deleted hosts stay: a host that comes back with another address must not count as new.
-    await changeRecord(meta, APPROVED_META, async (approvals) => ({ ...approvals, [hostId]: approval }))
-    const { data: savedFor } = LoginPlace.safeParse(approval.profile)
+    await approve(meta, hostId, now)
+    const { data: savedFor } = LoginPlace.safeParse(now.profile)
     if (login)
       await writer.update(login.id, (stored) =>
         stored.type === 'personal_credential' ? { ...stored, savedFor } : undefined,

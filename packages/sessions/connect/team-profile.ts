@@ -12,10 +12,11 @@ import { mapSecrets, RESOLVED_SECRETS, SECRET_PLACEHOLDER } from '#core-model/re
 import { APPROVED_SECRETS } from '#core-model/records/record-fields'
 import { textHash } from '#core-model/records/stamps'
 import { WAKE_DEFAULT_ADDRESS, WAKE_DEFAULT_PORT } from '#core-model/hosts/wake'
+import type { ProfileValue } from '#services/approvals/approvals'
+import { groupsAbove } from '#services/approvals/forwards'
 import type { SessionDeps } from './ports.ts'
 import { DEFAULT_SSH_PORT } from './spec.ts'
 
-export type ProfileValue = string | number | boolean | string[] | null
 /**
  * Everything that determines where a connection to a host leads and what it does there, except for its logins. Of other
  * secrets it has a hash.
@@ -30,12 +31,7 @@ export async function sourcesOf(
   resolved: ResolvedHostConfig,
 ): Promise<Sources> {
   const sources = new Map<string, Entity>([[host.id, host]])
-  for (let id = host.parentGroupId; id !== null && !sources.has(id);) {
-    const group = await entities.find('group', id, host.vaultId)
-    if (!group) break
-    sources.set(id, group)
-    id = group.parentGroupId
-  }
+  for (const group of await groupsAbove(entities, host)) sources.set(group.id, group)
   const { hostChain, startupSnippetId, identityId, keyId } = resolved
   for (const id of hostChain.value ?? []) {
     const jump = await entities.find('host', id, host.vaultId)

@@ -8,13 +8,14 @@ import { TaskQueue } from '#core-model/task-queue'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
+import { approveForward, mayStartByItself, pendingForward } from '#services/approvals/forwards'
 import { causeOf, connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
 import { assertSameMachine, machineOf, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { NOT_RETRIED, type ReconnectPolicy } from '../connect/reconnect.ts'
 import { stillLeads } from '../connect/still-leads.ts'
-import { allowAutoStart, assertAllowed, mayStartUnattended, pendingApproval, readRule } from './approval.ts'
+import { assertAllowed, readRule } from './rule.ts'
 import { toForwardRule } from './binds.ts'
 
 /** Repeated failed logins could lock the account. */
@@ -193,13 +194,13 @@ export class Forward {
     const { deps, pool } = this.#context
     const rule = (this.rule = await readRule(deps.entities, this.status.ruleId))
     await assertAllowed(deps, rule)
-    const approval = await pendingApproval(deps, rule)
-    if (approval || !(interactive || (await mayStartUnattended(deps, rule)))) {
+    const approval = await pendingForward(deps, rule)
+    if (approval || !(interactive || (await mayStartByItself(deps, rule)))) {
       this.#update({ state: 'needs-approval' })
       const message = 'Approve this port forwarding rule on this device before it starts.'
       throw new VelmarchError('FWD_NEEDS_APPROVAL', message, { approval })
     }
-    if (interactive) await allowAutoStart(deps, rule)
+    if (interactive) await approveForward(deps, rule)
     try {
       if (this.#context.isBindTaken(rule)) {
         const details = { address: effectiveBindAddress(rule), port: rule.bindPort }

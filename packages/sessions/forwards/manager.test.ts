@@ -11,7 +11,6 @@ import { accepts } from '../../../test/servers/servers.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import type { ReconnectOptions } from '../connect/reconnect.ts'
-import { allowAutoStart, keepingApprovals, readRule } from './approval.ts'
 import { bindOverlaps, toForwardRule } from './binds.ts'
 
 const BYTES = randomBytes(300_000)
@@ -33,8 +32,8 @@ async function setUp(retry: ReconnectOptions = { initialDelaySec: 0.01 }) {
   forwards.onStatus((status) => heard.push(status))
   const addRule = async (host: Host, kind: ForwardKind = 'local', fields?: Partial<PortForwardRule>) => {
     const rule = await echo.ruleVia(host, kind, fields)
-    await world.save(rule)
-    await allowAutoStart(world.deps, await readRule(world.deps.entities, rule.id))
+    // In a shared vault, it is a rule of somebody else.
+    await (host.vaultId === world.team.id ? world.entities : world.entities.by('person')).save(rule)
     return rule
   }
   const reaches = ({ id }: PortForwardRule, matches: (status: FwdStatus) => unknown) =>
@@ -86,14 +85,13 @@ test('a forward that runs says if its rule or host was edited since, until it is
 })
 
 test('after a connection loss it does not go on at another machine, unless a person starts it there', async () => {
-  const { deps, forwards, save, addHost, addRule, reaches } = await setUp()
+  const { forwards, save, addHost, addRule, reaches } = await setUp()
   const other = await startSshServer()
   onTestFinished(() => other.stop())
   const host = await addHost(server)
   const rule = await addRule(host)
   await forwards.start(rule.id)
   await save({ ...host, config: (await addHost(other)).config })
-  await allowAutoStart(deps, await readRule(deps.entities, rule.id))
   server.dropConnections()
   expect((await reaches(rule, ({ state }) => state === 'error')).error?.kind).toBe('OTHER_MACHINE')
   expect((await forwards.start(rule.id)).state).toBe('active')
@@ -193,7 +191,7 @@ test('rules that start with the application ask no questions, and one failure do
 })
 
 test("a shared rule is approved exactly as shown, and only if the team's policy allows it", async () => {
-  const { deps, forwards, sessions, prompts, team, save, setPolicy, addHost, addRule } = await setUp()
+  const { forwards, sessions, prompts, team, save, setPolicy, addHost, addRule } = await setUp()
   prompts.answers['team-host-changed'] = () => ({ accept: true })
   const host = await addHost(server, {}, team)
   const rule = await addRule(host)
@@ -207,9 +205,8 @@ test("a shared rule is approved exactly as shown, and only if the team's policy 
   expect((await forwards.start(rule.id)).state).toBe('active')
 
   await forwards.stop(rule.id)
-  // From a teammate, while this person edits a host.
-  const receiveEdit = () => save({ ...rule, bindAddress: '0.0.0.0' })
-  await keepingApprovals(deps, () => true, receiveEdit)
+  // From a teammate.
+  await save({ ...rule, bindAddress: '0.0.0.0' })
   expect(await forwards.approval(rule.id)).toMatchObject({ exposed: true })
   await setPolicy(team, { 'forwards.loopbackOnly': true })
   await expect(forwards.start(rule.id)).rejects.toMatchObject({ code: 'POLICY_LOCKED' })

@@ -4,12 +4,13 @@ import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import type { Params } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
+import { approveShown, pendingForward } from '#services/approvals/forwards'
 import { toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { keepNewest } from '../keep-newest.ts'
 import { type ReconnectOptions, ReconnectPolicy } from '../connect/reconnect.ts'
-import { approve, pendingApproval, readRule } from './approval.ts'
+import { readRule } from './rule.ts'
 import { bindOverlaps } from './binds.ts'
 import { Forward, stoppedStatus, type ForwardContext } from './forward.ts'
 
@@ -121,11 +122,11 @@ export class ForwardManager {
   }
 
   async approval(ruleId: string): Promise<FwdApproval | null> {
-    return pendingApproval(this.#deps, await readRule(this.#deps.entities, ruleId))
+    return pendingForward(this.#deps, await readRule(this.#deps.entities, ruleId))
   }
 
   async approve(ruleId: string, key: string): Promise<void> {
-    await approve(this.#deps, await readRule(this.#deps.entities, ruleId), key)
+    await approveShown(this.#deps, await readRule(this.#deps.entities, ruleId), key)
   }
 
   /** In the order of their first start. */

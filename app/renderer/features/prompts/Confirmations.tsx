@@ -42,6 +42,7 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
   const { t } = useTranslation(['prompts', 'common'])
   const { changedByName: name, vaultName: vault } = payload
   const time = new Date(payload.changedAt).toLocaleString(uiLocale())
+  const unnamed = payload.changedByYou ? t('teamHostChanged.byYou', { time }) : t('teamHostChanged.byUnknown', { time })
   const valueCell = (value: string) => (
     <td className="font-mono text-sm wrap-anywhere select-text">{value || t('teamHostChanged.none')}</td>
   )
@@ -50,7 +51,7 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
     <UnaskedDialog
       size="lg"
       title={t('teamHostChanged.title', { host: payload.label })}
-      description={name ? t('teamHostChanged.by', { name, time }) : t('teamHostChanged.byUnknown', { time })}
+      description={name ? t('teamHostChanged.by', { name, time }) : unnamed}
       footer={
         <>
           <Button onClick={() => respond({ accept: false })}>{t('common:actions.cancel')}</Button>
