@@ -428,6 +428,7 @@ export const EVENTS = {
   'sync.state': { lastBy: null },
   'folderSync.status': { lastBy: null },
   'entities.changed': 'dropped',
+  'entities.clashed': { lastBy: 'id' },
   'lock.state': 'sent',
   'settings.changed': 'dropped',
   'app.command': 'dropped',

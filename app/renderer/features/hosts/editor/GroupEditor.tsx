@@ -9,13 +9,13 @@ import { i18n } from '../../../i18n/i18n.ts'
 import { Disclosure } from '../../../kit/controls/Disclosure.tsx'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
-import { editedFields, useForm } from '../../../kit/forms/form-state.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { announceFailure } from '../../../kit/layers/toast.ts'
-import { updateEntity, useVaults, useViewOnly } from '../../../state/entities.ts'
+import { saveWritten, useVaults, useViewOnly } from '../../../state/entities.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { linkedGroupId, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
@@ -42,7 +42,6 @@ import {
   configErrors,
   goneGroupError,
   joinConfig,
-  rebaseDraft,
   splitConfig,
   withoutTypedSecrets,
 } from './config/draft.ts'
@@ -50,11 +49,11 @@ import { ADVANCED_FIELDS } from './config/fields.ts'
 import { type EditorRecords, resolveDraft, useEditorRecords } from './config/records.ts'
 import { PortField, SignInFields } from './config/SignInFields.tsx'
 import { DeleteButton } from './DeleteButton.tsx'
-import { GoneNotice } from './GoneNotice.tsx'
 import { GroupPicker } from './GroupPicker.tsx'
 
 export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'groupEditor'>, 'library'>) {
   const { t } = useTranslation('hosts')
+  const [edited] = useState(group)
   // The id stays the same while the editor is open: a second try after an error must not create a second group.
   const [opened] = useState(() => group ?? newRecord(place.vaultId, Date.now()))
   const { id, vaultId } = opened
@@ -78,7 +77,6 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
     viewOnly: useViewOnly(vaultId),
   })
   const { viewOnly } = form.panel
-  const isGone = group !== null && !viewOnly && !form.isBusy && !records.groups.has(id)
   const { values: draft, change } = form
   useCloseOnLock(() => {
     const cloud = { ...draft.cloud, secretAccessKey: '', sessionToken: '' }
@@ -91,15 +89,9 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
     // Saving again while the question is shown is the person's answer.
     if (sharesCloud && !isAsking) return setAsking(true)
     setAsking(false)
-    // A deleted group is created again, as the form has said.
-    let merged = draft
-    if (records.groups.has(id))
-      await updateEntity({ id, type: 'group' }, (newest) => {
-        if (group) merged = rebaseGroup(draft, initial, groupDraftFrom(newest))
-        return groupFromDraft(newest, merged)
-      })
-    else await invoke('entities.save', { entity: groupFromDraft(opened, draft) })
-    await saveCloudCredentials(id, merged.cloud)
+    const entity = groupFromDraft(opened, draft)
+    const saved = await (edited ? saveWritten(edited, entity) : invoke('entities.save', { entity }))
+    await saveCloudCredentials(saved.id, draft.cloud)
     onClose()
   }
 
@@ -111,7 +103,14 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   }
 
   return (
-    <EditorPanel open onOpenChange={onClose} title={title()} vaultId={vaultId} {...form.panel}>
+    <EditorPanel
+      open
+      onOpenChange={onClose}
+      title={title()}
+      vaultId={vaultId}
+      edit={edited ? { opened: edited, edited: groupFromDraft(edited, draft) } : undefined}
+      {...form.panel}
+    >
       {(cancel) => (
         <FullForm
           submitLabel={t('editor.save')}
@@ -129,7 +128,6 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
           }
           {...form.fullForm}
         >
-          {isGone && <GoneNotice vaultId={vaultId} text="staleGroupDeleted" onClose={onClose} />}
           <FormSection title={t('groupEditor.sectionGroup')}>
             <TextField label={t('groupEditor.name')} help="group.name" required autoFocus {...form.field('name')} />
             <Field
@@ -196,12 +194,6 @@ function groupFromDraft(base: Omit<Group, 'type' | keyof GroupDraft>, draft: Gro
     config: joinConfig(config),
     ...(cloudSync && { cloudSync }),
   }
-}
-
-/** The settings of the cloud are edited one by one, too. */
-function rebaseGroup(draft: GroupDraft, opened: GroupDraft, stored: GroupDraft): GroupDraft {
-  const cloud = { ...stored.cloud, ...editedFields(draft.cloud, opened.cloud) }
-  return { ...rebaseDraft(draft, opened, stored), cloud }
 }
 
 function groupDraftErrors(id: string, draft: GroupDraft, opened: GroupDraft, records: EditorRecords): Errors {

@@ -171,7 +171,7 @@ test('an existing tag is used whatever its case, and a new one is created once',
   expect(host).toMatchObject({ tagIds: [tag.id, saved()[0]?.id] })
 })
 
-test('only what was edited is saved, and a question arises only if another device has changed the same', async () => {
+test('only what was edited is saved, and the form says if another device has changed the same', async () => {
   const { main, stored, save } = await edit({ host: web })
   const change = (fields: Partial<Host>) => {
     stored[3] = viewOf({ ...web, ...fields })
@@ -181,9 +181,9 @@ test('only what was edited is saved, and a question arises only if another devic
   const theirs = { address: 'new.example.org', osId: 'debian', config: { ...web.config, tmuxSession: 'new' } }
   change({ ...theirs, updatedAt: 2 })
   await expect.poll(() => main.asked('entities.list').length).toBeGreaterThan(3)
-  await expect.element(button('Keep mine')).not.toBeInTheDocument()
+  expect(page.getByRole('alert').query()).toBeNull()
   change({ ...theirs, updatedAt: 3, notes: 'theirs' })
-  await button('Keep mine').click()
+  await expect.element(page.getByRole('alert')).toMatchTextContent('the other one stays as a copy')
   expect(await save()).toMatchObject({ ...theirs, notes: 'mine' })
 })
 

@@ -10,7 +10,7 @@ import { invoke } from '../../../bridge.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { announceFailure } from '../../../kit/layers/toast.ts'
-import { updateEntity, useNewest, useViewOnly } from '../../../state/entities.ts'
+import { saveWritten, useNewest, useViewOnly } from '../../../state/entities.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { linkedGroupId, linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
@@ -23,7 +23,6 @@ import {
   chainError,
   configErrors,
   goneGroupError,
-  hasClash,
   joinConfig,
   rebaseDraft,
   splitConfig,
@@ -39,7 +38,7 @@ export type HostEditing = ReturnType<typeof useHostEditing>
 export function useHostEditing({ host, place, prefill, onCreated, onClose }: HostEditorProps) {
   const [newHostId] = useState(newId)
   const live = useNewest(host)
-  /** The stored version that the draft replaces. */
+  /** The stored version that the form began with. */
   const [base, setBase] = useState(host)
   const { id, vaultId } = base ?? { id: newHostId, vaultId: place.vaultId }
   const records = useEditorRecords(vaultId)
@@ -77,7 +76,8 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     viewOnly: useViewOnly(vaultId),
   })
   const { viewOnly } = form.panel
-  if (base && live && live.vaultId !== vaultId) moveTo(live)
+  // Another window has moved the host to another vault.
+  if (base && live && live.vaultId !== vaultId) rebase(live)
   useCloseOnLock(() => form.change({ config: withoutTypedSecrets(form.values.config) }))
 
   // Only checks the fields, once, which shows the error and focuses its field.
@@ -97,56 +97,40 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     setLinkConflict(false)
     const tagIds = await resolveTagIds(draft, vaultId)
     const edited = { ...draft, tagIds }
-    const entity =
-      host && live !== null
-        ? await updateEntity(host, (newest) => hostFromDraft(newest, rebaseDraft(edited, opened, draftFrom(newest))))
-        : await create(edited)
+    const entity = base ? await saveWritten(base, hostFromDraft(base, edited)) : await create(edited)
     // Answers once the file has been written and read again.
     const after = entry && (await invoke('sshConfig.state'))
     const kept = after && (await invoke('entities.get', { id }))
     if (kept?.type === 'host' && Object.keys(outdoneErrors(entity, { saved: entity, kept }, after!)).length > 0) {
       setOutdone({ saved: entity, kept })
-      setBase(kept)
+      rebase(kept)
       return setLinkVersion(linkedHost(after, id)?.version)
     }
     if (!host) onCreated?.(entity)
     onClose()
   }
 
-  /** Also for a host that was deleted meanwhile, as the form has said. */
   async function create(draft: HostDraft): Promise<Host> {
-    const record = base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
-    const entity = hostFromDraft(record, draft)
+    const entity = hostFromDraft({ ...newRecord(vaultId, Date.now()), id, type: 'host' }, draft)
     await invoke('entities.save', { entity })
     return entity
   }
 
-  /** Changes of fields that the person has not edited are kept when the form is saved, and need no question. */
-  function staleness(seen: Host): 'deleted' | 'changed' | undefined {
-    if (live === undefined) return undefined
-    if (!live) return 'deleted'
-    return hasClash(form.values, opened, draftFrom(seen), draftFrom(live)) ? 'changed' : undefined
-  }
-
-  /** Another window has moved the host to another vault. */
-  function moveTo(moved: Host): void {
-    const stored = draftFrom(moved)
-    setBase(moved)
+  /** What was edited goes on with a newer version. */
+  function rebase(newer: Host): void {
+    const stored = draftFrom(newer)
+    setBase(newer)
     setOpened(stored)
     form.reset(stored)
     form.change(rebaseDraft(form.values, opened, stored))
   }
 
-  function keepMine(): void {
-    setBase(live ?? base)
+  function reload(): void {
     setLinkVersion(entry?.version)
     setLinkConflict(false)
-  }
-
-  function reload(): void {
-    keepMine()
     if (!live) return
     const draft = draftFrom(live)
+    setBase(live)
     setOpened(draft)
     form.reset(draft)
     setAdvancedOpen(advancedHasContent(draft))
@@ -161,11 +145,10 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     isAdvancedOpen,
     setAdvancedOpen,
     stored: live ?? base,
-    staleness: base && !viewOnly && !form.isBusy ? staleness(base) : undefined,
+    edit: base ? { opened: base, edited: hostFromDraft(base, form.values) } : undefined,
     link,
     entry,
     hasLinkConflict,
-    keepMine,
     reload,
   }
 }

@@ -1,62 +1,22 @@
-import { canonicalJson } from '#core-model/canonical-json'
-import { Entity } from '#core-model/records/entities'
-import { BASE_FIELDS, type FieldRow, RECORD_FIELDS } from '#core-model/records/record-fields'
-import { contentOf } from '#core-model/records/stamps'
-import { type SyncedSettings, SyncedSettingsPatch } from '#core-model/settings/synced-settings'
-import { isRecord } from '#crypto/envelope'
-import { isCopiedInConflict } from './conflicts.ts'
+import type { EntityType } from '../base.ts'
+import { canonicalJson } from '../canonical-json.ts'
+import { BASE_FIELDS, type FieldRow, RECORD_FIELDS } from './record-fields.ts'
+import { contentOf } from './stamps.ts'
+
+// Apart from the schemas, which are too large for a window that only asks whether two edits clash.
 
 type Values = Record<string, unknown>
 
-/**
- * Merges the edits of two devices: what only one of them has changed since `base` is taken from it. If both have changed
- * the same field, a person has to choose, and the result is undefined. Of a record that is not copied for that, their
- * version of the field is taken, so that at least no other edit is lost.
- */
-export function mergeEdits(base: Entity | undefined, ours: Entity, theirs: Entity): Entity | undefined {
-  if (ours.type === 'synced_settings' && theirs.type === 'synced_settings')
-    return mergeSyncedSettings(base?.type === 'synced_settings' ? base : undefined, ours, theirs)
-  if (!base) return undefined
+/** Where both sides have changed the same field since `base`, the result has their version of it. */
+export function mergeContent(
+  base: object,
+  ours: object,
+  theirs: { type: EntityType },
+): { merged: Values; hasConflict: boolean } {
   const merge = new Merge()
-  const rows = rowsIn({ ...BASE_FIELDS, ...RECORD_FIELDS[ours.type] })
+  const rows = rowsIn({ ...BASE_FIELDS, ...RECORD_FIELDS[theirs.type] })
   const merged = merge.record(contentOf(base), contentOf(ours), contentOf(theirs), rows)
-  if (merge.hasConflict && isCopiedInConflict(ours)) return undefined
-  const whole = Object.assign({}, theirs, merged, { updatedAt: Math.max(ours.updatedAt, theirs.updatedAt) + 1 })
-  return Entity.safeParse(whole).success ? whole : undefined
-}
-
-export function mergeSyncedSettings(
-  base: SyncedSettings | undefined,
-  ours: SyncedSettings,
-  theirs: SyncedSettings,
-): SyncedSettings {
-  const values = new Merge().record(
-    base?.values ?? {},
-    ours.values,
-    theirs.values,
-    membersOf(RECORD_FIELDS.synced_settings.values),
-  )
-  // Two lists may be too long together.
-  const { error } = SyncedSettingsPatch.safeParse(values)
-  const tooLong = new Set(error?.issues.map(({ path }) => path[0]))
-  const valid = Object.entries(values).filter(([name]) => !tooLong.has(name))
-  const kept = Object.entries(theirs.values).filter(([name]) => tooLong.has(name))
-  const merged: SyncedSettings = { ...theirs, values: Object.fromEntries([...valid, ...kept]) }
-  if (!ours.teamHeads && !theirs.teamHeads) return merged
-  // For what devices tell each other about their teams, both sides are kept.
-  const teamHeads = { ...ours.teamHeads }
-  for (const [teamId, head] of Object.entries(theirs.teamHeads ?? {}))
-    if (head.epoch >= (teamHeads[teamId]?.epoch ?? 0)) teamHeads[teamId] = head
-  const ownerDevices = { ...ours.ownerDevices }
-  for (const [deviceId, device] of Object.entries(theirs.ownerDevices ?? {}))
-    if (device.at >= (ownerDevices[deviceId]?.at ?? 0)) ownerDevices[deviceId] = device
-  const resolvedProposals = { ...ours.resolvedProposals, ...theirs.resolvedProposals }
-  return {
-    ...merged,
-    teamHeads,
-    ...(Object.keys(ownerDevices).length > 0 && { ownerDevices }),
-    ...(Object.keys(resolvedProposals).length > 0 && { resolvedProposals }),
-  }
+  return { merged, hasConflict: merge.hasConflict }
 }
 
 type Rows = (name: string) => FieldRow
@@ -67,10 +27,10 @@ const rowsIn =
   (rows: Readonly<Record<string, FieldRow>>): Rows =>
   (name) =>
     (Object.hasOwn(rows, name) && rows[name]) || ALONE
-const membersOf = (row: FieldRow): Rows =>
+export const membersOf = (row: FieldRow): Rows =>
   row.merged === 'all members' ? () => row : row.members ? rowsIn(row.members) : () => ALONE
 
-class Merge {
+export class Merge {
   hasConflict = false
 
   record(base: Values, ours: Values, theirs: Values, rows: Rows): Values {
@@ -124,6 +84,7 @@ function byKey(list: readonly unknown[]): Values {
   return Object.fromEntries(list.map((element) => [keyOf(element), element]))
 }
 
-const isPlain = (value: unknown): value is Values => isRecord(value) && !Array.isArray(value)
+const isPlain = (value: unknown): value is Values =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
 const same = (one: unknown, other: unknown): boolean =>
   one === other || (one !== undefined && other !== undefined && canonicalJson(one) === canonicalJson(other))
