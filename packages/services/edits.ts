@@ -1,3 +1,4 @@
+import { newId } from '#core-model/ids'
 import { isCopiedInConflict, makeConflictCopy } from '#core-model/records/conflicts'
 import type { Entity } from '#core-model/records/entities'
 import { mapSecrets, secretFieldsOf } from '#core-model/records/entity-secrets'
@@ -38,8 +39,9 @@ export async function saveEdit(
   )
   if (!hasConflict) return { saved: await entities.save(whole) }
   const isCopied = isCopiedInConflict(stored)
-  // Before the record changes, of which it is a copy.
-  const other = isCopied ? await entities.save(makeConflictCopy(stored), { copyOf: id }) : stored
+  // Before the record changes, of which it is a copy. It never takes the place of an earlier one.
+  const copy = { ...makeConflictCopy(stored), id: newId() }
+  const other = isCopied ? await entities.save(copy, { copyOf: id }) : stored
   const saved = await entities.save(whole)
   return { saved, clash: { id, name: recordName(saved) ?? '', other: recordName(other) ?? '', isCopied } }
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newRecord } from '#core-model/base'
-import type { Group } from '#core-model/hosts/hosts'
+import { Group } from '#core-model/hosts/hosts'
 import { isSharedVault } from '#core-model/records/approvals'
 import { validateGroupParent } from '#core-model/records/entity-rules'
 import { invoke } from '../../../bridge.ts'
@@ -20,6 +20,7 @@ import { useCloseOnLock } from '../../../state/lock.ts'
 import { linkedGroupId, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateName } from '../../../validation/fields.ts'
+import { withSchemaErrors } from '../../../validation/schema-errors.ts'
 import { DeletionNotes } from '../organize/Confirmations.tsx'
 import { deleteGroup } from '../organize/operations.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
@@ -68,10 +69,10 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(initial))
   const form = useForm({
     values: initial,
-    validate: (draft): Errors => ({
-      ...groupDraftErrors(id, draft, initial, records),
-      ...cloudDraftErrors(draft.cloud, isSupplied),
-    }),
+    validate(draft): Errors {
+      const errors = { ...groupDraftErrors(id, draft, initial, records), ...cloudDraftErrors(draft.cloud, isSupplied) }
+      return withSchemaErrors(errors, Group, groupFromDraft(opened, draft))
+    },
     submit: (draft) => save(draft).catch(announceFailure(t('editor.errors.saveFailed'))),
     reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
     viewOnly: useViewOnly(vaultId),

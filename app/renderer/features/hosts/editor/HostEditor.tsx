@@ -166,7 +166,7 @@ function HostWizard({ editing, ...wizard }: HostWizardProps) {
       steps={[
         step('address', ['label', 'address', 'sshPort'], <AddressFields editing={editing} />),
         step('auth', ['username', 'password'], <SignInFields />),
-        step('organise', [], <OrganiseFields editing={editing} />),
+        step('organise', ['notes'], <OrganiseFields editing={editing} />),
         step('advanced', ADVANCED_FIELDS, <AdvancedFields />),
       ]}
       review={review.map(([label, value]) => ({ key: label, label, value }))}

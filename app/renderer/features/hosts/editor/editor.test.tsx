@@ -162,6 +162,15 @@ test('an error in the collapsed advanced section is shown and focused', async ()
   expect(saved()).toEqual([])
 })
 
+test('a text that the record cannot hold is reported at its field', async () => {
+  const { saved } = await edit({ host: web })
+  await field('Notes').fill('x'.repeat(10_001))
+  await button('Save').click()
+  await expect.element(field('Notes')).toHaveFocus()
+  await expect.element(field('Notes')).toHaveAccessibleDescription(/10,000 characters at most/)
+  expect(saved()).toEqual([])
+})
+
 test('an existing tag is used whatever its case, and a new one is created once', async () => {
   const { save, saved } = await edit({ host: web })
   await field('Tags').click()

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { newRecord } from '#core-model/base'
-import type { Host, Tag } from '#core-model/hosts/hosts'
+import { Host, type Tag } from '#core-model/hosts/hosts'
 import { type OsId, canonicalOsId } from '#core-model/hosts/os-catalogue'
 import { FILE_KEYS, isPattern } from '#core-model/hosts/ssh-config'
 import { newId } from '#core-model/ids'
@@ -15,6 +15,7 @@ import { useCloseOnLock } from '../../../state/lock.ts'
 import { linkedGroupId, linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateHostAddress, validateName } from '../../../validation/fields.ts'
+import { withSchemaErrors } from '../../../validation/schema-errors.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import {
   type ConfigDraft,
@@ -59,18 +60,26 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     draft.config.hostChain ?? resolve(draft).effective.hostChain.value?.filter((hop) => hop !== id) ?? []
   const form = useForm({
     values: opened,
-    validate: (draft): Errors => ({
-      label: errorText(validateName(draft.label)),
-      address: errorText(validateHostAddress(draft.address.trim())),
-      ...configErrors(draft, opened),
-      hostChain: chainError(id, chainOf(draft), records.hosts),
-      ...linkErrors(draft, { id, config: opened.config }, link),
-      parentGroupId:
-        host && live !== null && draft.parentGroupId === opened.parentGroupId
-          ? undefined
-          : goneGroupError(draft.parentGroupId, records),
-      ...(link && outdone && outdoneErrors(hostFromDraft(outdone.saved, draft), outdone, link)),
-    }),
+    validate: (draft): Errors => {
+      const errors: Errors = {
+        label: errorText(validateName(draft.label)),
+        address: errorText(validateHostAddress(draft.address.trim())),
+        ...configErrors(draft, opened),
+        hostChain: chainError(id, chainOf(draft), records.hosts),
+        ...linkErrors(draft, { id, config: opened.config }, link),
+        parentGroupId:
+          host && live !== null && draft.parentGroupId === opened.parentGroupId
+            ? undefined
+            : goneGroupError(draft.parentGroupId, records),
+        notes: undefined,
+        ...(link && outdone && outdoneErrors(hostFromDraft(outdone.saved, draft), outdone, link)),
+      }
+      return withSchemaErrors(
+        errors,
+        Host,
+        hostFromDraft(base ?? { ...newRecord(vaultId, 0), id, type: 'host' }, draft),
+      )
+    },
     submit: (draft) => save(draft).catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
     reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
     viewOnly: useViewOnly(vaultId),

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Tag } from '#core-model/hosts/hosts'
+import { TAG_NAME_MAX } from '#core-model/records/record-name'
 import { tagKey } from '#core-model/records/tags'
 import { invoke } from '../../../bridge.ts'
 import { byName } from '../../../format/collate.ts'
@@ -120,6 +121,7 @@ function TagRow({ tag, tags, count, onUnsaved, onDeleted }: TagRowProps) {
           className="w-0 flex-1"
           disabled={isReadOnly}
           invalid={draft?.clashes}
+          maxLength={TAG_NAME_MAX}
           value={draft?.text ?? tag.name}
           onChange={({ target }) => setDraft({ text: target.value, from: draft?.from ?? tag })}
         />

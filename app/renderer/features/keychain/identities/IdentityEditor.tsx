@@ -1,6 +1,7 @@
 import { useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newRecord } from '#core-model/base'
+import { Identity } from '#core-model/keys/credentials'
 import { invoke } from '../../../bridge.ts'
 import type { IdentityView } from '../../../keys/key-facts.ts'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
@@ -17,6 +18,7 @@ import { newPersonalRecord, saveWritten, useKeysList, useViewOnly } from '../../
 import { useTeamPolicy } from '../../../state/team-policy.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateName } from '../../../validation/fields.ts'
+import { withSchemaErrors } from '../../../validation/schema-errors.ts'
 import type { EditorProps } from '../dialog-props.ts'
 
 const NO_KEY = ''
@@ -42,7 +44,10 @@ export function IdentityEditor({
       removePassword: false,
       keyId: identity?.keyId ?? NO_KEY,
     },
-    validate: ({ label }) => ({ label: errorText(validateName(label)) }),
+    validate(values) {
+      const errors = { label: errorText(validateName(values.label)), username: undefined, password: undefined }
+      return withSchemaErrors(errors, Identity, { password: null, ...fieldsOf(values) })
+    },
     async submit(values) {
       onSaved(await save(values).catch(announceFailure(t('identities.saveFailed'))))
       onClose()
@@ -60,15 +65,7 @@ export function IdentityEditor({
     [keys, vaultId, t],
   )
 
-  const fieldsOf = ({ password, removePassword, ...values }: typeof form.values) => ({
-    label: values.label.trim(),
-    username: values.username.trim(),
-    keyId: values.keyId || null,
-    // Null deletes the stored password; an absent member keeps it.
-    ...(removePassword ? { password: null } : password && { password }),
-  })
-
-  async function save(values: typeof form.values): Promise<string> {
+  async function save(values: IdentityDraft): Promise<string> {
     const fields = fieldsOf(values)
     if (identity) return (await saveWritten(identity, { ...identity, ...fields })).id
     const record = vaultId ? newRecord(vaultId, Date.now()) : await newPersonalRecord()
@@ -130,4 +127,18 @@ export function IdentityEditor({
       )}
     </EditorPanel>
   )
+}
+
+interface IdentityDraft extends Record<'label' | 'username' | 'password' | 'keyId', string> {
+  removePassword: boolean
+}
+
+function fieldsOf({ password, removePassword, ...values }: IdentityDraft) {
+  return {
+    label: values.label.trim(),
+    username: values.username.trim(),
+    keyId: values.keyId || null,
+    // Null deletes the stored password; an absent member keeps it.
+    ...(removePassword ? { password: null } : password && { password }),
+  }
 }

@@ -124,7 +124,7 @@ export function SnippetEditor({ snippet, isGone, packageId, packages, onSaved, o
                   id: 'name',
                   title: t('wizard.nameTitle'),
                   hint: t('wizard.nameHint'),
-                  fields: ['name'],
+                  fields: ['name', 'description'],
                   render: nameFields,
                 },
                 {

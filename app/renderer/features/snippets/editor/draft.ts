@@ -1,7 +1,7 @@
 import type { TFunction } from 'i18next'
 import { parseMacro } from '#core-model/snippets/macro'
 import { macroProblemText } from '#core-model/snippets/macro-text'
-import type { SnippetKind } from '#core-model/snippets/snippets'
+import { Snippet as StoredSnippet } from '#core-model/snippets/snippets'
 import { formatAccelerator } from '../../../commands/accelerators.ts'
 import { shortcutPlatform } from '../../../commands/shortcuts.ts'
 import { invoke } from '../../../bridge.ts'
@@ -9,6 +9,7 @@ import { reportError } from '../../../kit/layers/toast.ts'
 import { newPersonalRecord, saveWritten } from '../../../state/entities.ts'
 import { currentSettings, patchSettings } from '../../../state/settings.ts'
 import { validateSnippetForm } from '../../../validation/forms.ts'
+import { withSchemaErrors } from '../../../validation/schema-errors.ts'
 import type { Snippet } from '../../../workspace/snippets/sending.ts'
 import { snippetShortcutProblem, withSnippetShortcut } from '../../../workspace/snippets/shortcuts.ts'
 import type { SnippetPackage } from '../rows.ts'
@@ -17,7 +18,7 @@ export interface SnippetDraft {
   name: string
   description: string
   packageId: string | null
-  kind: SnippetKind
+  kind: NonNullable<Snippet['kind']>
   script: string
   /** An accelerator, stored in this device's settings; empty for none. */
   shortcut: string
@@ -37,11 +38,13 @@ export const draftOf = (snippet: Snippet | undefined, packageId: string | null):
 /** Translated messages for everything that prevents saving. */
 export function draftErrors(t: T, draft: SnippetDraft, snippetId: string | undefined) {
   const { name, script } = validateSnippetForm(draft)
-  return {
+  const errors = {
     name: name && t(name),
+    description: undefined,
     script: script ? [t(script)] : draft.kind === 'macro' ? macroProblems(t, draft.script) : undefined,
     shortcut: draft.shortcut === '' ? undefined : shortcutError(t, draft.shortcut, snippetId),
   }
+  return withSchemaErrors(errors, StoredSnippet, withStoredKind(draft))
 }
 
 function macroProblems(t: T, script: string): string[] | undefined {
