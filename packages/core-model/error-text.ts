@@ -75,6 +75,7 @@ export const ERROR_TEXT = {
   SNAPSHOT_UNREADABLE:
     "This snapshot does not open with this profile's key: it is from an earlier profile, or damaged.",
   SNIPPET_VAR_MISSING: 'This snippet has no value for {{names}}.',
+  SQLITE_FULL: 'No space left on the disk',
   STEP_UP_REQUIRED: "This change needs you to confirm it's you.",
   TAG_DUPLICATE: 'There is already a tag with this name.',
   TEAM_2FA_REQUIRED:
