@@ -32,15 +32,17 @@ export async function saveEdit(
   { opened, edited, stored }: Edit,
 ): Promise<{ saved: StoredRecord; clash?: Clash }> {
   const { id, vaultId } = stored
-  const { merged = { ...edited, id, vaultId }, hasConflict } = mergeFields(opened, stored, edited)
+  const { merged, hasConflict } = mergeFields(opened, stored, edited)
   // A login without its password asks for it. An empty one would be sent.
-  const whole = mapSecrets(merged, secretFieldsOf(merged.type), (value, { isLogin }) =>
+  const whole = mapSecrets(merged ?? { ...edited, id, vaultId }, secretFieldsOf(edited.type), (value, { isLogin }) =>
     isLogin && value === '' ? null : value,
   )
-  if (!hasConflict) return { saved: await entities.save(whole) }
+  if (merged && !hasConflict) return { saved: await entities.save(whole) }
   const isCopied = isCopiedInConflict(stored)
   // Before the record changes, of which it is a copy. It never takes the place of an earlier one.
   const copy = { ...makeConflictCopy(stored), id: newId() }
+  // Both would listen on the same port.
+  if (copy.type === 'port_forward_rule') copy.autoStart = 'none'
   const other = isCopied ? await entities.save(copy, { copyOf: id }) : stored
   const saved = await entities.save(whole)
   return { saved, clash: { id, name: recordName(saved) ?? '', other: recordName(other) ?? '', isCopied } }

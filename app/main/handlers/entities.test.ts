@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { INVOKE_CHANNELS } from '#contract/ipc/channels'
 import { ENTITY_TYPES } from '#core-model/base'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { newId } from '#core-model/ids'
 import type { Entity, Vault } from '#core-model/records/entities'
 import {
   entitySecretValues,
@@ -126,6 +127,14 @@ test.each<[what: string, record: () => Entity, mine: object, theirs: object, sto
       { password: 'hidden-theirs' },
       { username: 'mine', password: null },
       { label: 'root (conflict)', username: 'root', password: 'hidden-theirs' },
+    ],
+    [
+      'tags that are too many together',
+      () => hostIn(vault),
+      { tagIds: Array.from({ length: 40 }, newId) },
+      { tagIds: Array.from({ length: 40 }, newId), notes: 'theirs' },
+      { notes: '' },
+      { label: 'web (conflict)', notes: 'theirs' },
     ],
     [
       'the other name of a tag is told',

@@ -50,7 +50,7 @@ function GoneNotice({ vaultId, type }: OpenedEntity) {
         </Button>
       }
     >
-      {t(`stale.deletedSave.${what}`)}
+      {t(`stale.deletedSave.${type === 'identity' ? 'host' : what}`)}
     </Notice>
   )
 }
