@@ -4,6 +4,7 @@ import type { Schema } from '#contract/ipc/conventions'
 import type { IpcResult } from '#contract/ipc/envelope'
 import { type InvokeInput, type InvokeResult, invokeContract } from '#contract/ipc/invoke'
 import { type EventPayload, type SendPayload, eventContract, sendContract } from '#contract/ipc/messages'
+import { EntityInput, EntityView } from '#contract/ipc/views/entities'
 import { VelmarchError, isVelmarchError } from '#core-model/errors'
 import { mergeContent } from '#core-model/records/merge-fields'
 
@@ -22,10 +23,14 @@ export interface FakeBridge {
 }
 
 /** As in the main process, an edit keeps what has changed in the record since it was opened. */
-async function merged(answers: Answers, { entity, opened }: InvokeInput<'entities.save'>) {
-  const newest = opened && answers['entities.get'] && (await answers['entities.get']({ id: entity.id }))
-  if (newest === null) throw new VelmarchError('NOT_FOUND', 'This item no longer exists.')
-  return { entity: newest ? Object.assign({}, newest, mergeContent(opened, newest, entity).merged) : entity }
+async function merged(answers: Answers, input: InvokeInput<'entities.save'>): Promise<unknown> {
+  const { entity, opened } = input
+  const answer = opened && (await answers['entities.get']?.({ id: entity.id }))
+  if (answer === null) throw new VelmarchError('NOT_FOUND', 'This item no longer exists.')
+  if (!opened || !answer) return { entity }
+  const newest = EntityView.parse(answer)
+  const whole = Object.assign({}, newest, mergeContent(opened, newest, entity).merged)
+  return { entity: EntityInput.parse(whole) }
 }
 
 /**

@@ -291,6 +291,6 @@ test('a cloud group that a teammate syncs and edits can be edited without creden
   const { stored, save } = await edit({ group }, unset)
   await page.getByRole('textbox', { name: 'Name' }).fill('Live')
   await field('Name filter').fill('web-*')
-  stored[0] = viewOf({ ...group, cloudSync: { ...cloudSync, regions: ['us-west-1'] } })
-  expect(await save()).toMatchObject({ name: 'Live', cloudSync: { regions: ['us-west-1'], filter: 'web-*' } })
+  stored[0] = viewOf({ ...group, cloudSync: { ...cloudSync, refreshMinutes: 5 } })
+  expect(await save()).toMatchObject({ name: 'Live', cloudSync: { refreshMinutes: 5, filter: 'web-*' } })
 })
