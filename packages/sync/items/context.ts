@@ -48,6 +48,8 @@ export interface EngineContext {
   readonly teamPolicy: (teamId: string) => readonly Pick<DevicePolicyItem, 'key' | 'value'>[]
   /** Whether this account may add hosts to the team's vaults. */
   readonly mayAddHosts: (teamId: string) => boolean
+  /** Whether the team allows copies of its items in other vaults. */
+  readonly mayCopyOut: (teamId: string) => boolean
   /** Loads the vaults and their keys again. */
   readonly refreshVaults: (report: SyncReport) => Promise<void>
   /** Removes the data that this device stores in addition to an item that sync deletes. */

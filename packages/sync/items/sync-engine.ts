@@ -8,7 +8,7 @@ import { TaskQueue } from '#core-model/task-queue'
 import type { PresenceMessage } from '#services/sync-ports'
 import { NETWORK, toVelmarchError } from '../client/errors.ts'
 import { nextCheckpoint } from '../team-trust/checkpoint.ts'
-import { appliedPolicy, mayAddHosts, nextPolicyChange } from '../team-trust/device-policy.ts'
+import { appliedPolicy, mayAddHosts, mayCopyOut, nextPolicyChange } from '../team-trust/device-policy.ts'
 import { nextEnd, openFromDevice } from '../team-trust/gate.ts'
 import { TrustState } from '../team-trust/state.ts'
 import { countAttention, viewTeams } from '../team-trust/views.ts'
@@ -115,6 +115,7 @@ class AccountSync implements SyncEngine {
         new Map((await store.listVaults()).filter(isSyncedVault).map((vault) => [vault.id, vault])),
       teamPolicy: (teamId) => appliedPolicy(this.trust, teamId),
       mayAddHosts: (teamId) => mayAddHosts(this.trust, teamId),
+      mayCopyOut: (teamId) => mayCopyOut(this.trust, teamId),
       refreshVaults: (report) => this.#vaults.refresh(report),
       dropLocalTraces: dropTraces,
     }
@@ -324,7 +325,7 @@ class AccountSync implements SyncEngine {
       guard?.vaultAccessLost(vaultId).catch((error: unknown) => {
         logger.error('a vault stays in the snapshots', { vaultId, error })
       })
-    await detachAccount(store, { onSharedVaultRemoved })
+    await detachAccount(store, { onSharedVaultRemoved, mayCopyOut: this.#context.mayCopyOut })
     session.clear()
     this.#emit({
       status: 'error',
