@@ -77,6 +77,8 @@ export interface EngineOptions {
   afterTrustRefresh?: ((vaults: readonly VaultWire[]) => Promise<void>) | undefined
   /** Called when the account has ended on this device. Its data has already been detached from it. */
   onWipe?: ((code: string) => unknown) | undefined
+  /** Whether the server, which does not know the session, has the account with its current password. */
+  isAccountKnown?: (() => Promise<boolean>) | undefined
   /** Called once. Sync waits until `session.needsPassword` is false again. */
   onPasswordChanged?: (() => unknown) | undefined
   timing?: Partial<EngineTiming> | undefined
