@@ -4,7 +4,8 @@ import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import { KEPT_VAULTS, type KeptAccount, KeptVaults } from '../items/kept-vaults.ts'
 import { queueOn } from '../items/item-write.ts'
-import { asOldest, noteJoinedSettings } from '../items/joined-settings.ts'
+import { noteJoined } from '../items/joined-records.ts'
+import { asOldest } from '../items/joined-settings.ts'
 import { Marks } from '../items/marks.ts'
 import { type AccountMeta, readAccount } from './record.ts'
 
@@ -62,7 +63,7 @@ function moveVault(store: Store, from: string, vaultId: string): Promise<void> {
     await queueOn(inner, renumbered)
     const fresh = stored.filter((item) => !isNumbered(item)).map(move)
     await inner.putItems(fresh.map((entity) => ({ entity, options: { isMoved: true } })))
-    await noteJoinedSettings(inner, stored)
+    await noteJoined(inner, stored)
     await inner.deleteVault(from)
     inner.noteMoves({ [from]: vaultId })
   })
