@@ -2,16 +2,13 @@ import { canonicalJson } from '../canonical-json.ts'
 import { newId } from '../ids.ts'
 import type { Entity } from './entities.ts'
 import { withNameSuffix } from './record-name.ts'
+import { RECORD_TYPES, type TypeThat } from './record-types.ts'
 import { contentOf, entityStamp, idFromText, writingOf } from './stamps.ts'
 
 const CONFLICT_SUFFIX = ' (conflict)'
 
-/** Types that people write by hand. The version that loses a conflict is kept as a copy. */
-const COPIED_TYPES = ['host', 'snippet', 'identity', 'port_forward_rule', 'workspace_template', 'group'] as const
-type Copied = Extract<Entity, { type: (typeof COPIED_TYPES)[number] }>
-
-export function isCopiedInConflict(entity: Entity): entity is Copied {
-  return COPIED_TYPES.some((type) => type === entity.type)
+export function isCopiedInConflict(entity: Entity): entity is Extract<Entity, { type: TypeThat<'isCopied'> }> {
+  return RECORD_TYPES[entity.type].isCopied
 }
 
 /**

@@ -1,7 +1,7 @@
 import { type SyncedSettings, SyncedSettingsPatch } from '../settings/synced-settings.ts'
 import { isCopiedInConflict } from './conflicts.ts'
 import { Entity } from './entities.ts'
-import { Merge, membersOf, mergeContent } from './merge-fields.ts'
+import { Merge, membersOf, mergeContent, same } from './merge-fields.ts'
 import { RECORD_FIELDS } from './record-fields.ts'
 import { contentOf } from './stamps.ts'
 
@@ -18,12 +18,31 @@ export function mergeEdits(base: Entity | undefined, ours: Entity, theirs: Entit
   return hasConflict && isCopiedInConflict(ours) ? undefined : merged
 }
 
+/** One record with all that two of the same type say, or undefined if they contradict each other. */
+export function combine(ours: Entity, theirs: Entity): Entity | undefined {
+  // By these they were recognised, whatever their case.
+  const { id, label, address, name } = Object(theirs)
+  const named = { label, address, name }
+  const known = Object.fromEntries(Object.entries(named).filter(([field]) => field in ours))
+  const own = Object.assign({}, ours, known, { id })
+  const isEmpty = (value: unknown) => value === null || value === '' || (Array.isArray(value) && value.length === 0)
+  // What one of them leaves empty, it has not changed.
+  const base = Object.fromEntries(
+    Object.entries({ ...contentOf(own), ...contentOf(theirs) }).map(([field, value]) => {
+      const [one, other]: unknown[] = [Reflect.get(own, field), Reflect.get(theirs, field)]
+      return [field, same(one, other) ? value : [one, other].find(isEmpty)]
+    }),
+  )
+  const { merged, hasConflict } = mergeFields(base, own, theirs)
+  return hasConflict ? undefined : merged
+}
+
 /**
- * The same, but where both have changed the same field, the result has their version of it. The result is undefined if
+ * As `mergeEdits`, but where both have changed the same field, the result has their version of it. The result is undefined if
  * the two edits make no valid record together.
  */
 export function mergeFields(
-  base: Entity,
+  base: object,
   ours: Entity,
   theirs: Entity,
 ): { merged: Entity | undefined; hasConflict: boolean } {
