@@ -43,7 +43,9 @@ export async function saveEdit(
   const copy = { ...makeConflictCopy(stored), id: newId() }
   // Both would listen on the same port.
   if (copy.type === 'port_forward_rule') copy.autoStart = 'none'
-  const other = isCopied ? await entities.save(copy, { copyOf: id }) : stored
+  // The group of ~/.ssh/config would write the copy into that file.
+  if (copy.type === 'host' && stored.localOnly) copy.parentGroupId = null
+  const other = isCopied ? await entities.save(copy, { copyOf: id, localOnly: stored.localOnly }) : stored
   const saved = await entities.save(whole)
   return { saved, clash: { id, name: recordName(saved) ?? '', other: recordName(other) ?? '', isCopied } }
 }

@@ -168,6 +168,17 @@ test.each<[what: string, record: () => Entity, mine: object, theirs: object, sto
   )
 })
 
+test('the other version of a host from ~/.ssh/config stays on this device, and out of that file', async () => {
+  const { entities } = main.container.app
+  const group = await entities.save(groupIn(vault), { localOnly: true })
+  const host = await entities.save(hostIn(vault, { parentGroupId: group.id, label: 'linked' }))
+  const opened = await shown(host.id)
+  await entities.save({ ...host, notes: 'theirs' })
+  await main.invoke('entities.save', { entity: Object.assign({}, opened, { notes: 'mine' }), opened })
+  const copy = (await entities.listAll('host')).find(({ notes }) => notes === 'theirs')
+  expect(copy).toMatchObject({ label: 'linked (conflict)', parentGroupId: null, localOnly: true })
+})
+
 test('an edit follows its record to another vault, and of one that was deleted it says so', async () => {
   const { entities, store } = main.container.app
   const [opened, doomed] = [await shown(records[2]!.id), await shown(records[1]!.id)]

@@ -74,11 +74,8 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
         notes: undefined,
         ...(link && outdone && outdoneErrors(hostFromDraft(outdone.saved, draft), outdone, link)),
       }
-      return withSchemaErrors(
-        errors,
-        Host,
-        hostFromDraft(base ?? { ...newRecord(vaultId, 0), id, type: 'host' }, draft),
-      )
+      const record = base ?? ({ ...newRecord(vaultId, 0), id, type: 'host' } as const)
+      return withSchemaErrors(errors, Host, hostFromDraft(record, draft))
     },
     submit: (draft) => save(draft).catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
     reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
@@ -106,7 +103,7 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     setLinkConflict(false)
     const tagIds = await resolveTagIds(draft, vaultId)
     const edited = { ...draft, tagIds }
-    const entity = base ? await saveWritten(base, hostFromDraft(base, edited)) : await create(edited)
+    const entity = base ? await change(base, edited) : await create(edited)
     // Answers once the file has been written and read again.
     const after = entry && (await invoke('sshConfig.state'))
     const kept = after && (await invoke('entities.get', { id }))
@@ -117,6 +114,13 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     }
     if (!host) onCreated?.(entity)
     onClose()
+  }
+
+  function change(stored: Host, draft: HostDraft): Promise<Host> {
+    // The person has chosen to replace what is in the file, which must not get a copy of it.
+    if (hasLinkConflict && live)
+      return saveWritten(live, hostFromDraft(live, rebaseDraft(draft, opened, draftFrom(live))))
+    return saveWritten(stored, hostFromDraft(stored, draft))
   }
 
   async function create(draft: HostDraft): Promise<Host> {
@@ -154,7 +158,8 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     isAdvancedOpen,
     setAdvancedOpen,
     stored: live ?? base,
-    edit: base ? { opened: base, edited: hostFromDraft(base, form.values) } : undefined,
+    // What has changed in the linked file is asked about when the form is saved.
+    edit: base && !entry ? { opened: base, edited: hostFromDraft(base, form.values) } : undefined,
     link,
     entry,
     hasLinkConflict,
