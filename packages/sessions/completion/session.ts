@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import type { CompletionResultView } from '#contract/ipc/views/sessions'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { shellWord } from '#core-model/text/shell-quoting'
+import { lineAfterTab } from './after-tab.ts'
 import { findTarget, firstCommand, type OptionQuery, PAGE_NAME, type Target } from './analysis.ts'
 import { FolderTracker, type Foreground, resolvePath } from './folder.ts'
 import { type HostHistory, linesFrom, weightIn } from './history.ts'
@@ -147,9 +148,25 @@ class Gathering {
       line,
       items: answerWith(line, this.#completions, others, charset),
       ghost: ghost && isTypeable(ghost, charset) ? ghost : null,
+      afterTab: this.#lineAfterTab(),
       tokenStart: this.#target?.start ?? this.#command.last.start,
       pending: this.pending.length > 0,
     }
+  }
+
+  #lineAfterTab(): string | null {
+    const { line } = this.#request
+    const target = this.#target
+    if (!target || this.#isGuess(target)) return null
+    const next = lineAfterTab(line, target, this.#completions)
+    return next !== null && isTypeable(next, this.#ports.charset) ? next : null
+  }
+
+  /** Whether the shell may know others: its own variables, the commands of a device, what fits an unknown program. */
+  #isGuess({ takes, typed, program }: Target): boolean {
+    if (takes === 'variable') return true
+    if (takes === 'command') return typed.includes('/') || !this.#ports.inventory.names || !this.#isOwnShell
+    return takes === 'file' && program !== '' && !COMMANDS.has(program)
   }
 
   /**
