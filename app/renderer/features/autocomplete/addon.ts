@@ -46,13 +46,13 @@ function takesKey(paneId: string, completer: Completer, event: KeyboardEvent): b
   const shown = suggestionsOf(paneId)
   if (!shown || isCompletingWord(paneId) || event.ctrlKey || event.metaKey || event.altKey || event.isComposing)
     return false
-  const { items, index, ghost } = shown
+  const { items, index, ghost, hasViKeys } = shown
   const selected = items[index]
   if (event.key === 'Delete' && event.shiftKey && selected?.kind === 'history') {
     completer.remove(selected)
     return true
   }
-  const action = actionOf(event.key, { count: items.length, index, hasGhost: ghost !== null })
+  const action = actionOf(event.key, { count: items.length, index, hasGhost: ghost !== null, hasViKeys })
   switch (action.type) {
     case 'pass':
       return false
@@ -80,6 +80,7 @@ interface PopoverState {
   /** The selected item; -1 for none. */
   index: number
   hasGhost: boolean
+  hasViKeys: boolean
 }
 
 type KeyAction =
@@ -89,7 +90,7 @@ type KeyAction =
   /** Unless `isTaken`, the terminal gets the key, too. */
   | { type: 'dismiss'; isTaken: boolean }
 
-function actionOf(key: string, { count, index, hasGhost }: PopoverState): KeyAction {
+function actionOf(key: string, { count, index, hasGhost, hasViKeys }: PopoverState): KeyAction {
   if (count === 0 && !hasGhost) return PASS
   const isSelected = index >= 0
   switch (key) {
@@ -105,7 +106,7 @@ function actionOf(key: string, { count, index, hasGhost }: PopoverState): KeyAct
     case 'Enter':
       return isSelected ? { type: 'accept', index } : { type: 'dismiss', isTaken: false }
     case 'Escape':
-      return { type: 'dismiss', isTaken: true }
+      return { type: 'dismiss', isTaken: !hasViKeys }
     default:
       return PASS
   }

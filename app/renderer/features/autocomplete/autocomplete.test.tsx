@@ -11,7 +11,7 @@ import './index.ts'
 
 const CHECKOUT: Suggestion = { kind: 'subcommand', label: 'checkout', line: 'git checkout ', description: 'Switch' }
 const STATUS: Suggestion = { kind: 'history', label: 'git status', line: 'git status' }
-const NOTHING = { items: [], ghost: null, afterTab: null, tokenStart: 0, pending: false }
+const NOTHING = { items: [], ghost: null, afterTab: null, hasViKeys: false, tokenStart: 0, pending: false }
 
 type Question = InvokePayload<'autocomplete.suggest'>
 
@@ -159,6 +159,17 @@ test('completion starts after the host has echoed the line, and only at a prompt
   await type('git')
   await expect.poll(() => asked.length).toBeGreaterThan(0)
   expect(asked).toMatchObject([{ line: 'git', wait: false, ran: ['ls', 'hidden', null] }])
+})
+
+test('where the shell has vi keys, Escape closes the suggestions and reaches the shell', async () => {
+  const { type, written, main } = await openTerminal()
+  const answer = main.answers['autocomplete.suggest']!
+  main.answers['autocomplete.suggest'] = async (question) => ({ ...(await answer(question)), hasViKeys: true })
+  await type('git c')
+  await expect.element(popup).toBeVisible()
+  await userEvent.keyboard('{Escape}0iecho ')
+  await expect.element(popup).not.toBeInTheDocument()
+  expect(written().join('')).toBe('git c\x1b0iecho ')
 })
 
 test('suggestions for a dismissed word stay hidden, and the next word has some again', async () => {

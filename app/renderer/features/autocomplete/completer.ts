@@ -244,7 +244,7 @@ export class Completer {
   }
 
   #show(answer: Answer): boolean {
-    const { line, items: found, tokenStart, ghost: rest, afterTab } = answer
+    const { line, items: found, tokenStart, ghost: rest, afterTab, hasViKeys } = answer
     const before = suggestionsOf(this.#paneId)
     const selected = before?.items[before.index]
     const isSelected = (item: Suggestion) => item.kind === selected?.kind && item.line === selected.line
@@ -267,6 +267,7 @@ export class Completer {
       tokenStart,
       ghost,
       afterTab,
+      hasViKeys,
     })
     return true
   }

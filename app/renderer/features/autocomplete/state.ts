@@ -16,6 +16,7 @@ interface Suggestions {
   ghost: string | null
   /** The line after Tab, if no item is selected. Null if the shell has to complete the word. */
   afterTab: string | null
+  hasViKeys: boolean
 }
 
 /** Only one pane at a time shows suggestions. */
