@@ -1,4 +1,4 @@
-import { isSecretPromptLine, isShellPrompt } from '#core-model/terminal/last-line'
+import { asksForLogin, isSecretPromptLine, isShellPrompt } from '#core-model/terminal/last-line'
 import {
   asksForOwnPassword,
   isFirstPrompt,
@@ -206,7 +206,8 @@ export class ShellLine {
 
   /** Whether a shell reads the line after this text, here or on another machine, and not a program. */
   isPrompt(text: string): boolean {
-    if (this.#first === undefined) return isShellPrompt(text)
+    // Some prompts look like a question.
+    if (this.#first === undefined) return text !== '' && !asksForLogin(text)
     const problem = problemAtPrompt(text, this.#first, this.#distance > 0)
     return problem === undefined || problem === 'elsewhere'
   }

@@ -61,7 +61,14 @@ test('what a program reads is no command, and what was typed ahead is one once a
   enter('ann@web:~$ ', 'sleep 5', '')
   enter('', 'make', '')
   enter('', 'make install', '\x1b[?2004hann@web:~$ make\r\nbuilt\r\nann@web:~$ make install\r\ndone\r\nann@web:~$ ')
-  expect(commands).toEqual(['sleep 5', 'make', 'make install'])
+  session.startedAt = ''
+  session.type('l')
+  session.print('l\x1b[?2004hann@web:~$ l')
+  session.type('s')
+  session.print('s')
+  session.type('\r')
+  session.print('\r\n')
+  expect(commands).toEqual(['sleep 5', 'make', 'make install', 'ls'])
 })
 
 test('a secret is not stored, even if it is echoed', () => {

@@ -105,8 +105,8 @@ class EchoReader {
   /** Lines that were entered and whose echo has not arrived completely. */
   readonly #pending: Line[] = []
   /**
-   * Lines before which nothing stood. A program may have read them, or they were typed ahead: then a shell shows them
-   * again, at its prompt.
+   * Lines that were not begun at a shell's prompt. Some other program has read them, or they were typed ahead: then a
+   * shell shows them again, at its prompt.
    */
   #ahead: string[] = []
   /** The last row of the output, while there are such lines. */
@@ -120,14 +120,12 @@ class EchoReader {
 
   input(text: string): void {
     const keys = keysIn(text)
-    const { isAwaitingSecret, startedAt } = this.#session
-    // An answer, a line of a here-document or one for an interpreter.
-    const isData = startedAt ? !this.#session.isPrompt(startedAt) : false
-    if (startedAt && this.#line.typed === '') this.#ahead = []
+    const { isAwaitingSecret } = this.#session
+    if (this.#line.typed === '' && this.#isAtPrompt) this.#ahead = []
     const isLong = keys.length > MAX_PASTE_CHARS
     for (const key of isLong ? keys.slice(-1) : keys) {
       const line = this.#line
-      line.isLost ||= isAwaitingSecret || isData || isLong
+      line.isLost ||= isAwaitingSecret || isLong
       if (key === '\r' || key === '\n') this.#endLine()
       else if (key === '\x03' || key === '\x15') this.#line = newLine()
       else if (key === '\x7f' || key === '\b') line.typed = cutText(line.typed, Math.max(line.typed.length - 1, 0))
@@ -155,6 +153,11 @@ class EchoReader {
     }
   }
 
+  get #isAtPrompt(): boolean {
+    const { startedAt } = this.#session
+    return startedAt === undefined || this.#session.isPrompt(startedAt)
+  }
+
   #readAhead(text: string): void {
     const rows = (this.#row + text).split('\n')
     this.#row = rows.pop()!.slice(-PENDING_ECHO_CHARS)
@@ -163,7 +166,7 @@ class EchoReader {
       const shown = lineBeforeCursor(row.replace(/\r+$/, ''))
       if (typed === undefined || !shown.endsWith(typed)) continue
       const prompt = shown.slice(0, -typed.length)
-      if (prompt === '' || !this.#session.isPrompt(prompt)) continue
+      if (!this.#session.isPrompt(prompt)) continue
       this.#ahead.shift()
       this.#onCommand(typed)
     }
@@ -174,8 +177,9 @@ class EchoReader {
     this.#line = newLine()
     // As in a shell, a line that begins with a space is not recorded.
     if (line.isLost || !/^\S/.test(line.typed)) return
-    if (this.#session.startedAt === '') {
-      if (this.#ahead.length === 0) this.#row = ''
+    if (!this.#isAtPrompt) {
+      // The prompt may have come while the line was being typed.
+      if (this.#ahead.length === 0) this.#row = line.echo.slice(line.echo.lastIndexOf('\n') + 1)
       if (this.#ahead.length < MAX_PENDING_LINES) this.#ahead.push(line.typed)
       return
     }

@@ -22,7 +22,7 @@ import { type Suggestion, change, close, show, suggestionsOf } from './state.ts'
 const MIN_CHARS = 2
 const MAX_RAN = 32
 /** How long Tab waits for the host. After that the shell completes the word. */
-const MAX_TAB_MS = 1000
+const MAX_TAB_MS = 2000
 
 type Answer = InvokeAnswer<'autocomplete.suggest'>
 
