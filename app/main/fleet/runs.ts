@@ -94,11 +94,6 @@ export class FleetRuns {
     if (!stopped && host.status === 'running') job.update(host, { stop: 'refused' })
   }
 
-  /** The number of commands that would be killed if the profile closed now. */
-  get runningCount(): number {
-    return this.list().flatMap(({ hosts }) => hosts.filter(({ status }) => status === 'running')).length
-  }
-
   list(): FleetRunView[] {
     return [...this.#runs.values()].map(({ job }) => structuredClone(job.view))
   }

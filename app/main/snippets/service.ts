@@ -74,6 +74,11 @@ export class SnippetService {
     this.#context.options.events.emit('snippets.ran', { sessionId, ...typed })
   }
 
+  /** The sessions whose snippet has not been typed yet. */
+  get waitingIn(): ReadonlySet<string> {
+    return new Set(this.#waiting.keys())
+  }
+
   cancelRun(sessionId: string): void {
     this.#waiting.get(sessionId)?.abort()
   }

@@ -84,9 +84,6 @@ export const useIsConnected = (paneId: string | undefined): boolean =>
   useWorkspaceStatus(({ panes }) => panes[paneId ?? '']?.state === 'ready')
 export const useIsAnyConnected = (): boolean =>
   useWorkspaceStatus(({ panes }) => Object.values(panes).some(({ state }) => state === 'ready'))
-/** Whether ending the session would cut off a command. A shell without marks reports only full-screen programs. */
-export const hasCommand = ({ state, running, fullScreen }: PaneStatus): boolean =>
-  state === 'ready' && (running === true || fullScreen === true)
 export const paneOfSession = (sessionId: string): string | undefined => getState().sessionToPane[sessionId]
 
 /** Does not notify subscribers if nothing changes, because this is called for every chunk of output. */

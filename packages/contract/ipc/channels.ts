@@ -298,7 +298,7 @@ const INVOKES = {
   'clipboard.writeSecret': 'unlocked',
   'window.setContentProtection': 'unlocked',
   'window.setUnsaved': 'always',
-  'window.setRunning': 'always',
+  'window.mayClose': 'unlocked',
   'window.new': 'unlocked',
   'window.chrome': 'always',
   'window.control': 'always',

@@ -28,6 +28,11 @@ export class MacroRunner {
   readonly #runs = new Map<string, Run>()
   readonly #states = new Emitter<[MacroView]>(logger.warn, 'macro listener threw')
 
+  /** The terminals in which a macro runs. */
+  get sessionIds(): ReadonlySet<string> {
+    return new Set(this.#runs.keys())
+  }
+
   /** Null if a macro is already running in the terminal. `done` never rejects: the last view has the result. */
   start(sessions: SessionManager, session: Session, macro: Macro): { runId: string; done: Promise<void> } | null {
     const { id: sessionId } = session

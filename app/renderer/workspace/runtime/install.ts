@@ -19,7 +19,6 @@ import { forgetKept } from '../../state/kept.ts'
 import {
   applySessionState,
   forgetPane,
-  hasCommand,
   markSeen,
   paneOfSession,
   paneStatus,
@@ -47,7 +46,6 @@ export function installTerminalRuntime(): () => void {
     on('entities.changed', ({ types }) => (types.includes('host') || types.includes('group')) && reloadHosts()),
     useTabsStore.subscribe(followTabs),
     useUiStore.subscribe(markVisibleSeen),
-    reportCommands(),
     subscribeOsScheme(applySettingsToAll),
     useSettings.subscribe(applySettingsToAll),
     useSessionAppearanceStore.subscribe(applySettingsToAll),
@@ -56,17 +54,6 @@ export function installTerminalRuntime(): () => void {
     }),
     () => Object.values(useTabsStore.getState().panes).forEach(endPane),
   )
-}
-
-/** Closing the window asks first while a command runs in it. */
-function reportCommands(): () => void {
-  let reported = 0
-  return useWorkspaceStatus.subscribe(({ panes }) => {
-    const terminals = Object.values(panes).filter(hasCommand).length
-    if (terminals === reported) return
-    reported = terminals
-    ignoreFailure(invoke('window.setRunning', { terminals }))
-  })
 }
 
 function followTabs({ panes }: Workspace, before: Workspace): void {

@@ -17,8 +17,6 @@ import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { LINE_BREAK } from '../../../workspace/terminal/paste-guard.ts'
 
-const CLOSE_BODIES = { command: 'body', transfers: 'transfersBody', both: 'bothBody' } as const
-const CLOSE_ENDINGS = { tab: (id: string) => tabs.closeTab(id), pane: (id: string) => tabs.closePane(id), disconnect }
 const PREVIEW_LINES = 12
 const PREVIEW_LENGTH = 2000
 const ERASE_LINE = '\x15'
@@ -59,39 +57,6 @@ export function Question({ close, onConfirm, ...props }: QuestionProps) {
     onConfirm()
   }
   return <ConfirmDialog open {...props} onCancel={close} onConfirm={confirm} />
-}
-
-export function ConfirmCloseDialog({ scope, id, title, busy, close }: QueuedProps<'confirmClose'>) {
-  const { t } = useTranslation('terminal')
-  return (
-    <Question
-      destructive
-      title={t(`closeConfirm.${scope}Title`, { title })}
-      description={t(`closeConfirm.${scope === 'disconnect' ? 'disconnectBody' : CLOSE_BODIES[busy]}`)}
-      confirmLabel={t(scope === 'disconnect' ? 'closeConfirm.disconnect' : 'closeConfirm.confirm')}
-      onConfirm={() => CLOSE_ENDINGS[scope](id)}
-      close={close}
-    />
-  )
-}
-
-export function ConfirmCloseManyDialog({ tabIds, running, transfers, close }: QueuedProps<'confirmCloseMany'>) {
-  const { t } = useTranslation('terminal')
-  return (
-    <Question
-      destructive
-      title={t('closeConfirm.manyTitle', { count: tabIds.length })}
-      description={t(transfers ? 'closeConfirm.manyBusyBody' : 'closeConfirm.manyBody')}
-      confirmLabel={t('closeConfirm.confirm')}
-      onConfirm={() => tabIds.forEach((id) => tabs.closeTab(id))}
-      close={close}
-    >
-      <div>
-        <p>{t(transfers ? 'closeConfirm.manyBusy' : 'closeConfirm.manyRunning', { count: running.length })}</p>
-        <Titles titles={running} />
-      </div>
-    </Question>
-  )
 }
 
 export function TelnetWarningDialog({ hostId, label, proceed, close }: QueuedProps<'telnetWarning'>) {
