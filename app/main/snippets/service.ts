@@ -45,7 +45,8 @@ export class SnippetService {
     })
     this.macros.onState((view) => events.emit('macro.state', view))
 
-    context.on('locked', () => this.macros.cancelAll())
+    context.on('locked', () => this.macros.setLocked(true))
+    context.on('unlocked', () => this.macros.setLocked(false))
     context.on('coreCrashed', () => this.macros.closeAll())
     context.onClose('services', () => {
       this.macros.cancelAll()

@@ -139,6 +139,7 @@ const INVOKES = {
   'snippets.importJson': 'unlocked',
   'macro.start': 'unlocked',
   'macro.cancel': 'unlocked',
+  'macro.continue': 'unlocked',
   'keys.generate': 'unlocked',
   'keys.loadSecurityKeys': 'unlocked',
   'keys.import': 'unlocked',
