@@ -2,12 +2,39 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import { eventually, openRequest } from '../../../test/core/sessions.ts'
+import { containerForTest } from '../../../test/main/container.ts'
 import { containerWithHosts } from '../../../test/main/files.ts'
 import { snippetIn } from '../../../test/profile/records.ts'
 import { homeOf, startSshServer } from '../../../test/servers/sshd.ts'
 import { asRoot as test } from '../../../test/system/as-root.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import type { Closing } from './sessions.ts'
 import { unfinishedWork } from './unfinished.ts'
+
+test('the next start tells what was cut short', async () => {
+  const server = await startSshServer()
+  onTestFinished(() => server.stop())
+  const dir = temporaryFolder()
+  const { container, invoke, addHost, close } = await containerWithHosts({ dir })
+  const { entities, vaults } = container.app
+  const hostIds = await Promise.all(['a', 'b', 'c', 'd', 'e', 'f'].map((label) => addHost(server, { label })))
+  const snippet = await entities.save(snippetIn(await vaults.personal(), { name: 'Upgrade', script: 'sleep 600' }))
+  await invoke('fleet.run.start', { snippetId: snippet.id, values: {}, hostIds })
+  await eventually(async () => (await unfinishedWork(container)).some(({ names }) => names.length === 4))
+  await close()
+
+  const next = await containerForTest({ dir })
+  const { items } = await eventually(async () => {
+    const snapshot = await next.container.notifications.hub.snapshot()
+    return snapshot.items.length > 0 && snapshot
+  })
+  expect(items).toMatchObject([
+    {
+      title: 'Upgrade did not come to its end',
+      body: 'Velmarch ended before it ran on: e, f. It had begun on: a, b, c, d.',
+    },
+  ])
+})
 
 test('whatever has not come to its end is named, also what still waits', async () => {
   const server = await startSshServer()

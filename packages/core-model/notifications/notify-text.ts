@@ -116,6 +116,9 @@ export const NOTIFY_TEXT = {
   'app.unfinishedTransfers.title_one': '{{count}} unfinished transfer',
   'app.unfinishedTransfers.title_other': '{{count}} unfinished transfers',
   'app.unfinishedTransfers.body': 'Resume or discard them in Transfers.',
+  'app.cutShort.title': '{{name}} did not come to its end',
+  'app.cutShort.waiting': 'Velmarch ended before it ran on: {{hosts}}.',
+  'app.cutShort.begun': 'It had begun on: {{hosts}}.',
   'app.lockedWithTransfers.title': 'Velmarch is locked',
   'app.lockedWithTransfers.body_one': '{{count}} transfer is still running.',
   'app.lockedWithTransfers.body_other': '{{count}} transfers are still running.',
@@ -374,6 +377,11 @@ export function notificationText(
     case 'app.unfinishedTransfers':
     case 'app.lockedWithTransfers':
       return text(tr(`${kind}.title`, { count }), tr(`${kind}.body`, { count }))
+    case 'app.cutShort': {
+      const waiting = detail && tr(`${kind}.waiting`, { hosts: detail })
+      const begun = params.host && tr(`${kind}.begun`, { hosts: params.host })
+      return text(tr(`${kind}.title`, { name: name ?? '' }), joined([waiting, begun], ' '))
+    }
     case 'app.test':
       return text(tr(`${kind}.title`), tr(`${kind}.body`))
   }
