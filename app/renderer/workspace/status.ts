@@ -20,8 +20,6 @@ export interface PaneStatus {
   asking?: boolean
   /** A command is running, according to the shell's marks. */
   running?: boolean
-  /** A program such as an editor has the whole screen. */
-  fullScreen?: boolean
   /** The shell's current folder, if it reports that. */
   cwd?: string
   /** The folder in which the shell has started, until the person has left it. Empty after that. */

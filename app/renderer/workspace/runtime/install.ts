@@ -1,10 +1,10 @@
 import type { EventPayload } from '#contract/ipc/messages'
 import { hasAttemptEnded } from '#core-model/connect/connect-progress'
-import { invoke, on } from '../../bridge.ts'
+import { on } from '../../bridge.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { subscribeOsScheme } from '../../theme/theme.ts'
-import { ignoreFailure, stopAll } from '../../state/subscriptions.ts'
+import { stopAll } from '../../state/subscriptions.ts'
 import { onAppUnblocked } from '../../state/lock.ts'
 import { usePromptsStore } from '../../state/prompts.ts'
 import { useSettings } from '../../state/settings.ts'
@@ -16,15 +16,7 @@ import { followLeftBehind } from '../left-behind.ts'
 import type { Pane } from '../panes.ts'
 import { takeRestoreSpec } from '../restore-specs.ts'
 import { forgetKept } from '../../state/kept.ts'
-import {
-  applySessionState,
-  forgetPane,
-  markSeen,
-  paneOfSession,
-  paneStatus,
-  patchPane,
-  useWorkspaceStatus,
-} from '../status.ts'
+import { applySessionState, forgetPane, markSeen, paneOfSession, paneStatus, patchPane } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { type Workspace, useTabsStore } from '../tabs-store.ts'
 import { closeSession, connect } from './connection.ts'

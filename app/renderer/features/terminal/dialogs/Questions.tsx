@@ -10,11 +10,9 @@ import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
 import { codeClass } from '../../../kit/styles.ts'
 import { type WorkspaceDialog, closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
-import { disconnect } from '../../../workspace/runtime/connection.ts'
 import { pasteApproved, targetsOf, writeTo } from '../../../workspace/runtime/input.ts'
 import { allowOsc52, pauseOsc52 } from '../../../workspace/runtime/output.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
-import { tabs } from '../../../workspace/tabs.ts'
 import { LINE_BREAK } from '../../../workspace/terminal/paste-guard.ts'
 
 const PREVIEW_LINES = 12
