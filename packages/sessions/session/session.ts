@@ -128,6 +128,11 @@ export class Session {
     return this.#line.isInProgram
   }
 
+  /** See `ShellLine`. */
+  get command(): { isRunning: boolean; isCertain: boolean } {
+    return this.#line.command
+  }
+
   get isAwaitingSecret(): boolean {
     return this.#context.status.isAwaitingSecret(this.id)
   }

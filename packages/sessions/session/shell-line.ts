@@ -98,6 +98,25 @@ export class ShellLine {
     return this.#modes.isFullScreen && !this.#showsShells
   }
 
+  /**
+   * Whether a command runs. It is certain where the screen shows a known prompt again: any other line may be a prompt that
+   * has changed, or what a command prints.
+   */
+  get command(): { isRunning: boolean; isCertain: boolean } {
+    if (this.#modes.isFullScreen) return { isRunning: !this.#showsShells, isCertain: !this.#showsShells }
+    const shown = this.#shown
+    if (this.#entered === '' && this.#enteredKeys === '') return { isRunning: false, isCertain: true }
+    // The shell has only begun if something was typed ahead of its prompt.
+    const first = this.#first ?? (isFirstPrompt(shown) ? shown : '')
+    if (isSecretPromptLine(shown)) return { isRunning: first !== '', isCertain: true }
+    const line = this.#typed.isStarted ? this.#startedAt : shown
+    const isPrompt = isShellPrompt(line)
+    const isKnown =
+      line !== '' && (line === this.#prompt || (isPrompt && (line === this.#enteredAt || namesSameOwner(line, first))))
+    const isRunning = !isKnown && !asksForLogin(line) && (!isPrompt || problemAtPrompt(line, first) === 'program')
+    return { isRunning, isCertain: isKnown }
+  }
+
   /** Changes with each key and with each shell. */
   get mark(): number {
     return this.#mark

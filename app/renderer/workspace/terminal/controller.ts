@@ -43,7 +43,6 @@ export interface TerminalHooks {
   onCwd?(text: string): void
   onBell?(): void
   /** A program has taken the whole screen, or given it back. */
-  onFullScreen?(isFullScreen: boolean): void
   onPromptMark?(kind: PromptMarkKind, rest: string): void
 }
 
@@ -174,7 +173,6 @@ export function createTerminal(
   terminal.buffer.onBufferChange(({ type }) => {
     // For the shortcuts, which see every key first.
     element.toggleAttribute('data-full-screen', type === 'alternate')
-    hooks.onFullScreen?.(type === 'alternate')
   })
   terminal.attachCustomKeyEventHandler((event) => {
     // The widget would lose the next key without text, such as the Enter after a "~" that AltGr and a space have typed.
