@@ -12,9 +12,7 @@ const SHELLS = 'sh|bash|zsh|fish|dash|ash|ksh|mksh|csh|tcsh'
  * Prints whether that is a shell of the same account in the same file system, and its folder. Sessions may share a
  * connection, and this script cannot tell their terminals apart: then it answers only if all of them show such a shell.
  */
-const scriptFor = (shellPid: number | undefined): string => `fields() {
-  read -r line 2>/dev/null < "/proc/$1/stat" && set -- \${line##*) } && parent=$2 terminal=$5 foreground=$6
-}
+const scriptFor = (shellPid: number | undefined): string => `${READ_PROCESS}
 place() {
   readlink "/proc/$1/root" && readlink "/proc/$1/ns/mnt"
 }
@@ -22,7 +20,7 @@ here=$(place $$) || exit 1
 is_own() {
   case "$(cat "/proc/$1/comm")" in ${SHELLS}) [ -O "/proc/$1" ] && [ "$(place "$1")" = "$here" ] ;; *) false ;; esac
 }
-${shellPid === undefined ? FIND_REMOTE_SHELLS : `fields ${shellPid} && set -- "$foreground"`}
+${shellPid === undefined ? FIND_TERMINALS : `fields ${shellPid} && set -- "$foreground"`}
 others=0
 for found; do is_own "$found" || others=$((others + 1)); done
 case "$#:$others" in
@@ -33,7 +31,13 @@ case "$#:$others" in
   *) exit 1 ;;
 esac`
 
-const FIND_REMOTE_SHELLS = `server=$$
+/** For scripts that run on an SSH server. */
+export const READ_PROCESS = `fields() {
+  read -r line 2>/dev/null < "/proc/$1/stat" && set -- \${line##*) } && parent=$2 terminal=$5 foreground=$6
+}`
+
+/** Sets the positional parameters to what reads the input of this connection's terminals. Needs `READ_PROCESS`. */
+export const FIND_TERMINALS = `server=$$
 until case "$(cat "/proc/$server/comm")" in sshd*|dropbear*) true ;; *) false ;; esac; do
   fields "$server" && [ "$parent" -gt 1 ] || exit 1
   server=$parent

@@ -19,6 +19,8 @@ import { telnetSpec } from '../connect/spec.ts'
 import { stillLeads } from '../connect/still-leads.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
+import { readingShell } from '../typing/shell-question.ts'
+import { HiddenOutput } from './hidden-output.ts'
 import { sessionHooks } from './hooks.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
 import { PromptWatch } from './prompt-watch.ts'
@@ -30,6 +32,8 @@ import type { StatusTracker } from './status.ts'
 
 /** How long `close` waits for a closed stream to report its end. */
 const STREAM_EXIT_WAIT_MS = 2000
+/** How long a shell may take for a script that nobody sees. */
+const HIDDEN_MS = 10_000
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
 
@@ -67,7 +71,8 @@ export class Session {
   #exitCode: number | undefined
   #resolved: ResolvedTarget | undefined
   #sid: string | null = null
-  #attached: (Opened & { watch: PromptWatch }) | undefined
+  #attached: (Opened & { watch: PromptWatch; show: (bytes: Uint8Array) => Promise<unknown> | undefined }) | undefined
+  #hidden: HiddenOutput | undefined
   /** Belongs to the newest attempt and its stream. Once it is aborted, their late events are ignored. */
   #generation = new AbortController()
   /** The timer for the next automatic attempt. */
@@ -256,6 +261,15 @@ export class Session {
     return this.isAwaitingSecret ? 'secret' : this.#line.problem(place)
   }
 
+  /** Before something is typed for the person: asks the host whether this is a shell's prompt, if it only looks like one. */
+  async askForPrompt(): Promise<void> {
+    const { connection } = this
+    const answer = this.#line.openQuestion
+    if (!connection || !answer) return
+    const shell = await readingShell(this.#context.pool, connection)
+    answer(shell === undefined ? null : shell !== '')
+  }
+
   /** Types for the person, at an empty prompt of this machine or not at all. */
   type(keys: TypedKeys, place?: TypingPlace): TypingProblem | undefined {
     const problem = this.typingProblem(place)
@@ -264,6 +278,32 @@ export class Session {
     if (missingCharacter(this.charset, text) !== undefined) return 'charset'
     this.write(text)
     return undefined
+  }
+
+  /**
+   * Types a script of the application at an empty prompt. Neither its keys nor what the host prints until it has answered
+   * with `mark` reach anybody, and the next prompt is drawn in place of this one. The mark's first group counts the line
+   * breaks in the prompt. What the person types meanwhile waits for `isReady`. Returns whether the script was typed.
+   */
+  async typeHidden(keys: string, mark: RegExp, isReady: () => Promise<void>): Promise<boolean> {
+    const attached = this.#attached
+    if (!attached || this.#held || this.typingProblem()) return false
+    const rows = this.#line.rowsAt(this.#size.cols)
+    const hidden = new HiddenOutput(mark, ([, breaks]) => eraseRows(rows + Number(breaks)))
+    this.#hidden = hidden
+    attached.stream.write(encode(this.charset, keys))
+    const timer = setTimeout(() => {
+      if (this.#hidden !== hidden) return
+      this.#hidden = undefined
+      void attached.show(hidden.giveUp())
+    }, HIDDEN_MS)
+    await this.writeOnceRead(async () => {
+      await hidden.ended
+      clearTimeout(timer)
+      await isReady()
+      return undefined
+    })
+    return true
   }
 
   /** See `ShellLine`. */
@@ -405,7 +445,16 @@ export class Session {
     const { charset } = this
     const decoder = createDecoder(charset)
     const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit(signal))
-    this.#attached = { ...opened, watch }
+    const show = (bytes: Uint8Array) => {
+      const isEndEnough = charset === 'UTF-8' && !watch.isWatching
+      const text = decoder.write(isEndEnough ? bytes.subarray(-TAIL_BYTES) : bytes)
+      status.output(id, text)
+      this.#line.output(bytes, text)
+      watch.output(text)
+      hooks.output.emit(bytes)
+      return hooks.data.fire(bytes)
+    }
+    this.#attached = { ...opened, watch, show }
     this.#machine = opened.machine
     this.#sid = stream.sid
     this.#isFreshRound = false
@@ -418,13 +467,11 @@ export class Session {
     // Must come last: buffered output is delivered within this call, and its listeners must find the session attached.
     stream.onData((bytes) => {
       if (signal.aborted) return undefined
-      const isEndEnough = charset === 'UTF-8' && !watch.isWatching
-      const text = decoder.write(isEndEnough ? bytes.subarray(-TAIL_BYTES) : bytes)
-      status.output(id, text)
-      this.#line.output(bytes, text)
-      watch.output(text)
-      hooks.output.emit(bytes)
-      return hooks.data.fire(bytes)
+      if (!this.#hidden) return show(bytes)
+      const shown = this.#hidden.output(bytes)
+      if (!shown) return undefined
+      this.#hidden = undefined
+      return show(shown)
     })
     void stream.exited.then((exit) => signal.aborted || this.#onExit(exit, opened))
   }
@@ -494,6 +541,8 @@ export class Session {
       this.#line.end()
     }
     this.#attached?.watch.dispose()
+    this.#hidden?.giveUp()
+    this.#hidden = undefined
     this.#waiting = this.#attached = undefined
     this.#release()
   }
@@ -535,6 +584,9 @@ function historyOf({ target, protocol }: SessionOpenRequest): Pick<ConnectionHis
   const { username, address, port } = target.quick
   return { protocol, quick: { username, address, port } }
 }
+
+/** Erases the row of the cursor and those above it, up to this number. */
+const eraseRows = (rows: number): string => `${rows > 1 ? `\x1b[${rows - 1}A` : ''}\r\x1b[J`
 
 function firstLabel(target: SessionTarget): string {
   if ('local' in target) return 'Local terminal'

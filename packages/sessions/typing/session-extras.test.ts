@@ -63,7 +63,7 @@ describe('shell integration', () => {
     writeFileSync(join(home, 'forged'), forged)
     const terminal = await open({ shellIntegration: true })
     await terminal.until(/133;A\x07[^]*133;A;first/)
-    expect(terminal.text.slice(terminal.text.lastIndexOf('\x1b[2J'))).not.toContain('__velmarch')
+    expect(terminal.text).not.toMatch(/velmarch_|\x1b\[[23]J/)
 
     const lines = [`for n in 1 2; do echo "é $n" | cat; done`, 'cat forged', 'echo "last: $_"', '(exit 2)']
     const printed = []
@@ -72,6 +72,9 @@ describe('shell integration', () => {
     expect(marks).toEqual(['C D;0 A', 'C D;0 A', 'C D;0 A', 'C D;2 A', 'D;2 A'])
     expect([printed[2], read('status')]).toEqual([expect.stringContaining('last: forged'), more && '2\n'])
     await expect.poll(history).toEqual(lines.toSorted())
+    const remembered = await terminal.run(' fc -l -9')
+    expect(remembered).toContain(lines[0])
+    expect(remembered).not.toContain('velmarch_')
 
     const folder = join(home, '100%25 é')
     mkdirSync(folder)

@@ -11,7 +11,7 @@ import { tmuxAttachLine } from '../tmux/scripts.ts'
 import { probeTmux, tmuxExecRunner } from '../tmux/tmux.ts'
 import { CommandCapture } from './command-capture.ts'
 import { type Plan, planSession } from './plan.ts'
-import { buildInjectionSequence, detectShell } from './shell-integration.ts'
+import { detectShell, integrationKeys, readyMark } from './shell-integration.ts'
 import { type FilledScript, SnippetRunner } from './snippet-runner.ts'
 import { type Typed, Typist } from './typist.ts'
 
@@ -166,15 +166,17 @@ export class SessionExtras {
     }
   }
 
-  async #integrate({ capture }: Entry, typist: Typist): Promise<void> {
-    const { connection } = typist.session
-    const kind = connection && (await detectShell(this.#sessions.connections, connection))
-    if (!kind) return
-    const token = randomBytes(8).toString('hex')
-    await typist.type(() => {
-      capture.followMarks(token)
-      return buildInjectionSequence(kind, token)
-    })
+  async #integrate({ session, capture }: Entry, typist: Typist): Promise<void> {
+    for (;;) {
+      await typist.atPrompt()
+      const { connection } = session
+      const kind = connection && (await detectShell(this.#sessions.connections, connection))
+      if (!kind) return
+      const token = randomBytes(8).toString('hex')
+      const isReady = () => typist.settle()
+      const isTyped = await session.typeHidden(integrationKeys(kind, token), readyMark(token), isReady)
+      if (isTyped) return capture.followMarks(token)
+    }
   }
 
   /** Never rejects. */

@@ -26,6 +26,7 @@ export async function typeAtPrompt(
   session: Session,
   { text, run, row }: { text: string; run: boolean; row?: string },
 ): Promise<Typed> {
+  await session.askForPrompt()
   const stream = session.streamSignal
   if (run && stream) return new Typist(session, stream).run(text, { row })
   const problem = session.type(({ takesPaste }) => keysOf(text, takesPaste), { row })
@@ -48,16 +49,26 @@ export class Typist {
    */
   async type(keys: TypedKeys, place?: TypingPlace): Promise<void> {
     for (;;) {
+      await this.atPrompt(place)
       const problem = this.session.type(keys, place)
       if (!problem) return
       if (problem === 'charset') throw new VelmarchError('VALIDATION', "The host's charset lacks a character")
+    }
+  }
+
+  /** Resolves when something may be typed. Until the caller waits again, that stays so. */
+  async atPrompt(place?: TypingPlace): Promise<void> {
+    for (;;) {
+      await this.session.askForPrompt()
+      this.#signal.throwIfAborted()
+      if (!this.session.typingProblem(place)) return
       await this.settle()
     }
   }
 
   /** Runs a script as soon as the shell is at its prompt. */
   async runAtPrompt(script: string, place?: TypingPlace): Promise<Typed> {
-    while (this.session.typingProblem(place)) await this.settle()
+    await this.atPrompt(place)
     return this.run(script, place)
   }
 
