@@ -54,6 +54,13 @@ export interface SessionContext {
   onUnsent(sessionId: string, character: string, charset: string): void
 }
 
+interface SessionInput {
+  isShared?: boolean
+  source?: Session | undefined
+  isWhole?: boolean | undefined
+  bytes?: Uint8Array | undefined
+}
+
 /** One terminal, from its first connect through all reconnects until it is closed. */
 export class Session {
   readonly id = `sess_${newId()}`
@@ -207,17 +214,15 @@ export class Session {
    * `isShared`: other sessions get it too, and `source` is the one in which the person types. If `bytes` are given, they
    * are sent unchanged instead of the encoded text.
    */
-  write(
-    input: string,
-    { isShared = false, source, bytes }: { isShared?: boolean; source?: Session; bytes?: Uint8Array } = {},
-  ): void {
-    if (this.#held) return void this.#held.push(() => this.write(input, { isShared, source, bytes }))
+  write(input: string, { isShared = false, source, isWhole, bytes }: SessionInput = {}): void {
+    if (this.#held) return void this.#held.push(() => this.write(input, { isShared, source, isWhole, bytes }))
     // A paste for several sessions has marks even if only one of them asks for those.
     const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
     const { charset } = this
     const missing = bytes ? undefined : missingCharacter(charset, text)
     if (missing !== undefined) return this.#context.onUnsent(this.id, missing, charset)
-    if (!this.#line.take(text, { hasStream: this.isAttached, isShared, source: source && source.#line })) return
+    if (!this.#line.take(text, { hasStream: this.isAttached, isShared, isWhole, source: source && source.#line }))
+      return
     const data = bytes ?? encode(charset, text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
     // secret is asked for.
@@ -250,6 +255,11 @@ export class Session {
     for (const write of held ?? []) write()
   }
 
+  /** After a reconnect, the new shell shows what the lost one did, as tmux does. */
+  goOn(): void {
+    this.#line.goOn()
+  }
+
   /** For `TypingPlace.mark`. */
   get lineMark(): number {
     return this.#line.mark
@@ -276,7 +286,7 @@ export class Session {
     if (problem) return problem
     const text = keys(this.#line)
     if (missingCharacter(this.charset, text) !== undefined) return 'charset'
-    this.write(text)
+    this.write(text, { isWhole: place?.isWhole })
     return undefined
   }
 
@@ -287,7 +297,7 @@ export class Session {
    */
   async typeHidden(keys: string, mark: RegExp, isReady: () => Promise<void>): Promise<boolean> {
     const attached = this.#attached
-    if (!attached || this.#held || this.typingProblem()) return false
+    if (!attached || this.#held || this.typingProblem({ isWhole: true })) return false
     const rows = this.#line.rowsAt(this.#size.cols)
     const hidden = new HiddenOutput(mark, ([, breaks]) => eraseRows(rows + Number(breaks)))
     this.#hidden = hidden
@@ -444,7 +454,10 @@ export class Session {
     const { stream } = opened
     const { charset } = this
     const decoder = createDecoder(charset)
-    const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit(signal))
+    const watch = new PromptWatch(readyIdleMs, () => {
+      this.#line.beginAtPrompt()
+      hooks.atPrompt.emit(signal)
+    })
     const show = (bytes: Uint8Array) => {
       const isEndEnough = charset === 'UTF-8' && !watch.isWatching
       const text = decoder.write(isEndEnough ? bytes.subarray(-TAIL_BYTES) : bytes)

@@ -43,8 +43,19 @@ export interface TypingPlace {
   isNewShell?: boolean
   /** From `mark`: the line may have been started, if nothing was typed since. */
   mark?: number
+  /** Whole lines are typed, which need no beginning that was lost with a connection. */
+  isWhole?: boolean
   /** After an entered line, the prompt for its next part will do too. */
   isContinued?: boolean
+}
+
+interface LineInput {
+  hasStream: boolean
+  isShared: boolean
+  /** The session in which the person types. */
+  source?: ShellLine | undefined
+  /** See `TypingPlace`. */
+  isWhole?: boolean | undefined
 }
 
 /** What stands at the cursor of one session. It decides whether keys, and text for the person, may go there. */
@@ -143,12 +154,12 @@ export class ShellLine {
   }
 
   /** Returns whether the session may get the input. */
-  take(input: string, how: { hasStream: boolean; isShared: boolean; source?: ShellLine }): boolean {
+  take(input: string, how: LineInput): boolean {
     const keys = keysIn(input)
     if (keys !== '' && !this.#follow(how.source, keys)) return false
     const hasLeftProgram = this.#hasLeftProgram()
     if (keys !== '' && how.hasStream && (hasLeftProgram || !this.#typed.isStarted)) this.#learnPrompt()
-    if (!this.#typed.take(input, how)) return false
+    if (how.isWhole ? !how.hasStream : !this.#typed.take(input, how)) return false
     if (keys === '') return true
     this.#isEchoed = false
     this.#mark++
@@ -163,7 +174,7 @@ export class ShellLine {
 
   /** The stream has ended, and the next one has another shell. */
   end(): void {
-    this.#typed.cut(this.#isErased(this.#shown))
+    this.#typed.cut(this.isInProgram || this.#isErased(this.#shown))
     this.#mark++
     this.#modes = new ScreenModes()
     this.#tail = this.#entered = this.#startedAt = this.#enteredAt = ''
@@ -178,13 +189,21 @@ export class ShellLine {
     this.#typed.beginAnew()
   }
 
+  beginAtPrompt(): void {
+    this.#typed.beginAtPrompt()
+  }
+
+  goOn(): void {
+    this.#typed.goOn()
+  }
+
   dispose(): void {
     this.#typed.dispose()
   }
 
   /** Why nothing may be typed for the person. */
-  problem({ row, isNewShell, isContinued, mark }: TypingPlace = {}): TypingProblem | undefined {
-    if (this.#typed.isCut) return 'line'
+  problem({ row, isNewShell, isWhole, isContinued, mark }: TypingPlace = {}): TypingProblem | undefined {
+    if (this.#typed.isCut && !isWhole) return 'line'
     if (mark === this.#mark) return undefined
     const shown = this.#modes.isFullScreen ? row : this.#shown
     if (this.#typed.isStarted && !this.#isErased(shown)) return 'line'

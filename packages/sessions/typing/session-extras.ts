@@ -153,8 +153,10 @@ export class SessionExtras {
 
     const tmux = entry.tmux === null ? undefined : await this.#attachTmux(typist, entry.tmux)
     const isInTmux = tmux === 'attached' || tmux === 'created'
-    if (isInTmux) await typist.settle()
-    else if (plan?.shellIntegration) await this.#integrate(entry, typist)
+    if (isInTmux) {
+      await typist.settle()
+      if (tmux === 'attached') entry.session.goOn()
+    } else if (plan?.shellIntegration) await this.#integrate(entry, typist)
     // The prompt of the new shell in tmux cannot be read here.
     const place = { isNewShell: tmux === 'created' }
     // An existing tmux session has already run its startup command.
@@ -168,7 +170,7 @@ export class SessionExtras {
 
   async #integrate({ session, capture }: Entry, typist: Typist): Promise<void> {
     for (;;) {
-      await typist.atPrompt()
+      await typist.atPrompt({ isWhole: true })
       const { connection } = session
       const kind = connection && (await detectShell(this.#sessions.connections, connection))
       if (!kind) return
@@ -186,7 +188,7 @@ export class SessionExtras {
     try {
       const found = await probeTmux(tmuxExecRunner(this.#sessions.connections, connection), name)
       if (found === 'absent') return found
-      await typist.type(() => tmuxAttachLine(name))
+      await typist.type(() => tmuxAttachLine(name), { isWhole: true })
       return found === 'exists' ? 'attached' : 'created'
     } catch (error) {
       logger.warn('tmux attach skipped', { sessionId, error: messageOf(error) })

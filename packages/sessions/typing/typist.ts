@@ -68,7 +68,7 @@ export class Typist {
 
   /** Runs a script as soon as the shell is at its prompt. */
   async runAtPrompt(script: string, place?: TypingPlace): Promise<Typed> {
-    await this.atPrompt(place)
+    await this.atPrompt({ ...place, isWhole: true })
     return this.run(script, place)
   }
 
@@ -79,11 +79,14 @@ export class Typist {
    */
   async run(script: string, place?: TypingPlace): Promise<Typed> {
     let lines: string[] = []
-    const problem = this.session.type(({ takesPaste, isZsh }) => {
-      if (takesPaste) return `${keysOf(isZsh ? withoutComments(script) : script, true)}\r`
-      lines = scriptLines(script)
-      return plainLine(lines.shift() ?? '')
-    }, place)
+    const problem = this.session.type(
+      ({ takesPaste, isZsh }) => {
+        if (takesPaste) return `${keysOf(isZsh ? withoutComments(script) : script, true)}\r`
+        lines = scriptLines(script)
+        return plainLine(lines.shift() ?? '')
+      },
+      { ...place, isWhole: true },
+    )
     if (problem) return { problem, hasBegun: false }
     const rest = this.#runOneByOne(lines).catch((error: unknown) => {
       if (!this.#signal.aborted) throw error
@@ -125,6 +128,7 @@ export class Typist {
           if (isInterrupted) return 'interrupted'
           problem = this.session.type(({ isContinued }) => plainLine(line, isContinued), {
             isContinued: true,
+            isWhole: true,
           })
           if (problem === 'secret' || problem === 'charset') return problem
         } while (problem)

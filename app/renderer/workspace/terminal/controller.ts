@@ -296,8 +296,11 @@ export function createTerminal(
       // Only once the output of the last shell is parsed is it known where that has left the cursor.
       terminal.write('', () => {
         const { type, cursorX } = terminal.buffer.active
-        const reset = beforeNextShell({ isFullScreen: type === 'alternate', isLineStarted: cursorX > 0 })
-        innerParts(terminal).inputHandler.parse(reset)
+        const isFullScreen = type === 'alternate'
+        // An editor that was lost with its connection may have shown text that was not saved.
+        const shown = isFullScreen ? textOnScreen(terminal) : ''
+        const reset = beforeNextShell({ isFullScreen, isLineStarted: cursorX > 0 })
+        innerParts(terminal).inputHandler.parse(reset + shown)
       })
     },
     getSelection: () => terminal.getSelection(),
@@ -318,6 +321,12 @@ export function createTerminal(
       terminal.dispose()
     },
   }
+}
+
+function textOnScreen({ buffer: { active }, rows }: Terminal): string {
+  const lines = Array.from({ length: rows }, (_, row) => active.getLine(active.baseY + row)?.translateToString(true))
+  const text = lines.join('\r\n').trimEnd()
+  return text && `${text}\r\n`
 }
 
 /** Keeps the line of the cursor, which may be half typed. A full-screen program would not draw its screen again. */
