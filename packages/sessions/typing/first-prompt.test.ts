@@ -37,3 +37,21 @@ test.each([
     expect(read()).toBe('1qy\nend\n')
   },
 )
+
+test('the person is told what waits for a prompt, and can have it typed at one that nobody else knows', async () => {
+  const server = await startSshServer({ shell: '/bin/bash' })
+  onTestFinished(server.stop)
+  const home = homeOf(server)
+  writeFileSync(join(home, '.bash_profile'), `printf 'Select> '; read -r line; eval "$line"\n`)
+  const { sessions, deps, addHost, openTerminal } = await startSessions()
+  const extras = new SessionExtras(sessions, deps)
+  onTestFinished(() => extras.dispose())
+  const waits: (string | null)[] = []
+  extras.onWait((_, name) => waits.push(name))
+  const host = await addHost(server, { startupCommand: 'touch ran' })
+  const { id } = await openTerminal({ hostId: host.id })
+  await eventually(() => waits.length > 0)
+  extras.endLogin(id)
+  await eventually(() => existsSync(join(home, 'ran')) && waits.length > 1)
+  expect(waits).toEqual(['touch ran', null])
+})

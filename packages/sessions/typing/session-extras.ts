@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { Emitter } from '#core-model/emitter'
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { unlessCancelled } from '../connect/cancel.ts'
@@ -33,6 +34,10 @@ interface Entry {
   plan: Promise<Plan | null>
   /** Set if the session was opened to run a snippet. Called when the shell of a stream is ready for it. */
   onPrepared?: (stream: AbortSignal) => void
+  /** Ends the login of the current stream, see `Login`. */
+  login: AbortController
+  /** What the windows were told to wait for the prompt. */
+  waiting: string | null
   /** The tmux session to attach to at the first prompt of each stream. If undefined, the plan decides. */
   tmux?: string | null
 }
@@ -45,6 +50,7 @@ export class SessionExtras {
   readonly #runner: SnippetRunner
   readonly #entries = new Map<string, Entry>()
   readonly #saves = new Set<Promise<void>>()
+  readonly #waits = new Emitter<[sessionId: string, name: string | null]>(logger.warn, 'startup listener threw')
   readonly #subscriptions: (() => void)[]
 
   constructor(sessions: SessionManager, deps: SessionDeps, options: SessionExtrasOptions = {}) {
@@ -72,7 +78,7 @@ export class SessionExtras {
     try {
       const stream = await unlessCancelled(prepared, cancelled)
       if (!stream) return { problem: 'disconnected', hasBegun: false }
-      const typist = new Typist(session, AbortSignal.any([stream, cancelled]))
+      const typist = new Typist(session, AbortSignal.any([stream, cancelled]), { isOver: entry.login.signal })
       const typed = await this.#runner.run(typist, snippet).catch((error: unknown): Typed => {
         if (!stream.aborted) throw error
         return { problem: 'disconnected', hasBegun: false }
@@ -84,6 +90,16 @@ export class SessionExtras {
     } finally {
       unsubscribe()
     }
+  }
+
+  /** Listens to which startup command waits for the prompt of a session; null once it no longer does. */
+  onWait(listener: (sessionId: string, name: string | null) => void): () => void {
+    return this.#waits.on(listener)
+  }
+
+  /** The person says that the terminal is at its prompt. */
+  endLogin(sessionId: string): void {
+    this.#entries.get(sessionId)?.login.abort()
   }
 
   /** Vaults have new ids. */
@@ -103,6 +119,8 @@ export class SessionExtras {
     const { id: sessionId, request, hooks } = session
     const entry: Entry = {
       session,
+      login: new AbortController(),
+      waiting: null,
       plan: this.#plan(session),
       tmux: request.protocol === 'ssh' ? request.tmuxSession : null,
       capture: new CommandCapture(session, (command) => {
@@ -112,11 +130,17 @@ export class SessionExtras {
       subscriptions: [
         // Uses the resolved host that is actually dialled, with the changes that the person has approved.
         hooks.resolved.on((target) => (entry.plan = this.#plan(session, target))),
-        hooks.nextShell.on(() => entry.capture.followEcho()),
+        hooks.nextShell.on(() => {
+          entry.capture.followEcho()
+          this.#tellWait(entry, null)
+        }),
         hooks.atPrompt.on((signal) => {
-          this.#prepare(entry, signal).catch((error: unknown) => {
-            if (!signal.aborted) logger.warn('session ready actions failed', { sessionId, error: messageOf(error) })
-          })
+          entry.login = new AbortController()
+          this.#prepare(entry, signal)
+            .catch((error: unknown) => {
+              if (!signal.aborted) logger.warn('session ready actions failed', { sessionId, error: messageOf(error) })
+            })
+            .finally(() => signal.aborted || this.#tellWait(entry, null))
         }),
       ],
     }
@@ -137,9 +161,19 @@ export class SessionExtras {
     })
   }
 
+  #tellWait(entry: Entry, name: string | null): void {
+    if (entry.waiting === name) return
+    entry.waiting = name
+    this.#waits.emit(entry.session.id, name)
+  }
+
   async #prepare(entry: Entry, signal: AbortSignal): Promise<void> {
-    const typist = new Typist(entry.session, signal)
     const plan = await entry.plan
+    const startup = entry.onPrepared ? undefined : plan?.startup
+    const typist = new Typist(entry.session, signal, {
+      isOver: entry.login.signal,
+      onWait: () => startup && this.#tellWait(entry, startup.name),
+    })
     signal.throwIfAborted()
     if (entry.onPrepared) {
       if (plan?.shellIntegration)
@@ -171,6 +205,7 @@ export class SessionExtras {
   async #integrate({ session, capture }: Entry, typist: Typist): Promise<void> {
     for (;;) {
       await typist.atPrompt({ isWhole: true })
+      if (session.typingProblem({ isWhole: true })) return
       const { connection } = session
       const kind = connection && (await detectShell(this.#sessions.connections, connection))
       if (!kind) return
@@ -178,6 +213,7 @@ export class SessionExtras {
       const isReady = () => typist.settle()
       const isTyped = await session.typeHidden(integrationKeys(kind, token), readyMark(token), isReady)
       if (isTyped) return capture.followMarks(token)
+      await typist.settle()
     }
   }
 

@@ -33,14 +33,23 @@ export async function typeAtPrompt(
   return { problem: problem ?? null, hasBegun: false }
 }
 
+export interface Login {
+  /** Aborted when the person says that the terminal is at its prompt, whatever that looks like. */
+  isOver?: AbortSignal
+  /** Called if something has to wait for the prompt. */
+  onWait?: () => void
+}
+
 /** Types into one stream of a session on the person's behalf. Every wait rejects once that stream has ended. */
 export class Typist {
   readonly session: Session
   readonly #signal: AbortSignal
+  readonly #login: Login
 
-  constructor(session: Session, signal: AbortSignal) {
+  constructor(session: Session, signal: AbortSignal, login: Login = {}) {
     this.session = session
     this.#signal = signal
+    this.#login = login
   }
 
   /**
@@ -49,27 +58,29 @@ export class Typist {
    */
   async type(keys: TypedKeys, place?: TypingPlace): Promise<void> {
     for (;;) {
-      await this.atPrompt(place)
-      const problem = this.session.type(keys, place)
+      const problem = this.session.type(keys, await this.atPrompt(place))
       if (!problem) return
       if (problem === 'charset') throw new VelmarchError('VALIDATION', "The host's charset lacks a character")
     }
   }
 
-  /** Resolves when something may be typed. Until the caller waits again, that stays so. */
-  async atPrompt(place?: TypingPlace): Promise<void> {
-    for (;;) {
+  /** Resolves when something may be typed, with the place. Until the caller waits again, that stays so. */
+  async atPrompt(place?: TypingPlace): Promise<TypingPlace | undefined> {
+    const { isOver, onWait } = this.#login
+    for (let hasWaited = false; ; hasWaited = true) {
       await this.session.askForPrompt()
       this.#signal.throwIfAborted()
-      if (!this.session.typingProblem(place)) return
+      if (!this.session.typingProblem(place)) return place
+      const asWanted = { ...place, mark: this.session.lineMark }
+      if (isOver?.aborted && !this.session.typingProblem(asWanted)) return asWanted
+      if (hasWaited) onWait?.()
       await this.settle()
     }
   }
 
   /** Runs a script as soon as the shell is at its prompt. */
   async runAtPrompt(script: string, place?: TypingPlace): Promise<Typed> {
-    await this.atPrompt({ ...place, isWhole: true })
-    return this.run(script, place)
+    return this.run(script, await this.atPrompt({ ...place, isWhole: true }))
   }
 
   /**
@@ -99,6 +110,8 @@ export class Typist {
   async settle(): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>()
     const longest = setTimeout(resolve, SETTLE_MAX_MS)
+    const onOver = () => resolve()
+    this.#login.isOver?.addEventListener('abort', onOver)
     let quiet: NodeJS.Timeout | undefined
     let isMarked = false
     const unsubscribe = this.session.hooks.output.on(({ buffer, byteOffset, byteLength }) => {
@@ -110,6 +123,7 @@ export class Typist {
       await unlessCancelled(promise, this.#signal)
     } finally {
       unsubscribe()
+      this.#login.isOver?.removeEventListener('abort', onOver)
       clearTimeout(longest)
       clearTimeout(quiet)
     }
