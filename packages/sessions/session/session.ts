@@ -295,7 +295,7 @@ export class Session {
    * with `mark` reach anybody, and the next prompt is drawn in place of this one. The mark's first group counts the line
    * breaks in the prompt. What the person types meanwhile waits for `isReady`. Returns whether the script was typed.
    */
-  async typeHidden(keys: string, mark: RegExp, isReady: () => Promise<void>): Promise<boolean> {
+  async typeHidden(keys: string, mark: RegExp, isReady: () => Promise<unknown>): Promise<boolean> {
     const attached = this.#attached
     if (!attached || this.#held || this.typingProblem({ isWhole: true })) return false
     const rows = this.#line.rowsAt(this.#size.cols)

@@ -210,7 +210,7 @@ export class SessionExtras {
       const kind = connection && (await detectShell(this.#sessions.connections, connection))
       if (!kind) return
       const token = randomBytes(8).toString('hex')
-      const isReady = () => typist.settle()
+      const isReady = () => typist.atPrompt({ isWhole: true })
       const isTyped = await session.typeHidden(integrationKeys(kind, token), readyMark(token), isReady)
       if (isTyped) return capture.followMarks(token)
       await typist.settle()

@@ -11,6 +11,8 @@ const SETTLE_IDLE_MS = 800
 /** After its mark, the shell only has to draw the prompt. */
 const SETTLE_MARKED_MS = 100
 const SETTLE_MAX_MS = 5000
+/** Most logins are over before somebody could read that one waits for them. */
+const TOLD_AFTER_MS = 2000
 const CTRL_C = '\x03'
 
 /** What became of a text that was to be typed for the person. */
@@ -67,14 +69,18 @@ export class Typist {
   /** Resolves when something may be typed, with the place. Until the caller waits again, that stays so. */
   async atPrompt(place?: TypingPlace): Promise<TypingPlace | undefined> {
     const { isOver, onWait } = this.#login
-    for (let hasWaited = false; ; hasWaited = true) {
-      await this.session.askForPrompt()
-      this.#signal.throwIfAborted()
-      if (!this.session.typingProblem(place)) return place
-      const asWanted = { ...place, mark: this.session.lineMark }
-      if (isOver?.aborted && !this.session.typingProblem(asWanted)) return asWanted
-      if (hasWaited) onWait?.()
-      await this.settle()
+    const telling = onWait && setTimeout(onWait, TOLD_AFTER_MS)
+    try {
+      for (;;) {
+        await this.session.askForPrompt()
+        this.#signal.throwIfAborted()
+        if (!this.session.typingProblem(place)) return place
+        const asWanted = { ...place, mark: this.session.lineMark }
+        if (isOver?.aborted && !this.session.typingProblem(asWanted)) return asWanted
+        await this.settle()
+      }
+    } finally {
+      clearTimeout(telling)
     }
   }
 

@@ -83,8 +83,8 @@ export interface TerminalController {
   clearSearch(): void
   clear(): void
   reset(): void
-  /** Prepares for the next shell, and keeps the text. */
-  startOver(): void
+  /** Prepares for the next shell, and keeps the text. `isCleared`: that shell begins with an empty screen, as Mosh does. */
+  startOver(isCleared?: boolean): void
   getSelection(): string
   serialize(): string
   focus(): void
@@ -292,7 +292,7 @@ export function createTerminal(
     },
     clear: () => terminal.write(clearAboveCursor(terminal)),
     reset: () => terminal.reset(),
-    startOver() {
+    startOver(isCleared = false) {
       // Only once the output of the last shell is parsed is it known where that has left the cursor.
       terminal.write('', () => {
         const { type, cursorX } = terminal.buffer.active
@@ -301,6 +301,8 @@ export function createTerminal(
         const shown = isFullScreen ? textOnScreen(terminal) : ''
         const reset = beforeNextShell({ isFullScreen, isLineStarted: cursorX > 0 })
         innerParts(terminal).inputHandler.parse(reset + shown)
+        const { cursorY } = terminal.buffer.active
+        if (isCleared) innerParts(terminal).inputHandler.parse(`\x1b[${terminal.rows}H${'\n'.repeat(cursorY)}\x1b[H`)
       })
     },
     getSelection: () => terminal.getSelection(),
