@@ -166,11 +166,14 @@ describe('at the first prompt', () => {
       )
     expect(clients()).toBe(`host-${server.port} 1\n`)
 
+    let isCut = false
+    sessions.onCutLine((_, isNowCut) => (isCut = isNowCut))
+    await terminal.type('echo e')
     server.dropConnections()
     await eventually(() => sessions.find(terminal.id)?.info()?.state === 'reconnecting' && clients().endsWith(' 0\n'))
     sessions.onNetworkChange()
-    await eventually(() => clients().endsWith(' 1\n'))
-    await terminal.type('echo end >> ran\r')
+    await eventually(() => clients().endsWith(' 1\n') && !isCut)
+    await terminal.type('nd >> ran\r')
     await eventually(() => read('ran').includes('end'))
     expect([read('ran'), terminal.text.includes('velmarch_')]).toEqual([
       expect.stringMatching(/^in \/.*\nend\n$/),

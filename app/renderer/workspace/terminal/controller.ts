@@ -327,8 +327,8 @@ export function createTerminal(
 
 function textOnScreen({ buffer: { active }, rows }: Terminal): string {
   const lines = Array.from({ length: rows }, (_, row) => active.getLine(active.baseY + row)?.translateToString(true))
-  const text = lines.join('\r\n').trimEnd()
-  return text && `${text}\r\n`
+  // Without a last line break, all of it stays in sight. The next shell starts a new line.
+  return lines.join('\r\n').trimEnd()
 }
 
 /** Keeps the line of the cursor, which may be half typed. A full-screen program would not draw its screen again. */
