@@ -151,8 +151,11 @@ describe('at the first prompt', () => {
     expect([read('words'), read('ran')]).toEqual(['wrong\nright\n', 'own\nstarted\n'])
   })
 
-  test('only a new tmux session gets the startup command', async () => {
-    const { open, read, sessions, server, home } = await start(BASH)
+  test.each([
+    ['bash', BASH],
+    ['zsh', ZSH],
+  ])('%s: only a new tmux session gets the startup command, and the history no tmux', async (_, account) => {
+    const { open, read, sessions, server, home } = await start(account)
     const terminal = await open({ shellIntegration: true, tmuxAttach: true, startupCommand: 'echo "in $TMUX" >> ran' })
     await eventually(() => read('ran'))
     const clients = () =>
@@ -179,5 +182,9 @@ describe('at the first prompt', () => {
       expect.stringMatching(/^in \/.*\nend\n$/),
       false,
     ])
+    await terminal.type('tmux detach\r')
+    await terminal.until(/\[detached[^]*first/)
+    await terminal.run('echo after')
+    expect(await terminal.run(' fc -l -9')).not.toContain('tmux new')
   })
 })

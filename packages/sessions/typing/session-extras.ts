@@ -8,11 +8,11 @@ import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 import type { SessionManager } from '../session/manager.ts'
 import type { Session } from '../session/session.ts'
-import { tmuxAttachLine } from '../tmux/scripts.ts'
+import { tmuxAttachCommand } from '../tmux/scripts.ts'
 import { probeTmux, tmuxExecRunner } from '../tmux/tmux.ts'
 import { CommandCapture } from './command-capture.ts'
 import { type Plan, planSession } from './plan.ts'
-import { detectShell, integrationKeys, readyMark } from './shell-integration.ts'
+import { detectShell, forgottenKeys, integrationKeys, readyMark, type ShellKind } from './shell-integration.ts'
 import { type FilledScript, SnippetRunner } from './snippet-runner.ts'
 import { type Typed, Typist } from './typist.ts'
 
@@ -202,17 +202,26 @@ export class SessionExtras {
     }
   }
 
-  async #integrate({ session, capture }: Entry, typist: Typist): Promise<void> {
+  async #integrate({ capture }: Entry, typist: Typist): Promise<void> {
+    const token = randomBytes(8).toString('hex')
+    if (await this.#typeHidden(typist, token, integrationKeys)) capture.followMarks(token)
+  }
+
+  /** Types at the next prompt, unless the shell is one that cannot be kept from remembering or showing it. */
+  async #typeHidden(
+    typist: Typist,
+    token: string,
+    keysFor: (shell: ShellKind, token: string) => string,
+    isReady = () => typist.atPrompt({ isWhole: true }),
+  ): Promise<boolean> {
+    const { session } = typist
     for (;;) {
       await typist.atPrompt({ isWhole: true })
-      if (session.typingProblem({ isWhole: true })) return
+      if (session.typingProblem({ isWhole: true })) return false
       const { connection } = session
-      const kind = connection && (await detectShell(this.#sessions.connections, connection))
-      if (!kind) return
-      const token = randomBytes(8).toString('hex')
-      const isReady = () => typist.atPrompt({ isWhole: true })
-      const isTyped = await session.typeHidden(integrationKeys(kind, token), readyMark(token), isReady)
-      if (isTyped) return capture.followMarks(token)
+      const shell = connection && (await detectShell(this.#sessions.connections, connection))
+      if (!shell) return false
+      if (await session.typeHidden(keysFor(shell, token), readyMark(token), isReady)) return true
       await typist.settle()
     }
   }
@@ -224,7 +233,10 @@ export class SessionExtras {
     try {
       const found = await probeTmux(tmuxExecRunner(this.#sessions.connections, connection), name)
       if (found === 'absent') return found
-      await typist.type(() => tmuxAttachLine(name), { isWhole: true })
+      const command = tmuxAttachCommand(name)
+      const keysFor = (shell: ShellKind, token: string) => forgottenKeys(shell, token, command)
+      const isTyped = await this.#typeHidden(typist, randomBytes(8).toString('hex'), keysFor, async () => undefined)
+      if (!isTyped) await typist.type(() => ` ${command}\r`, { isWhole: true })
       return found === 'exists' ? 'attached' : 'created'
     } catch (error) {
       logger.warn('tmux attach skipped', { sessionId, error: messageOf(error) })

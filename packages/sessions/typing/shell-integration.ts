@@ -30,11 +30,13 @@ __velmarch_run() {
 }
 `
 
+const ZSH_RESTORE_SPACE = `[ -z "\${__velmarch_space-}" ] || options[histignorespace]=$__velmarch_space`
+
 /*
  * Zsh keeps a line out of its history only if an option says so before the line is entered, and forgets it only with the
  * next one. So there is a second, empty line, and the mark follows that.
  */
-const ZSH_INTEGRATION_SCRIPT = `if [ -n "\${__velmarch_space-}" ]; then options[histignorespace]=$__velmarch_space; fi
+const ZSH_INTEGRATION_SCRIPT = `${ZSH_RESTORE_SPACE}
 __velmarch_space=
 __velmarch_turn() {
   if [ -n "\${__velmarch_space+x}" ]; then unset __velmarch_space; return; fi
@@ -54,6 +56,10 @@ add-zsh-hook preexec __velmarch_run
 const ZSH_IGNORE_SPACE = ['\x18*', '\t']
   .map((key) => `\${__velmarch_space:=\${options[histignorespace]}}\${options[histignorespace]::=on}${key}\x15`)
   .join('')
+
+/** Removes the line that runs this from the history, in which an option may have left it out. */
+const BASH_FORGET = `read -r __velmarch_last _ <<< "$(HISTTIMEFORMAT= builtin history 1 | grep __velmarch_last)"
+builtin history -d "\${__velmarch_last%\\*}" 2>/dev/null`
 
 /*
  * Bash only has a trap before every simple command, which also runs for those of PROMPT_COMMAND, of completions, of
@@ -85,8 +91,7 @@ case "\${PROMPT_COMMAND-}" in
       *) PROMPT_COMMAND+=$'\\n__velmarch_arm 2>/dev/null' ;;
     esac ;;
 esac
-read -r __velmarch_last _ <<< "$(HISTTIMEFORMAT= builtin history 1 | grep __velmarch_ready)"
-builtin history -d "\${__velmarch_last%\\*}" 2>/dev/null
+${BASH_FORGET}
 __velmarch_ready "$(printf %s "\${PS1@P}" 2>/dev/null)"
 unset -f __velmarch_ready
 trap '__velmarch_preexec "$_"' DEBUG
@@ -98,6 +103,13 @@ export function integrationKeys(shell: ShellKind, token: string): string {
   const quoted = script.replace(/[\\']/g, '\\$&').replaceAll('\n', '\\n')
   const line = ` eval $'${quoted}'\r`
   return shell === 'bash' ? line : `${ZSH_IGNORE_SPACE}${line} \r`
+}
+
+/** The keys that run a command that the history forgets. It prints `readyMark` before its output. */
+export function forgottenKeys(shell: ShellKind, token: string, command: string): string {
+  const mark = String.raw`printf '\033]133;V;0;${token}\007'`
+  if (shell === 'zsh') return `${ZSH_IGNORE_SPACE} ${ZSH_RESTORE_SPACE}; unset __velmarch_space; ${mark}; ${command}\r`
+  return ` ${BASH_FORGET.replace('\n', '; ')}; unset __velmarch_last; ${mark}; ${command}\r`
 }
 
 /** Printed before the first prompt with marks. Counts the line breaks in that prompt. */
