@@ -79,12 +79,19 @@ export const NOTIFY_TEXT = {
   'sync.failed.detail': 'Velmarch could not sync: {{detail}}',
   'sync.failed.body': 'Velmarch could not sync.',
   'sync.failed.PASSWORD_CHANGED': 'Your password was changed on another device. Log in again to keep syncing.',
+  'sync.failed.UNAUTHORIZED':
+    'The server does not know this login any more, as after a restore from a backup. Log in again to keep syncing.',
+  'sync.failed.ACCOUNT_UNKNOWN':
+    'The server does not know your account any more. If it has lost its data, log out and create the account again with the same address. What is on your devices then syncs again.',
   'sync.failed.DEVICE_REVOKED': 'This device was removed from your account. Log in again to keep syncing.',
   'sync.failed.ACCOUNT_DELETED': 'This account was deleted.',
   'sync.failed.SSO_REQUIRED':
     'Your team now requires its single sign-on. Log out, then sign in with SSO to keep syncing.',
   'sync.failed.SYNC_ITEM_TOO_LARGE':
     '“{{name}}” is too large to sync. It stays on this device, and everything else goes on.',
+  'sync.rejected.title': 'Changes in {{name}} were not accepted',
+  'sync.rejected.kept': 'You may not edit there any more. Copies of your changes are in your own vault: {{name}}',
+  'sync.rejected.lost': 'You may not edit there any more, and your changes could not be kept: {{name}}',
   'account.newDevice.title': 'A new device logged in to your account',
   'account.newDevice.body': '{{name}}. If this was not you, revoke it in Devices and change your password.',
   'account.passkeyAdded.title': 'A passkey was added to your account',
@@ -116,6 +123,9 @@ export const NOTIFY_TEXT = {
   'app.unfinishedTransfers.title_one': '{{count}} unfinished transfer',
   'app.unfinishedTransfers.title_other': '{{count}} unfinished transfers',
   'app.unfinishedTransfers.body': 'Resume or discard them in Transfers.',
+  'app.cutShort.title': '{{name}} did not come to its end',
+  'app.cutShort.waiting': 'Velmarch ended before it ran on: {{hosts}}.',
+  'app.cutShort.begun': 'It had begun on: {{hosts}}.',
   'app.lockedWithTransfers.title': 'Velmarch is locked',
   'app.lockedWithTransfers.body_one': '{{count}} transfer is still running.',
   'app.lockedWithTransfers.body_other': '{{count}} transfers are still running.',
@@ -193,6 +203,20 @@ export const NOTIFY_TEXT = {
   'running.hosts_other': 'A command from a snippet is running on {{count}} hosts.',
   'running.transfers_one': '{{count}} transfer is in progress.',
   'running.transfers_other': '{{count}} transfers are in progress.',
+  'running.macros_one': 'A macro has not come to its end in {{count}} terminal.',
+  'running.macros_other': 'Macros have not come to their end in {{count}} terminals.',
+  'running.snippets_one': 'A snippet is yet to run in {{count}} terminal.',
+  'running.snippets_other': 'A snippet is yet to run in {{count}} terminals.',
+  'running.waiting_one': 'A command from a snippet is yet to run on {{count}} host.',
+  'running.waiting_other': 'A command from a snippet is yet to run on {{count}} hosts.',
+  'running.copies_one': 'A file is yet to be copied to or from {{count}} host.',
+  'running.copies_other': 'A file is yet to be copied to or from {{count}} hosts.',
+  'running.forwards_one': '{{count}} port forward is in use.',
+  'running.forwards_other': '{{count}} port forwards are in use.',
+  'running.shares_one': 'Other people are watching {{count}} terminal.',
+  'running.shares_other': 'Other people are watching {{count}} terminals.',
+  'running.recordings_one': '{{count}} recording is in progress. What it has so far is kept.',
+  'running.recordings_other': '{{count}} recordings are in progress. What they have so far is kept.',
   'running.end': 'End',
   'windowLost.message': 'This window had to start again',
   'windowLost.crashed': 'Its page crashed. Its sessions were closed.',
@@ -209,6 +233,21 @@ export function notifyTextBundle(): Record<string, string> {
   return { ...NOTIFY_TEXT }
 }
 
+/** What somebody who closes something is asked about. Each has a text. */
+export const UNFINISHED_KINDS = [
+  'terminals',
+  'macros',
+  'snippets',
+  'hosts',
+  'waiting',
+  'transfers',
+  'copies',
+  'forwards',
+  'shares',
+  'recordings',
+] as const
+export type UnfinishedKind = (typeof UNFINISHED_KINDS)[number]
+
 /** The keys as they are asked for: the translator adds the plural form. */
 type NotifyKey<Key = keyof typeof NOTIFY_TEXT> = Key extends `${infer Base}_${'one' | 'other'}` ? Base : Key
 /** Accepts only keys that have an English text, so that no notification can show a bare key. */
@@ -219,6 +258,8 @@ export const ENGLISH_NOTIFY = bundleTranslator('en', null, NOTIFY_TEXT)
 /** The sync error codes that have a text of their own. */
 const SYNC_REASONS = [
   'PASSWORD_CHANGED',
+  'UNAUTHORIZED',
+  'ACCOUNT_UNKNOWN',
   'DEVICE_REVOKED',
   'ACCOUNT_DELETED',
   'SSO_REQUIRED',
@@ -239,7 +280,7 @@ export interface NotificationTextParams {
   detail?: string | null
   /** The key of a text that replaces `detail`. */
   detailKey?: NotifyKey | null
-  /** The vault or the guest that the text of `detailKey` names. */
+  /** The vault, the guest or the records that the text of `detailKey` names. */
   detailName?: string
   /** The number of files in a transfer, which replaces the name if there are several. */
   files?: number
@@ -334,6 +375,8 @@ export function notificationText(
       return text(tr(`${kind}.title`), tr(`${kind}.body`, { name: name ?? tr('fallback.passkey') }))
     case 'team.joined':
       return text(tr(`${kind}.title`, { name: name ?? tr('fallback.team') }))
+    case 'sync.rejected':
+      return text(tr(`${kind}.title`, { name: name ?? '' }), detail)
     case 'team.accessChanged':
       return text(tr(`${kind}.title`, { name: name ?? tr('fallback.team') }), detail)
     case 'team.removed':
@@ -345,6 +388,11 @@ export function notificationText(
     case 'app.unfinishedTransfers':
     case 'app.lockedWithTransfers':
       return text(tr(`${kind}.title`, { count }), tr(`${kind}.body`, { count }))
+    case 'app.cutShort': {
+      const waiting = detail && tr(`${kind}.waiting`, { hosts: detail })
+      const begun = params.host && tr(`${kind}.begun`, { hosts: params.host })
+      return text(tr(`${kind}.title`, { name: name ?? '' }), joined([waiting, begun], ' '))
+    }
     case 'app.test':
       return text(tr(`${kind}.title`), tr(`${kind}.body`))
   }

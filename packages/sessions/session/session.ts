@@ -61,6 +61,20 @@ interface SessionInput {
   bytes?: Uint8Array | undefined
 }
 
+/**
+ * Neither these keys nor what the host prints until it has answered with the mark reach anybody, and what follows is drawn
+ * in place of the prompt.
+ */
+interface HiddenKeys {
+  keys: string
+  /** The command among them that goes on running. */
+  command?: string | undefined
+  /** Its first group counts the line breaks in the prompt. */
+  mark: RegExp
+  /** What the person types meanwhile waits for this. */
+  isReady: () => Promise<unknown>
+}
+
 /** One terminal, from its first connect through all reconnects until it is closed. */
 export class Session {
   readonly id = `sess_${newId()}`
@@ -138,6 +152,11 @@ export class Session {
   /** Whether the keys go to a full-screen program such as an editor, and not to a shell that it shows. */
   get isInProgram(): boolean {
     return this.#line.isInProgram
+  }
+
+  /** See `ShellLine`. */
+  get command(): { isRunning: boolean; isCertain: boolean } {
+    return this.#line.command
   }
 
   get isAwaitingSecret(): boolean {
@@ -290,15 +309,12 @@ export class Session {
     return undefined
   }
 
-  /**
-   * Types a script of the application at an empty prompt. Neither its keys nor what the host prints until it has answered
-   * with `mark` reach anybody, and the next prompt is drawn in place of this one. The mark's first group counts the line
-   * breaks in the prompt. What the person types meanwhile waits for `isReady`. Returns whether the script was typed.
-   */
-  async typeHidden(keys: string, mark: RegExp, isReady: () => Promise<unknown>): Promise<boolean> {
+  /** Types keys of the application at an empty prompt. Returns whether they were typed. */
+  async typeHidden({ keys, command, mark, isReady }: HiddenKeys): Promise<boolean> {
     const attached = this.#attached
     if (!attached || this.#held || this.typingProblem({ isWhole: true })) return false
     const rows = this.#line.rowsAt(this.#size.cols)
+    if (command) this.#line.take(`${command}\r`, { hasStream: true, isShared: false, isWhole: true })
     const hidden = new HiddenOutput(mark, ([, breaks]) => eraseRows(rows + Number(breaks)))
     this.#hidden = hidden
     attached.stream.write(encode(this.charset, keys))
@@ -319,6 +335,16 @@ export class Session {
   /** See `ShellLine`. */
   get isAtOwnPrompt(): boolean {
     return this.isAttached && this.#line.isOwnPrompt
+  }
+
+  /** See `ShellLine`. */
+  get startedAt(): string | undefined {
+    return this.#line.startedAt
+  }
+
+  /** See `ShellLine`. */
+  isPrompt(text: string): boolean {
+    return this.#line.isPrompt(text)
   }
 
   /** The process of a local shell. */

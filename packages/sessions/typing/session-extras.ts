@@ -207,21 +207,23 @@ export class SessionExtras {
     if (await this.#typeHidden(typist, token, integrationKeys)) capture.followMarks(token)
   }
 
-  /** Types at the next prompt, unless the shell is one that cannot be kept from remembering or showing it. */
+  /** Types at the next prompt, if the shell can be kept from remembering it. `command` is what goes on running. */
   async #typeHidden(
     typist: Typist,
     token: string,
     keysFor: (shell: ShellKind, token: string) => string,
-    isReady = () => typist.atPrompt({ isWhole: true }),
+    command?: string,
   ): Promise<boolean> {
     const { session } = typist
+    const isReady = async () => command ?? (await typist.atPrompt({ isWhole: true }))
     for (;;) {
       await typist.atPrompt({ isWhole: true })
       if (session.typingProblem({ isWhole: true })) return false
       const { connection } = session
       const shell = connection && (await detectShell(this.#sessions.connections, connection))
       if (!shell) return false
-      if (await session.typeHidden(keysFor(shell, token), readyMark(token), isReady)) return true
+      const keys = keysFor(shell, token)
+      if (await session.typeHidden({ keys, command, mark: readyMark(token), isReady })) return true
       await typist.settle()
     }
   }
@@ -235,7 +237,7 @@ export class SessionExtras {
       if (found === 'absent') return found
       const command = tmuxAttachCommand(name)
       const keysFor = (shell: ShellKind, token: string) => forgottenKeys(shell, token, command)
-      const isTyped = await this.#typeHidden(typist, randomBytes(8).toString('hex'), keysFor, async () => undefined)
+      const isTyped = await this.#typeHidden(typist, randomBytes(8).toString('hex'), keysFor, command)
       if (!isTyped) await typist.type(() => ` ${command}\r`, { isWhole: true })
       return found === 'exists' ? 'attached' : 'created'
     } catch (error) {

@@ -1,4 +1,4 @@
-import { FIND_TERMINALS, READ_PROCESS } from '../completion/folder.ts'
+import { findForeground } from '../completion/folder.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import { bannerHint } from '../probes/os-probes.ts'
 
@@ -7,8 +7,7 @@ import { bannerHint } from '../probes/os-probes.ts'
  * else reads there would take it. A login script may ask something in a line that looks like a prompt: Bash and fish read
  * only command lines without translating the Enter key, and other shells keep the script open while they run it.
  */
-const SCRIPT = String.raw`${READ_PROCESS}
-${FIND_TERMINALS}
+const SCRIPT = String.raw`${findForeground(undefined)}
 [ $# = 1 ] && [ -O "/proc/$1" ] && shell=$(cat "/proc/$1/comm") || exit 1
 runs_script() {
   for file in "/proc/$1/fd"/*; do
