@@ -113,6 +113,8 @@ const events = {
   'fleet.run.state': FleetRunView,
   'macro.state': MacroView,
   'snippets.ran': TerminalRunView,
+  /** The startup command that waits for the first prompt of a terminal; null if none does any more. */
+  'snippets.waits': z.object({ sessionId: SessionId, name: z.string().nullable() }),
   'discovery.state': DiscoveryState,
   'presence.state': PresenceState,
   'sshConfig.changed': SshConfigLinkState,
