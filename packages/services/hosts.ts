@@ -150,7 +150,7 @@ export class HostService {
   async buildConnectContext(hostId: string): Promise<ConnectContext> {
     const snapshot = await loadSnapshotAround(this.#entities, hostId)
     const host = hostOf(snapshot, hostId)
-    const resolved = withoutItself(host, snapshot.resolve(host))
+    const resolved = snapshot.resolve(host)
     // Nobody can tell which jump hosts the host had from a missing group.
     const hasLostGroup = resolved.missingRefs.some(({ field }) => field === 'parentGroupId')
     if (hasLostGroup && resolved.hostChain.source.kind === 'default')
@@ -216,13 +216,6 @@ export function hostOf({ hosts }: ResolveSnapshot, id: string): Host {
   const host = hosts.get(id)
   if (!host) throw new VelmarchError('NOT_FOUND', `No host ${id}`, { entityId: id, variant: 'record' })
   return host
-}
-
-/** A jump host may be in the group whose hosts it serves. It is then reached through the jump hosts before it. */
-function withoutItself({ id }: Host, resolved: ResolvedHostConfig): ResolvedHostConfig {
-  const { value, source } = resolved.hostChain
-  const position = source.kind === 'host' ? -1 : (value ?? []).indexOf(id)
-  return position < 0 ? resolved : { ...resolved, hostChain: { value: value!.slice(0, position), source } }
 }
 
 export function subtreeOf(groupId: string, groups: readonly Group[]): Set<string | null> {

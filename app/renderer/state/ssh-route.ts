@@ -32,7 +32,5 @@ export async function sshRouteTo(host: Address): Promise<SshRoute> {
 async function resolved({ id, address }: Address): Promise<{ target: SshTarget; chain: readonly string[] }> {
   const { sshPort, effectiveUsername, hostChain } = await invoke('hosts.resolve', { hostId: id })
   const target = { address, port: sshPort.value, username: effectiveUsername.value }
-  const chain = hostChain.value ?? []
-  // A jump host in the group whose hosts it serves is reached through the jump hosts before it.
-  return { target, chain: chain.includes(id) ? chain.slice(0, chain.indexOf(id)) : chain }
+  return { target, chain: hostChain.value ?? [] }
 }

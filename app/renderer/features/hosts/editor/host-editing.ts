@@ -55,9 +55,7 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
   const [outdone, setOutdone] = useState<{ saved: Host; kept: Host }>()
 
   const resolve = (draft: HostDraft) => resolveDraft(records, { ...draft, id, vaultId })
-  /** A jump host may inherit the chain that leads through it, and is then left out. */
-  const chainOf = (draft: HostDraft) =>
-    draft.config.hostChain ?? resolve(draft).effective.hostChain.value?.filter((hop) => hop !== id) ?? []
+  const chainOf = (draft: HostDraft) => draft.config.hostChain ?? resolve(draft).effective.hostChain.value ?? []
   const form = useForm({
     values: opened,
     validate: (draft): Errors => ({
