@@ -238,6 +238,16 @@ test('another screen can select a host; its detail and its ssh command include i
   await expect.poll(() => copy.mock.calls).toEqual([['ssh -p 2222 -J outer,gate ops@db']])
 })
 
+test('a chosen host that a search hides cannot be connected to by mistake', async () => {
+  await open()
+  await entry('a').click()
+  await expect.element(detail.getByRole('button', { name: 'Connect' })).toBeVisible()
+  await search.fill('inner')
+  await expect.element(detail.getByRole('button', { name: 'Connect' })).not.toBeInTheDocument()
+  await search.fill('')
+  await expect.element(detail.getByRole('button', { name: 'Connect' })).toBeVisible()
+})
+
 test('the detail of a host warns that its jump host no longer exists', async () => {
   await openHostsScreen([{ ...jump, config: { hostChain: [inner.id] } }])
   await expect.element(detail).toMatchTextContent('that no longer exists')
