@@ -238,6 +238,15 @@ test('another screen can select a host; its detail and its ssh command include i
   await expect.poll(() => copy.mock.calls).toEqual([['ssh -p 2222 -J outer,gate ops@db']])
 })
 
+test('a host that has only a telnet port is opened over telnet, after the warning', async () => {
+  await openHostsScreen([hostIn(PERSONAL, { label: 'switch', config: { telnetPort: 23 } })], {
+    'telnet.warned': () => false,
+  })
+  await entry('switch').dblClick()
+  await expect.poll(() => useWorkspaceDialogs.getState().dialogs).toMatchObject([{ kind: 'telnetWarning' }])
+  expect(tabTitles()).toEqual([])
+})
+
 test('a chosen host that a search hides cannot be connected to by mistake', async () => {
   await open()
   await entry('a').click()
