@@ -11,6 +11,7 @@ import { PERSONAL, VIEWED, chooseInMenu, entry, lastToast, openHostsScreen } fro
 import { button } from '../../../../../test/window/kit.tsx'
 import { requestIntent } from '../../../state/intents.ts'
 import { useUiStore } from '../../../state/ui.ts'
+import { useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 import { useLeftBehind } from '../../../workspace/left-behind.ts'
 import { patchPane } from '../../../workspace/status.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
