@@ -3,6 +3,7 @@ import { copyEntities } from '#services/copy/copy'
 import type { EntityService } from '#services/context'
 import { saveEdit } from '#services/edits'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
+import { saveJumpHosts } from '#services/jump-hosts'
 import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
 import { mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
@@ -23,6 +24,14 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     return newId ? records.get(newId) : record
   }
 
+  /** No record can hold a ProxyCommand, and without it a copy would lead to whatever has the same address here. */
+  async function checkWay(ids: readonly string[]): Promise<void> {
+    const { hosts, groupId } = await container.sshConfig.state()
+    const chosen = new Set<string | null>(ids)
+    const host = hosts.find(({ hostId, proxyCommand }) => proxyCommand && (chosen.has(hostId) || chosen.has(groupId)))
+    if (host) throw errorWithText('FORBIDDEN_proxyCommand', { host: host.alias })
+  }
+
   router.handle('vaults.list', () => container.app.vaults.list())
   router.handle('entities.list', async ({ type, vaultId, ids }) => {
     const records = vaultId ? await entities().list(type, vaultId) : await entities().listAll(type)
@@ -34,6 +43,7 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     return record ? redactEntity(record) : null
   })
   router.handle('hosts.resolve', async ({ hostId }) => maskResolved(await container.app.hosts.resolve(hostId)))
+  router.handle('hosts.saveJumpHosts', ({ vaultId, jump }) => saveJumpHosts(entities(), vaultId, jump))
 
   router.handle('entities.save', async ({ entity, opened }, { senderId }) => {
     const { vaultId = entity.vaultId } = (opened && (await follow(entities(), entity.id))) ?? {}
@@ -49,16 +59,21 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     if (clash) container.options.events.emitTo(senderId, 'entities.clashed', clash)
     return redactEntity(saved)
   })
-  router.handle('entities.duplicate', async ({ id }) => redactEntity(await entities().duplicate(id)))
+  router.handle('entities.duplicate', async ({ id }) => {
+    await checkWay([id])
+    return redactEntity(await entities().duplicate(id))
+  })
   router.handle('entities.delete', ({ ids }) => entities().delete(ids))
   router.handle('tags.deleteGlobal', ({ tagId }) => entities().delete([tagId]))
 
   router.handle('entities.move', async (input) => {
+    await checkWay(input.ids)
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
     return container.moves.move(input)
   })
   router.handle('entities.undoMove', ({ moveId }) => container.moves.undo(moveId))
   router.handle('entities.copy', async (input) => {
+    await checkWay(input.ids)
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
     return copyEntities(entities(), input)
   })

@@ -309,6 +309,7 @@ export const RECORD_FIELDS = {
   connection_history: {
     hostId: alone,
     quick: object(alone, { username: alone, address: alone, port: alone }),
+    routed: object(alone, { username: alone, address: alone, port: alone, jump: alone }),
     protocol: alone,
     label: alone,
     connectedAt: alone,

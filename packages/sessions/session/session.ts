@@ -16,8 +16,8 @@ import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
 import { telnetSpec } from '../connect/spec.ts'
-import { stillLeads } from '../connect/still-leads.ts'
-import type { ResolvedTarget } from '../connect/target.ts'
+import { leadsLike, stillLeads } from '../connect/still-leads.ts'
+import { type ResolvedTarget, resolveTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
 import { readingShell } from '../typing/shell-question.ts'
 import { HiddenOutput } from './hidden-output.ts'
@@ -206,6 +206,16 @@ export class Session {
   follow(newIds: Readonly<Record<string, string>>): void {
     const { target } = this.request
     if ('hostId' in target) target.hostId = newIds[target.hostId] ?? target.hostId
+  }
+
+  /** The person has saved this quick connection. Returns whether the host leads to the same machine and account. */
+  async becomeHost(hostId: string): Promise<boolean> {
+    const { deps } = this.#context
+    const { target } = this.request
+    if (!('quick' in target) || !(await leadsLike(deps, hostId, target))) return false
+    this.request.target = { hostId }
+    this.#resolved = await resolveTarget(deps, { hostId })
+    return true
   }
 
   /** The first connect, which is never retried automatically. */
@@ -617,11 +627,9 @@ export class Session {
   }
 }
 
-/** Of a quick connection, the address is kept, but not its jump hosts. */
-function historyOf({ target, protocol }: SessionOpenRequest): Pick<ConnectionHistory, 'protocol' | 'quick'> {
+function historyOf({ target, protocol }: SessionOpenRequest): Pick<ConnectionHistory, 'protocol' | 'quick' | 'routed'> {
   if (!('quick' in target)) return { protocol }
-  const { username, address, port } = target.quick
-  return { protocol, quick: { username, address, port } }
+  return target.quick.jump?.length ? { protocol, routed: target.quick } : { protocol, quick: target.quick }
 }
 
 /** Erases the row of the cursor and those above it, up to this number. */

@@ -1,7 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { newRecord } from '#core-model/base'
+import type { QuickAddress } from '#core-model/connect/connect-input'
 import { Host, type Tag } from '#core-model/hosts/hosts'
+import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import { type OsId, canonicalOsId } from '#core-model/hosts/os-catalogue'
 import { FILE_KEYS, isPattern } from '#core-model/hosts/ssh-config'
 import { newId } from '#core-model/ids'
@@ -32,6 +34,8 @@ import {
 import { ADVANCED_FIELDS } from './config/fields.ts'
 import { resolveDraft, useEditorRecords } from './config/records.ts'
 
+const SSH_PORT = 22
+
 export type HostEditorProps = Omit<HostsDialogProps<'hostEditor'>, 'library'>
 export type HostEditing = ReturnType<typeof useHostEditing>
 
@@ -43,7 +47,12 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
   const [base, setBase] = useState(host)
   const { id, vaultId } = base ?? { id: newHostId, vaultId: place.vaultId }
   const records = useEditorRecords(vaultId)
-  const [opened, setOpened] = useState(() => draftFrom(host ?? { ...prefill, parentGroupId: place.parentGroupId }))
+  const [opened, setOpened] = useState(() => {
+    const draft = draftFrom(host ?? { ...prefill, parentGroupId: place.parentGroupId })
+    if (!prefill?.jump) return draft
+    const { inherited } = resolveDraft(records, { ...draft, id, vaultId })
+    return { ...draft, config: { ...ownWay(prefill.jump, inherited), ...draft.config }, jump: prefill.jump }
+  })
   const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(opened))
 
   const link = useSshConfigLink()
@@ -55,9 +64,7 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
   const [outdone, setOutdone] = useState<{ saved: Host; kept: Host }>()
 
   const resolve = (draft: HostDraft) => resolveDraft(records, { ...draft, id, vaultId })
-  /** A jump host may inherit the chain that leads through it, and is then left out. */
-  const chainOf = (draft: HostDraft) =>
-    draft.config.hostChain ?? resolve(draft).effective.hostChain.value?.filter((hop) => hop !== id) ?? []
+  const chainOf = (draft: HostDraft) => draft.config.hostChain ?? resolve(draft).effective.hostChain.value ?? []
   const form = useForm({
     values: opened,
     validate: (draft): Errors => {
@@ -102,7 +109,7 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     }
     setLinkConflict(false)
     const tagIds = await resolveTagIds(draft, vaultId)
-    const edited = { ...draft, tagIds }
+    const edited = { ...draft, tagIds, config: { ...draft.config, ...(await savedRoute(draft, vaultId)) } }
     const entity = base ? await change(base, edited) : await create(edited)
     // Answers once the file has been written and read again.
     const after = entry && (await invoke('sshConfig.state'))
@@ -179,16 +186,42 @@ async function resolveTagIds({ tagIds, newTagNames }: HostDraft, vaultId: string
   return [...ids]
 }
 
+/** What a connection did without, and its host would have from the group in which it is saved. */
+function ownWay(jump: readonly QuickAddress[], inherited: ResolvedHostConfig): Host['config'] {
+  return {
+    ...(inherited.sshPort.value !== SSH_PORT && { sshPort: SSH_PORT }),
+    ...(inherited.hostChain.value?.length && jump.length === 0 && { hostChain: [] }),
+    ...(inherited.proxy.value && { proxy: null }),
+  }
+}
+
+/** The jump hosts of a connection that the host is made of, unless the person has chosen others. */
+async function savedRoute({ jump, config }: HostDraft, vaultId: string): Promise<Pick<Host['config'], 'hostChain'>> {
+  if (jump.length === 0 || config.hostChain) return {}
+  return { hostChain: await invoke('hosts.saveJumpHosts', { vaultId, jump }) }
+}
+
 interface HostDraft extends ConfigDraft, Pick<Host, 'label' | 'address' | 'parentGroupId' | 'tagIds' | 'notes'> {
   /** Names that match no tag in the vault. Their tags are created when the host is saved. */
   newTagNames: readonly string[]
+  jump: QuickAddress[]
   osOverride: OsId | null
 }
 
 function draftFrom(host: Partial<Host> & Pick<Host, 'parentGroupId'>): HostDraft {
   const { address = '', label = address, parentGroupId, tagIds = [], notes = '' } = host
   const osOverride = canonicalOsId(host.osOverride)
-  return { label, address, parentGroupId, tagIds, notes, newTagNames: [], osOverride, ...splitConfig(host.config) }
+  return {
+    label,
+    address,
+    parentGroupId,
+    tagIds,
+    notes,
+    newTagNames: [],
+    jump: [],
+    osOverride,
+    ...splitConfig(host.config),
+  }
 }
 
 function hostFromDraft(base: Omit<Host, keyof HostDraft>, draft: HostDraft): Host {
