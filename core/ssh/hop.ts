@@ -6,7 +6,7 @@ import type { ConnectSpec, HopSpec } from '#rpc/types'
 import { type SshFailure, sshError } from '../connect-errors.ts'
 import { algorithmsOf } from './algorithms.ts'
 import { isCertificateType, readCertificate } from './certificate.ts'
-import { endsLogin, Login, type LoginCallbacks } from './login.ts'
+import { endsLogin, type KeySources, Login, type LoginCallbacks } from './login.ts'
 import { sha256Fingerprint } from './public-key.ts'
 import {
   type Client,
@@ -39,7 +39,7 @@ export interface HopRequest {
   spec: HopSpec
   /** Connected to the hop's SSH server. */
   sock: Duplex
-  identities: readonly (() => Promise<Identity[]>)[]
+  keys: KeySources
   keepalive?: ConnectSpec['keepalive']
   clientVersion?: string
   /** Serves the agent that the server may use, once this key has logged in. */
@@ -59,20 +59,10 @@ export interface Hop {
 
 /** Opens an SSH connection, has the host key checked and logs in. */
 export function openHop(request: HopRequest): Promise<Hop> {
-  const {
-    spec,
-    sock,
-    identities,
-    keepalive,
-    clientVersion = 'Velmarch_1',
-    serveAgent,
-    callbacks,
-    onAnswer,
-    signal,
-  } = request
+  const { spec, sock, keys, keepalive, clientVersion = 'Velmarch_1', serveAgent, callbacks, onAnswer, signal } = request
   const { username } = spec.auth
   const client = newClient()
-  const login = new Login(spec, identities, callbacks)
+  const login = new Login(spec, keys, callbacks)
 
   return new Promise((resolve, reject) => {
     let hostKey: HostKey | undefined

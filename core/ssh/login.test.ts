@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
@@ -204,6 +204,23 @@ test('an agent logs in, but a terminal gets only keys that are not in it', async
       return false
     }
   }
+})
+
+asRoot('a host with a password is not locked out by the many keys of an agent', async () => {
+  const server = await start({ config: ['PasswordAuthentication yes', 'KbdInteractiveAuthentication no'] })
+  const agentPath = join(server.folder, 'agent')
+  const agent = spawn('ssh-agent', ['-D', '-a', agentPath])
+  onTestFinished(() => void agent.kill())
+  const env = { SSH_AUTH_SOCK: agentPath }
+  const files = Array.from({ length: 8 }, (_, index) => makeKey(join(server.folder, `other${index}`)))
+  await expect
+    .poll(() => spawnSync('ssh-add', ['-q', ...files, join(server.folder, 'login_ed25519')], { env }).status)
+    .toBe(0)
+  const auth = { keys: [], useSystemAgent: true, agentPath }
+  const saved = await open(server, { ...auth, password: TEST_PASSWORD })
+  core.setReverseHandler('auth.prompt', () => ({ answers: [TEST_PASSWORD] }))
+  const typed = await open(server, { ...auth, allowPrompt: true })
+  expect([...saved.hops, ...typed.hops]).toMatchObject([{ auth: 'password' }, { auth: 'password' }])
 })
 
 test('the connection survives repeated key exchanges', async () => {
