@@ -33,6 +33,8 @@ const STREAM_EXIT_WAIT_MS = 2000
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
 
+/** A connection that breaks sooner counts as a failed attempt. A firewall may cut each one after a look at it. */
+const LASTING_MS = 30_000
 const PASTE_MARKS = /\x1b\[20[01]~/g
 
 const lossyUtf8 = new TextDecoder()
@@ -72,6 +74,9 @@ export class Session {
   #generation = new AbortController()
   /** The timer for the next automatic attempt. */
   #waiting: NodeJS.Timeout | undefined
+  #attachedAt = 0
+  /** How many streams in a row have broken soon after the login. */
+  #soonLost = 0
   /** Where the last stream led. */
   #machine: MachineMarks | undefined
   /** Whether the current attempts follow a change of the network. */
@@ -112,6 +117,11 @@ export class Session {
   /** Whether the session has ended, though it may be reconnected. */
   get hasEnded(): boolean {
     return this.#state === 'closed' || this.#state === 'error'
+  }
+
+  /** Whether it is lost again after each login. What a login starts is then not started each time. */
+  get keepsBreaking(): boolean {
+    return this.#soonLost > 1
   }
 
   get isAttached(): boolean {
@@ -406,6 +416,7 @@ export class Session {
     const decoder = createDecoder(charset)
     const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit(signal))
     this.#attached = { ...opened, watch }
+    this.#attachedAt = performance.now()
     this.#machine = opened.machine
     this.#sid = stream.sid
     this.#isFreshRound = false
@@ -436,7 +447,8 @@ export class Session {
     this.#exitCode = exitCode
     if (reason === 'exited') return this.#finish('closed', error)
     this.#error = error ?? connectionLost(`Session ended (${reason})`).toData()
-    if (this.#reconnectsByItself()) this.#schedule(1)
+    this.#soonLost = performance.now() - this.#attachedAt < LASTING_MS ? this.#soonLost + 1 : 0
+    if (this.#reconnectsByItself()) this.#schedule(Math.max(1, this.#soonLost))
     else this.#finish('error', this.#error)
   }
 
