@@ -76,9 +76,10 @@ function atHop(error: RpcError, hop: number, label: string): RpcError {
 
 function keySources({ auth }: HopSpec, callbacks: KeyCallbacks): KeySources {
   const agentPath = auth.useSystemAgent ? (auth.agentPath ?? systemAgentPath()) : undefined
+  const agentKeys = async () => (agentPath ? agentIdentities(agentPath, SYSTEM_AGENT, callbacks.signal) : [])
   return {
-    own: (auth.keys ?? []).map((material) => () => identitiesOf(material, callbacks)),
-    agent: agentPath ? [() => agentIdentities(agentPath, SYSTEM_AGENT, callbacks.signal)] : [],
+    own: (auth.keys ?? []).map((material) => () => identitiesOf(material, callbacks, agentKeys)),
+    agent: [agentKeys],
   }
 }
 

@@ -194,6 +194,10 @@ test('an agent logs in, but a terminal gets only keys that are not in it', async
     // The agent signs with all of them, and ssh-add verifies the signatures.
     expect(await run(`ssh-add -T ${files.join(' ')} && echo fine`)).toBe('fine')
   }
+  // Its file would need a passphrase, which the agent does not.
+  keygen('-p', '-P', '', '-N', 'sesame', '-f', join(server.folder, 'login_ed25519'))
+  core.setReverseHandler('auth.passphrase', () => ({ cancel: true }))
+  await open(server, { keys: [keyFrom(join(server.folder, 'login_ed25519'))], useSystemAgent: true, agentPath })
   agent.kill()
 
   function add(file: string): boolean {

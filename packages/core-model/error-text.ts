@@ -29,6 +29,8 @@ export const ERROR_TEXT = {
   FWD_BIND_IN_USE: 'Port {{port}} is already in use',
   FWD_REMOTE_REFUSED: 'The server refused to listen on {{host}}:{{port}}',
   GROUP_CYCLE: 'A folder cannot be moved into itself or a folder inside it.',
+  HOST_NAME_AMBIGUOUS:
+    'Several saved hosts are called “{{name}}”, and lead to different machines. Choose one in the list of hosts.',
   IMPORT_columns: 'Columns that are not imported: {{names}}',
   IMPORT_duplicate: "Duplicate Host '{{host}}'; the blocks are merged and the first value of each setting is kept",
   IMPORT_ignored: '{{name}} is ignored (not imported)',

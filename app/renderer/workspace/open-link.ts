@@ -1,12 +1,14 @@
 import type { ConnectLink, QuickAddress } from '#core-model/connect/connect-input'
 import type { SessionTarget } from '#core-model/connect/session-request'
+import { invoke } from '../bridge.ts'
 import { getPane } from '../frame/registry.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { toast } from '../kit/layers/toast.ts'
 import { linkPort, linkTargetLabel } from '../format/ssh-text.ts'
+import { chooseProtocol } from './open-hosts.ts'
 import { sftpTitle } from './open-sftp.ts'
 import { readySession } from './runtime/connection.ts'
-import { paneStatus } from './status.ts'
+import { failPane, paneStatus, patchPane } from './status.ts'
 import { tabs } from './tabs.ts'
 
 export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: string; message: string | null }
@@ -16,15 +18,35 @@ export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: str
  * errors: the account may have no shell.
  */
 export async function openConnectLink(link: ConnectLink): Promise<LinkResult> {
-  const target = linkTarget(link)
   if (link.protocol === 'sftp' && getPane('sftp')) {
-    const paneId = tabs.openSftp({ title: sftpTitle(linkTargetLabel(link)), origin: { target, protocol: 'ssh' } })
-    return { ok: true, paneId }
+    const { target, label = linkTargetLabel(link) } = await invoke('session.target', link)
+    const machine = 'hostId' in target ? target : { origin: { target, protocol: 'ssh' as const } }
+    return { ok: true, paneId: tabs.openSftp({ title: sftpTitle(label), ...machine }) }
   }
-  const paneId = tabs.openSession({ target, protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
+  // At once, so that the next key goes to the new pane.
+  const paneId = tabs.openSession({ target: linkTarget(link), protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
+  if (link.protocol !== 'telnet') await lookUp(paneId, link)
   const sessionId = await readySession(paneId)
   if (!sessionId) return { ok: false, paneId, message: paneStatus(paneId).error?.message ?? null }
   return { ok: true, paneId }
+}
+
+/** A typed name may be that of a saved host, or stand for a whole way in the person's ssh config. */
+async function lookUp(paneId: string, link: ConnectLink): Promise<void> {
+  patchPane(paneId, { state: 'connecting' })
+  const isWaiting = () => paneStatus(paneId).state === 'connecting' && tabs.getPane(paneId) !== undefined
+  try {
+    const { target, label = '' } = await invoke('session.target', link)
+    if (!isWaiting()) return
+    if ('hostId' in target) {
+      tabs.setTarget(paneId, target, label)
+      return await chooseProtocol(paneId, { id: target.hostId, label })
+    }
+    patchPane(paneId, { state: 'idle' })
+    tabs.setTarget(paneId, target)
+  } catch (error) {
+    if (isWaiting()) failPane(paneId, error)
+  }
 }
 
 /** An empty user name is asked for while connecting. */

@@ -13,7 +13,7 @@ import type { Params, Result } from '#rpc/methods'
 import { toErrorData } from './errors.ts'
 import type { SessionDeps } from './ports.ts'
 import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX, routeOf } from './spec.ts'
-import { stillLeads } from './still-leads.ts'
+import { type RoutePorts, stillLeads } from './still-leads.ts'
 import { approvedPlace } from './team-guard.ts'
 import { vaultOrPersonal } from './vaults.ts'
 
@@ -23,10 +23,7 @@ const logger = createLogger('session-services:connections')
 const MAX_PASSWORD_ATTEMPTS = 3
 
 type Round = Params<'auth.prompt'>
-type Ports = Pick<
-  SessionDeps,
-  'vaults' | 'entities' | 'settings' | 'connectContext' | 'linkedConnect' | 'writer' | 'meta' | 'prompts' | 'clock'
->
+type Ports = RoutePorts & Pick<SessionDeps, 'writer' | 'meta' | 'prompts'>
 
 /** The state of the questions in one attempt to connect. */
 export interface AuthScope {
