@@ -67,6 +67,8 @@ export function openHop(request: HopRequest): Promise<Hop> {
   return new Promise((resolve, reject) => {
     let hostKey: HostKey | undefined
     let greeting: Buffer = Buffer.alloc(0)
+    /** A server that refuses a login may have said why before. */
+    let banner = ''
     const fail = (error: unknown): void => {
       signal.removeEventListener('abort', abort)
       reject(error)
@@ -75,7 +77,7 @@ export function openHop(request: HopRequest): Promise<Hop> {
     const failBy = (failure: SshFailure): void => {
       const { methodsTried, serverMethods = [] } = login
       fail(
-        sshError(failure, {
+        sshError({ ...failure, said: banner + (failure.said ?? '') }, {
           greeting: hasIdentified(client) ? undefined : greeting,
           hasAgreedOnAlgorithms: hasAgreedOnAlgorithms(client),
           methodsTried: [...methodsTried],
@@ -108,7 +110,11 @@ export function openHop(request: HopRequest): Promise<Hop> {
     // A tunnel stays half open if the server behind it goes away, and the loss would go unnoticed.
     client.on('end', () => sock.destroy())
     client.on('close', () => failBy({ message: 'The server closed the connection', level: 'client-socket' }))
-    client.on('banner', (text) => callbacks.log('info', text.trimEnd()))
+    client.on('banner', (text) => {
+      banner = `${banner}${text}\n`.slice(0, LONGEST_GREETING)
+      callbacks.log('info', text.trimEnd())
+      callbacks.said(text)
+    })
 
     const config: ClientConfig = {
       sock,

@@ -227,6 +227,30 @@ asRoot('a host with a password is not locked out by the many keys of an agent', 
   expect([...saved.hops, ...typed.hops]).toMatchObject([{ auth: 'password' }, { auth: 'password' }])
 })
 
+asRoot('what a server says during the login is passed on, and explains a refusal', async () => {
+  const notice = join(temporaryFolder(), 'notice')
+  writeFileSync(notice, 'Closed\x1b[31m for maintenance\n\n\nuntil Monday\n')
+  const server = await start({
+    config: [`Banner ${notice}`, 'KbdInteractiveAuthentication yes', 'AuthenticationMethods keyboard-interactive'],
+    pam: [
+      'auth optional pam_echo.so Enter the number 42',
+      'auth required pam_permit.so',
+      'account required pam_permit.so',
+      'session required pam_permit.so',
+    ],
+  })
+  const said: unknown[] = []
+  onTestFinished(core.onNotification('conn.said', ({ hop, text }) => said.push([hop, text])))
+  core.setReverseHandler('auth.prompt', () => ({ answers: [] }))
+  await open(server, { allowPrompt: true })
+  const closed = 'Closed for maintenance\nuntil Monday'
+  expect(said).toEqual([
+    [0, closed],
+    [0, 'Enter the number 42'],
+  ])
+  await expect(open(server, { allowPrompt: false })).rejects.toMatchObject({ details: { said: closed } })
+})
+
 test('the connection survives repeated key exchanges', async () => {
   const server = await start({ config: ['RekeyLimit 2M'] })
   let questions = 0

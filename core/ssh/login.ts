@@ -24,6 +24,8 @@ export interface LoginCallbacks {
   ask(question: Question): Promise<string[]>
   progress(step: 'auth' | 'auth-failed' | 'authenticated', details?: { method: AuthMethod; keyRef?: string }): void
   log(level: LogLevel, message: string): void
+  /** The server says something without asking. */
+  said(text: string): void
 }
 
 /** Where keys come from. Each place is read when its turn comes. */
@@ -133,7 +135,8 @@ export class Login {
       }
     }
     if (!this.#spec.allowPrompt) return prompts.map(() => '')
-    // Some servers explain a wrong answer in a round without prompts.
+    // Some servers explain a wrong answer in a round without prompts, or say what to do on a phone.
+    if (prompts.length === 0) this.#callbacks.said([name, instruction].join('\n'))
     this.current!.hasAsked ||= prompts.length > 0
     const answers = await this.#callbacks.ask({ kind: 'keyboard-interactive', name, instruction, prompts })
     return prompts.map((_, index) => answers[index] ?? '')

@@ -56,6 +56,7 @@ export const CONNECT_TEXT = {
   'list.status.pending': 'to come',
   'list.status.failed': 'failed',
   'asks.host': '{{host}} asks',
+  'asks.says': '{{host}} says',
   'asks.app': 'Before going on to {{host}}',
   'lead.reconnect': 'Reconnecting',
   'lead.reconnectAttempt': 'Reconnecting, attempt {{attempt}} of {{max}}',

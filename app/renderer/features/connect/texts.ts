@@ -184,6 +184,13 @@ export function connectFailureView(progress: ConnectProgress): ConnectFailureVie
 export const wordsOf = ({ kind, said }: ConnectFault, message: string): string | undefined =>
   said ?? (REASONS.has(kind) ? undefined : message)
 
+/** Undefined after a failure, whose reason has the server's words. */
+export function connectSpeaker(progress: ConnectProgress): ConnectMessage | undefined {
+  const { said, phase } = progress
+  if (!said || phase === 'failed') return undefined
+  return { key: 'asks.says', params: { host: hostName(progress, said.hop) } }
+}
+
 /** What the application itself needs. A host never gets to see the passphrase of a key, so it must not seem to ask. */
 const ASKED_HERE: ReadonlySet<ConnectWait> = new Set(['username', 'passphrase', 'pin'])
 
