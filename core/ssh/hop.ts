@@ -77,12 +77,15 @@ export function openHop(request: HopRequest): Promise<Hop> {
     const failBy = (failure: SshFailure): void => {
       const { methodsTried, serverMethods = [] } = login
       fail(
-        sshError({ ...failure, said: banner + (failure.said ?? '') }, {
-          greeting: hasIdentified(client) ? undefined : greeting,
-          hasAgreedOnAlgorithms: hasAgreedOnAlgorithms(client),
-          methodsTried: [...methodsTried],
-          serverMethods,
-        }),
+        sshError(
+          { ...failure, said: banner + (failure.said ?? '') },
+          {
+            greeting: hasIdentified(client) ? undefined : greeting,
+            hasAgreedOnAlgorithms: hasAgreedOnAlgorithms(client),
+            methodsTried: [...methodsTried],
+            serverMethods,
+          },
+        ),
       )
     }
     const abort = (): void => {

@@ -37,6 +37,7 @@ export const ERROR_TEXT = {
   IMPORT_include: "Include '{{pattern}}' matched no files",
   IMPORT_keyFile: "IdentityFile '{{path}}' for host '{{host}}' could not be read",
   IMPORT_keyFiles: "Host '{{host}}' has multiple IdentityFile directives; only the first is imported",
+  IMPORT_keyPassphrase: 'The key {{path}} needs its passphrase. Import it in the Keychain.',
   IMPORT_match: '1 Match block is not supported and ignored; hosts may be missing settings from it',
   IMPORT_matches: '{{blocks}} Match blocks are not supported and ignored; hosts may be missing settings from them',
   IMPORT_settings: 'Settings that are not imported: {{names}}',

@@ -1,4 +1,5 @@
 import type { ConnectLink, QuickAddress } from '#core-model/connect/connect-input'
+import { messageOf } from '#core-model/errors'
 import type { SessionTarget } from '#core-model/connect/session-request'
 import { invoke } from '../bridge.ts'
 import { getPane } from '../frame/registry.ts'
@@ -19,9 +20,13 @@ export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: str
  */
 export async function openConnectLink(link: ConnectLink): Promise<LinkResult> {
   if (link.protocol === 'sftp' && getPane('sftp')) {
-    const { target, label = linkTargetLabel(link) } = await invoke('session.target', link)
-    const machine = 'hostId' in target ? target : { origin: { target, protocol: 'ssh' as const } }
-    return { ok: true, paneId: tabs.openSftp({ title: sftpTitle(label), ...machine }) }
+    try {
+      const { target, label = linkTargetLabel(link) } = await invoke('session.target', link)
+      const machine = 'hostId' in target ? target : { origin: { target, protocol: 'ssh' as const } }
+      return { ok: true, paneId: tabs.openSftp({ title: sftpTitle(label), ...machine }) }
+    } catch (error) {
+      return { ok: false, paneId: '', message: messageOf(error) }
+    }
   }
   // At once, so that the next key goes to the new pane.
   const paneId = tabs.openSession({ target: linkTarget(link), protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
