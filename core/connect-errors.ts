@@ -98,7 +98,7 @@ export function sshError(failure: SshFailure, progress: SshProgress): RpcError {
   if (level === 'client-authentication' || (typeof code === 'number' && methodsTried.length > 0)) {
     return withWords('AUTH_FAILED', message, said, { methodsTried, serverMethods })
   }
-  if (level === 'handshake' && !hasAgreedOnAlgorithms) return new RpcError('ALGORITHM_NEGOTIATION_FAILED', message)
+  if (level === 'handshake' && !hasAgreedOnAlgorithms) return withWords('ALGORITHM_NEGOTIATION_FAILED', message, said)
   if (code === KEY_EXCHANGE_FAILED) return withWords('ALGORITHM_NEGOTIATION_FAILED', message, said)
   if (level === 'client-socket') return withWords(code ? 'CONNECTION_RESET' : 'CONNECTION_CLOSED', message, said)
   if (typeof code === 'number' && code !== MAC_ERROR) return withWords('CONNECTION_CLOSED', message, said)

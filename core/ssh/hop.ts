@@ -69,24 +69,24 @@ export function openHop(request: HopRequest): Promise<Hop> {
     let greeting: Buffer = Buffer.alloc(0)
     /** A server that refuses a login may have said why before. */
     let banner = ''
+    /** The server's algorithms of the kind that was compared last. */
+    let offered = ''
     const fail = (error: unknown): void => {
       signal.removeEventListener('abort', abort)
       reject(error)
       sock.destroy()
     }
-    const failBy = (failure: SshFailure): void => {
+    const failBy = ({ message, code, level, said = '' }: SshFailure): void => {
       const { methodsTried, serverMethods = [] } = login
-      fail(
-        sshError(
-          { ...failure, said: banner + (failure.said ?? '') },
-          {
-            greeting: hasIdentified(client) ? undefined : greeting,
-            hasAgreedOnAlgorithms: hasAgreedOnAlgorithms(client),
-            methodsTried: [...methodsTried],
-            serverMethods,
-          },
-        ),
-      )
+      const hasAgreed = hasAgreedOnAlgorithms(client)
+      const progress = {
+        greeting: hasIdentified(client) ? undefined : greeting,
+        hasAgreedOnAlgorithms: hasAgreed,
+        methodsTried: [...methodsTried],
+        serverMethods,
+      }
+      const words = (hasAgreed ? banner : offered) + said
+      fail(sshError({ message, code, level, said: words }, progress))
     }
     const abort = (): void => {
       const { reason } = signal
@@ -129,7 +129,10 @@ export function openHop(request: HopRequest): Promise<Hop> {
       // With 0 the library would give up before the first keepalive.
       keepaliveCountMax: Math.max(1, keepalive?.countMax ?? 3),
       algorithms: algorithmsOf(spec.algorithms),
-      debug: (message) => callbacks.log('debug', message),
+      debug(message) {
+        callbacks.log('debug', message)
+        offered = /^Handshake: \(remote\) (.*)/.exec(message)?.[1] ?? offered
+      },
       authHandler: (_methods, _partial, done) => void login.next().then(done, fail),
       hostVerifier(blob: Buffer, done: (isAccepted: boolean) => void) {
         const presented = readHostKey(blob)

@@ -104,6 +104,11 @@ export class AuthBroker {
     return !!hop?.hostId && isEditable(vaultOrPersonal(await this.#ports.vaults(), hop.vaultId))
   }
 
+  /** The way to a saved jump host is known only from the saved hosts behind it. */
+  async #canSaveHop({ hops }: AuthScope, index: number): Promise<boolean> {
+    return !!hops.at(-1)?.hostId && (await this.canSave(hops[index]))
+  }
+
   async authPrompt(round: Round, scope: AuthScope): Promise<Result<'auth.prompt'>> {
     if (round.prompts.length === 0 && !warpgateApproval(round)) return { answers: [] }
     if (!scope.interactive) return refuse(scope)
@@ -112,7 +117,7 @@ export class AuthBroker {
     const earlierAsks = scope.passwordAsks.get(index) ?? 0
     if (isPassword) scope.passwordAsks.set(index, earlierAsks + 1)
     const isRetry = isPassword && earlierAsks > 0 && earlierAsks < MAX_PASSWORD_ATTEMPTS
-    const canSave = isPassword && (await this.canSave(scope.hops[index]))
+    const canSave = isPassword && (await this.#canSaveHop(scope, index))
     const login = isPassword && scope.built ? routeOf(scope.built, index) : undefined
     const known = login && this.#passwords.get(login)
     // Typed elsewhere since this connect began. Otherwise the hop has refused it already.
@@ -193,7 +198,7 @@ export class AuthBroker {
     const built = scope.built!
     const hop = built.hops[index]!
     const route = unnamedRouteOf(built, index)
-    const canSave = await this.canSave(hop)
+    const canSave = await this.#canSaveHop(scope, index)
     const known = this.#usernames.get(route)
     if (known) return known
     const question: PromptPayload<'auth'> = {
