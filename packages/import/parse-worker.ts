@@ -17,7 +17,7 @@ export interface ParseJobs {
 
 export type ParseRequest =
   | { job: 'import'; kind: ImportKind; input: Omit<ImportInput, 'glob'>; hasGlob: boolean }
-  | { job: 'link'; path: string; only?: string }
+  | { job: 'link'; path: string }
   | { job: 'edit'; text: string; changes: readonly Change[] }
 
 export type ParseMessage<Job extends keyof ParseJobs> =
@@ -56,7 +56,7 @@ const glob = (pattern: string) => ask<string[]>('glob', pattern)
 async function parse(request: ParseRequest): Promise<ParseJobs[keyof ParseJobs]> {
   if (request.job === 'edit') return applyChanges(request.text, request.changes)
   if (request.job === 'link') {
-    const { hosts, ...config } = await parseLinkedConfig(request.path, { read, glob }, request.only)
+    const { hosts, ...config } = await parseLinkedConfig(request.path, { read, glob })
     checkSize(hosts)
     const parts = Map.groupBy(hosts.entries(), ([index]) => Math.floor(index / HOSTS_PER_TEXT))
     return { ...config, hosts: Array.from(parts.values(), (part) => JSON.stringify(part.map(([, host]) => host))) }

@@ -1,8 +1,7 @@
 import { KEY_INPUT_MAX_BYTES } from '#core-model/files/file-limits'
 import { createLogger } from '#core-model/logger'
 import { parseUserHostPort } from '#import/addresses'
-import { readLinkedConfig } from '#import/ssh-config/link/read'
-import type { LinkedHost } from '#import/ssh-config/linked'
+import { type LinkedHost, parseLinkedConfig } from '#import/ssh-config/linked'
 import { partsOf } from '#import/text'
 import type { KeyMaterial } from '#rpc/types'
 import type { LinkedConnect, TypedConnect } from '#sessions/connect/ports'
@@ -31,8 +30,9 @@ export async function linkedConnectOf(host: LinkedHost, home: string): Promise<L
 /** What `ssh` would do with a name, by the person's own configuration, whether it is linked or not. */
 export async function typedConnectOf(name: string, home: string): Promise<TypedConnect> {
   const file = new UserConfigFile(home)
-  const { hosts } = (await file.read()) === null ? { hosts: [] } : await readLinkedConfig(file.path, file, name)
-  const [host = { alias: name, address: name, identityFiles: [], certificateFiles: [] }]: ConfiguredHost[] = hosts
+  // For a single name, a thread of its own would take longer than the work.
+  const { hosts } = await parseLinkedConfig(file.path, file, name)
+  const host = hosts[0]!
   const { address, user: username, port, proxyJump = '', proxyCommand, identitiesOnly } = host
   const jump = partsOf(proxyJump, ',').map((hop) => {
     const { user = null, host: hopAddress, port: hopPort = null } = parseUserHostPort(hop)
@@ -57,12 +57,8 @@ export async function readKeyFiles(paths: readonly string[], home: string): Prom
   return keys
 }
 
-type KeyNames = Pick<LinkedHost, 'alias' | 'identityFiles' | 'certificateFiles'>
-type ConfiguredHost = KeyNames &
-  Pick<LinkedHost, 'address' | 'user' | 'port' | 'proxyJump' | 'proxyCommand' | 'identitiesOnly'>
-
 async function keysOf(
-  { alias, identityFiles, certificateFiles }: KeyNames,
+  { alias, identityFiles, certificateFiles }: LinkedHost,
   home: string,
   isWantedUnnamed: (privateKey: string) => boolean,
 ): Promise<KeyMaterial[]> {

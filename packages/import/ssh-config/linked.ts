@@ -88,8 +88,8 @@ const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Pa
 ])
 
 /**
- * Resolves the hosts that the configuration names, or only the given name, whether it does or not. May take minutes: the
- * application calls `readLinkedConfig`.
+ * Resolves the hosts that the configuration names, which may take minutes: the application calls `readLinkedConfig`. Or
+ * resolves only one name, whether the configuration has it or not.
  */
 export async function parseLinkedConfig(mainPath: string, reader: ConfigReader, only?: string): Promise<ParsedConfig> {
   const missingIncludes: ParsedConfig['missingIncludes'] = []

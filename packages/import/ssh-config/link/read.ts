@@ -12,8 +12,8 @@ export interface LinkedConfig extends ParsedConfig {
   files: Map<string, string>
 }
 
-/** Parses the person's own ssh_config and the files that it includes. `only` is a single name to resolve. */
-export async function readLinkedConfig(path: string, reader: ConfigReader, only?: string): Promise<LinkedConfig> {
+/** Parses the person's own ssh_config and the files that it includes. */
+export async function readLinkedConfig(path: string, reader: ConfigReader): Promise<LinkedConfig> {
   const files = new Map<string, string>()
   const read = async (name: string) => {
     const text = await reader.read(name)
@@ -21,7 +21,7 @@ export async function readLinkedConfig(path: string, reader: ConfigReader, only?
     return text
   }
   const { hosts, ...config } = await parseInWorker(
-    { job: 'link', path, only },
+    { job: 'link', path },
     { read, glob: (pattern) => reader.glob(pattern) },
   )
   const parts = await mapInSlices(hosts, (part): LinkedHost[] => JSON.parse(part))
