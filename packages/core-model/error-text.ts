@@ -38,6 +38,8 @@ export const ERROR_TEXT = {
   IMPORT_keyFile: "IdentityFile '{{path}}' for host '{{host}}' could not be read",
   IMPORT_keyFiles: "Host '{{host}}' has multiple IdentityFile directives; only the first is imported",
   IMPORT_keyPassphrase: 'The key {{path}} needs its passphrase. Import it in the Keychain.',
+  IMPORT_lostWay:
+    '{{host}} is reached through “{{way}}”, which cannot be imported. It connects nowhere until you have chosen its jump hosts or proxy.',
   IMPORT_match: '1 Match block is not supported and ignored; hosts may be missing settings from it',
   IMPORT_matches: '{{blocks}} Match blocks are not supported and ignored; hosts may be missing settings from them',
   IMPORT_settings: 'Settings that are not imported: {{names}}',

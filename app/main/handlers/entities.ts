@@ -1,6 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import { copyEntities } from '#services/copy/copy'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
+import { saveJumpHosts } from '#services/jump-hosts'
 import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
 import { mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
@@ -28,6 +29,7 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     return record ? redactEntity(record) : null
   })
   router.handle('hosts.resolve', async ({ hostId }) => maskResolved(await container.app.hosts.resolve(hostId)))
+  router.handle('hosts.saveJumpHosts', ({ vaultId, jump }) => saveJumpHosts(entities(), vaultId, jump))
 
   router.handle('entities.save', async ({ entity, replaces }) => {
     await checkKeysOnly(container.app, entity)

@@ -50,7 +50,7 @@ export async function readKeyFiles(paths: readonly string[], home: string): Prom
     const places = /^[~/]/.test(path) ? [path] : KEY_FOLDERS.map((folder) => `${folder}/${path}`)
     for (const place of places) {
       const key = await readKey(place, [], home)
-      if (key) keys.push({ ...key, keyRef: LINKED_KEY_PREFIX + path })
+      if (key) keys.push(key)
       if (key) break
     }
   }

@@ -1,6 +1,6 @@
 import type { ConnectLink, QuickAddress } from '#core-model/connect/connect-input'
+import type { QuickTarget, SessionTarget } from '#core-model/connect/session-request'
 import { messageOf } from '#core-model/errors'
-import type { SessionTarget } from '#core-model/connect/session-request'
 import { invoke } from '../bridge.ts'
 import { getPane } from '../frame/registry.ts'
 import { i18n } from '../i18n/i18n.ts'
@@ -16,9 +16,12 @@ export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: str
 
 /**
  * Opens a terminal, and settles when the attempt has ended. For an sftp link it opens a file pane, which shows its own
- * errors: the account may have no shell.
+ * errors: the account may have no shell. `onTarget` gets the machine that was meant, before it is reached.
  */
-export async function openConnectLink(link: ConnectLink): Promise<LinkResult> {
+export async function openConnectLink(
+  link: ConnectLink,
+  onTarget?: (target: SessionTarget) => void,
+): Promise<LinkResult> {
   if (link.protocol === 'sftp' && getPane('sftp')) {
     try {
       const { target, label = linkTargetLabel(link) } = await invoke('session.target', link)
@@ -29,33 +32,41 @@ export async function openConnectLink(link: ConnectLink): Promise<LinkResult> {
     }
   }
   // At once, so that the next key goes to the new pane.
-  const paneId = tabs.openSession({ target: linkTarget(link), protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
-  if (link.protocol !== 'telnet') await lookUp(paneId, link)
+  const typed = linkTarget(link)
+  const paneId = tabs.openSession({ target: typed, protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
+  const target = link.protocol === 'telnet' ? typed : await lookUp(paneId, link)
+  if (target) onTarget?.(target)
   const sessionId = await readySession(paneId)
   if (!sessionId) return { ok: false, paneId, message: paneStatus(paneId).error?.message ?? null }
   return { ok: true, paneId }
 }
 
 /** A typed name may be that of a saved host, or stand for a whole way in the person's ssh config. */
-async function lookUp(paneId: string, link: ConnectLink): Promise<void> {
+async function lookUp(paneId: string, link: ConnectLink): Promise<SessionTarget | undefined> {
   patchPane(paneId, { state: 'connecting' })
   const isWaiting = () => paneStatus(paneId).state === 'connecting' && tabs.getPane(paneId) !== undefined
   try {
     const { target, label = '' } = await invoke('session.target', link)
-    if (!isWaiting()) return
+    if (!isWaiting()) return undefined
+    const found = 'quick' in target ? (target.quick.keyFiles?.length ?? 0) : 0
+    if (found < link.keyFiles.length)
+      toast({ title: i18n.t('hosts:quickConnect.keyMissing', { files: link.keyFiles.join(', ') }), variant: 'warning' })
     if ('hostId' in target) {
       tabs.setTarget(paneId, target, label)
-      return await chooseProtocol(paneId, { id: target.hostId, label })
+      await chooseProtocol(paneId, { id: target.hostId, label })
+    } else {
+      patchPane(paneId, { state: 'idle' })
+      tabs.setTarget(paneId, target)
     }
-    patchPane(paneId, { state: 'idle' })
-    tabs.setTarget(paneId, target)
+    return target
   } catch (error) {
     if (isWaiting()) failPane(paneId, error)
+    return undefined
   }
 }
 
 /** An empty user name is asked for while connecting. */
-function linkTarget(link: ConnectLink): SessionTarget {
+function linkTarget(link: ConnectLink): { quick: QuickTarget } {
   const hop = ({ username, address, port }: QuickAddress) => ({ username: username ?? '', address, port: port ?? 22 })
   return { quick: { ...hop(link), port: linkPort(link), ...(link.jump.length > 0 && { jump: link.jump.map(hop) }) } }
 }

@@ -27,6 +27,8 @@ const QuickHop = z.object({
   hostId: Id.optional(),
   /** The name by which the person's ssh config knows it, if that is not the address. */
   configName: HostAddress.optional(),
+  /** The way begins with a proxy or a command that only the saved host or the ssh config knows. */
+  viaProxy: z.boolean().optional(),
 })
 export type QuickHop = z.infer<typeof QuickHop>
 

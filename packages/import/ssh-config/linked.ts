@@ -117,7 +117,7 @@ export async function parseLinkedConfig(mainPath: string, reader: ConfigReader, 
   for await (const directive of expandFile(main, { filesOf })) {
     const { keyword, header } = directive
     if (keyword === 'host') for (const alias of aliasesOf(header)) naming.set(alias, naming.get(alias) ?? header)
-    else if (keyword !== 'match') blocks.contentOf(header).push(directive)
+    else if (keyword !== 'match') blocks.contentOf(directive).push(directive)
   }
   const resolve = (alias: string) => resolveHost(alias, naming.get(alias), blocks, mainPath)
   const hosts = await mapInSlices(only === undefined ? naming.keys() : [only], resolve)
@@ -146,8 +146,7 @@ function resolveHost(
   let hasFixedAddress = false
 
   function apply(directive: ConfigDirective, isOwn: boolean): Reason | void {
-    const { keyword, args, header } = directive
-    if (header.match) return 'match-block'
+    const { keyword, args } = directive
     if (keyword === 'identityfile') {
       const path = unlessNone(args[0])
       if (path) values.identityFiles.push(path)
@@ -174,9 +173,9 @@ function resolveHost(
     }
   }
 
-  const notes = blocks.blocksFor(alias).flatMap(({ content, isOwn }) =>
+  const notes = blocks.blocksFor(alias).flatMap(({ content, isOwn, applies }) =>
     content.flatMap((directive) => {
-      const reason = apply(directive, isOwn)
+      const reason = applies ? apply(directive, isOwn) : 'match-block'
       return reason ? { directive: directive.name, file: directive.file, line: directive.line, reason } : []
     }),
   )

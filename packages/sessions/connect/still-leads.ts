@@ -1,8 +1,9 @@
-import type { SessionProtocol } from '#core-model/connect/session-request'
-import type { QuickTarget } from '#core-model/connect/session-request'
+import type { QuickTarget, SessionProtocol } from '#core-model/connect/session-request'
+import { faultText } from '#core-model/connect/connect-fault'
+import { VelmarchError } from '#core-model/errors'
 import type { SessionDeps } from './ports.ts'
 import { applyLinked, type BuildOptions, type BuiltSpec, buildConnectSpec, isSameRoute, telnetSpec } from './spec.ts'
-import { type ResolvedTarget, resolveTarget } from './target.ts'
+import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
 
 /** None of these decides where a connection leads. */
 const ROUTE_ONLY: BuildOptions = { passphrases: new Map(), sharedVault: false, policyFor: () => ({}) }
@@ -36,6 +37,11 @@ export async function stillLeads(
   return isSameRoute(await builtRoute(deps, resolved), before, hop)
 }
 
+/** Whether a host leads to the machine and account of a quick connection. */
+export async function leadsLike(deps: RoutePorts, hostId: string, target: RemoteTarget): Promise<boolean> {
+  return (await stillLeads(deps, hostId, await builtRoute(deps, await resolveTarget(deps, target)))) === true
+}
+
 /**
  * Adds what the person's ssh config has for the hops. A machine that is not saved is logged in to with all that `ssh`
  * would use.
@@ -52,6 +58,10 @@ export async function addLinked(
     const savedId = hostId ?? hop?.hostId
     const linked = savedId ? await deps.linkedConnect(savedId) : hop && (await deps.typedConnect(hop))
     if (linked) applyLinked(spec, index, linked)
+    if (hop?.viaProxy && index === 0 && !spec.proxy && !spec.proxyCommand) {
+      const fault = { kind: 'CHAIN_MISSING', host: hops.at(-1)!.label }
+      throw new VelmarchError(fault.kind, faultText(fault), { fault })
+    }
   }
   const { auth } = spec.hops.at(-1)!
   if (quick?.keyFiles) auth.keys = [...(await deps.readKeyFiles(quick.keyFiles)), ...(auth.keys ?? [])]

@@ -1,6 +1,7 @@
 import { faultText } from '#core-model/connect/connect-fault'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
 import { VelmarchError } from '#core-model/errors'
+import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import type { Host } from '#core-model/hosts/hosts'
 import { personalVault } from '#core-model/records/personal-vault'
 import { type ConnectContext, hostResolver, type ResolvedHostConfig } from '#core-model/hosts/resolve-host'
@@ -40,7 +41,7 @@ export async function resolveTarget(
     const label = quickConnectLabel(quick)
     const plain = { label, address: quick.address, hostId: null, vaultId, host: null, quick }
     const own = quickConnectContext(quick, deps.settings(), deps.clock())
-    const resolve = async ({ hostId }: QuickHop) => (hostId ? resolveTarget(deps, { hostId }) : undefined)
+    const resolve = async (hop: QuickHop) => (hop.hostId ? savedHop(deps, hop, hop.hostId) : undefined)
     const saved = await resolve(quick)
     if (saved) return { ...plain, ctx: { ...saved.ctx, resolved: loggedInAs(quick, saved) }, host: saved.host }
     return { ...plain, ctx: throughSaved(own, quick.jump ?? [], await Promise.all((quick.jump ?? []).map(resolve))) }
@@ -79,6 +80,18 @@ export async function expandConnectContext(
   await walk(context.hops)
   const keys = eachOnce(contexts.flatMap((one) => one.keys))
   return { ...context, hops, keys, certificates: eachOnce(contexts.flatMap((one) => one.certificates)) }
+}
+
+/** The host may have been edited since somebody typed its name. */
+async function savedHop(
+  deps: Parameters<typeof resolveTarget>[0],
+  { address }: QuickHop,
+  hostId: string,
+): Promise<ResolvedTarget> {
+  const saved = await resolveTarget(deps, { hostId })
+  if (normalizeHostAddress(saved.address) === address) return saved
+  const fault = { kind: 'OTHER_MACHINE', host: saved.label }
+  throw new VelmarchError(fault.kind, faultText(fault), { fault })
 }
 
 /** Jump hosts that are saved bring their logins, and the first one its own way. */

@@ -23,6 +23,8 @@ test('a typed address or command leads where ssh would go, and to a host that is
   await save(host('two', '10.0.0.6', { username: 'b' }), host('10.0.0.7', '10.0.0.7', { hostChain: [gate.id] }))
   const ports = {
     ...deps,
+    readKeyFiles: async (paths: readonly string[]) =>
+      paths.map((path) => ({ keyRef: `file:~/Downloads/${path}`, privateKey: '' })),
     typedConnect: async ({ address, configName = address }: { address: string; configName?: string }) => {
       return { address: configName, jump: [], ...CONFIG[configName] }
     },
@@ -37,7 +39,7 @@ test('a typed address or command leads where ssh would go, and to a host that is
   const cases: [string, unknown][] = [
     ['web', { hostId: inside.id }],
     ['ssh -p 22 ann@WEB', { hostId: inside.id }],
-    ['ssh root@web', { quick: { username: 'root', address: '10.0.0.5', port: 22, hostId: inside.id } }],
+    ['ssh root@web', { quick: { username: 'root', address: '10.0.0.5', port: 22, hostId: inside.id, jump: [hop] } }],
     // The same private address, but not through the jump host.
     ['ann@10.0.0.5', { quick: { username: 'ann', address: '10.0.0.5', port: 22 } }],
     ['10.0.0.7', { quick: { username: '', address: '10.0.0.7', port: 22 } }],
@@ -46,7 +48,7 @@ test('a typed address or command leads where ssh would go, and to a host that is
     ['10.0.0.5:2222', { hostId: outside.id }],
     [
       'ssh -i k.pem -p 2222 ann@10.0.0.5',
-      { quick: { username: 'ann', address: '10.0.0.5', port: 2222, keyFiles: ['k.pem'] } },
+      { quick: { username: 'ann', address: '10.0.0.5', port: 2222, keyFiles: ['~/Downloads/k.pem'] } },
     ],
     ['10.0.0.6', { quick: { username: '', address: '10.0.0.6', port: 22 } }],
     [

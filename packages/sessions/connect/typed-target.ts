@@ -4,7 +4,7 @@ import { errorWithText } from '#core-model/error-text'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import type { Host } from '#core-model/hosts/hosts'
 import { isSharedVault } from '#core-model/records/approvals'
-import { type BuiltSpec, DEFAULT_SSH_PORT, routeOf } from './spec.ts'
+import { type BuiltSpec, DEFAULT_SSH_PORT, LINKED_KEY_PREFIX, routeOf } from './spec.ts'
 import { builtRoute, type RoutePorts } from './still-leads.ts'
 import { type RemoteTarget, resolveTarget } from './target.ts'
 import { findVault } from './vaults.ts'
@@ -22,13 +22,17 @@ export async function typedTarget(ports: RoutePorts, typed: Typed): Promise<{ ta
   const hosts = await ports.entities.listAll('host')
   const hops = await wayTo(ports, hosts, typed, typed.jump)
   const destination = hops.pop()!
+  // With their places: a relative name means one of several folders.
+  const keyFiles = (await ports.readKeyFiles(typed.keyFiles)).map(({ keyRef }) =>
+    keyRef.slice(LINKED_KEY_PREFIX.length),
+  )
   const quick = {
     ...destination,
     ...(hops.length > 0 && { jump: hops }),
-    ...(typed.keyFiles.length > 0 && { keyFiles: typed.keyFiles }),
+    ...(keyFiles.length > 0 && { keyFiles }),
   }
   // The key that was named is to be used, and not the login that is saved.
-  const saved = typed.keyFiles.length > 0 ? undefined : await savedHost(ports, hosts, { quick }, destination)
+  const saved = keyFiles.length > 0 ? undefined : await savedHost(ports, hosts, { quick }, destination)
   return saved ? { target: { hostId: saved.id }, label: saved.label } : { target: { quick } }
 }
 
@@ -43,10 +47,14 @@ async function wayTo(
   if (depth > MAX_JUMPS) throw errorWithText('CHAIN_CYCLE')
   const named = jump.length === 0 ? await namedHost(ports, hosts, name) : undefined
   if (named) {
-    const { endpoint, auth } = named.spec.hops.at(-1)!
-    const { hostId } = named.hops.at(-1)!
-    const login = { username: username ?? auth.username, port: port ?? endpoint.port }
-    return [{ ...login, address: endpoint.host, hostId: hostId! }]
+    const { spec, hops } = named
+    const way = spec.hops.map(({ endpoint: { host, port }, auth }, index): QuickHop => {
+      return { username: auth.username, address: host, port, hostId: hops[index]!.hostId! }
+    })
+    const own = way.pop()!
+    const first = way[0] ?? own
+    if (spec.proxy || spec.proxyCommand) first.viaProxy = true
+    return [...way, { ...own, username: username ?? own.username, port: port ?? own.port }]
   }
   const config = await ports.typedConnect({ address: name })
   const address = normalizeHostAddress(config.address)
@@ -56,8 +64,14 @@ async function wayTo(
     // Later ones are reached through those before them.
     hops.push(...(index === 0 ? way : way.slice(-1)))
   }
-  const own = { username: username ?? config.username ?? '', address, port: port ?? config.port ?? DEFAULT_SSH_PORT }
-  return [...hops, address === name ? own : { ...own, configName: name }]
+  const own = {
+    username: username ?? config.username ?? '',
+    address,
+    port: port ?? config.port ?? DEFAULT_SSH_PORT,
+    ...(address !== name && { configName: name }),
+    ...(hops.length === 0 && config.proxyCommand && { viaProxy: true }),
+  }
+  return [...hops, own]
 }
 
 /** The saved host that has this name. */

@@ -16,8 +16,8 @@ import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
 import { telnetSpec } from '../connect/spec.ts'
-import { stillLeads } from '../connect/still-leads.ts'
-import type { ResolvedTarget } from '../connect/target.ts'
+import { leadsLike, stillLeads } from '../connect/still-leads.ts'
+import { type ResolvedTarget, resolveTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
 import { sessionHooks } from './hooks.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
@@ -185,6 +185,16 @@ export class Session {
   follow(newIds: Readonly<Record<string, string>>): void {
     const { target } = this.request
     if ('hostId' in target) target.hostId = newIds[target.hostId] ?? target.hostId
+  }
+
+  /** The person has saved this quick connection. Returns whether the host leads to the same machine and account. */
+  async becomeHost(hostId: string): Promise<boolean> {
+    const { deps } = this.#context
+    const { target } = this.request
+    if (!('quick' in target) || !(await leadsLike(deps, hostId, target))) return false
+    this.request.target = { hostId }
+    this.#resolved = await resolveTarget(deps, { hostId })
+    return true
   }
 
   /** The first connect, which is never retried automatically. */
@@ -541,11 +551,11 @@ export class Session {
   }
 }
 
-/** Of a quick connection, the address is kept, but not its jump hosts. */
-function historyOf({ target, protocol }: SessionOpenRequest): Pick<ConnectionHistory, 'protocol' | 'quick'> {
+function historyOf({ target, protocol }: SessionOpenRequest): Pick<ConnectionHistory, 'protocol' | 'quick' | 'routed'> {
   if (!('quick' in target)) return { protocol }
-  const { username, address, port } = target.quick
-  return { protocol, quick: { username, address, port } }
+  const { username, address, port, ...more } = target.quick
+  const isPlain = Object.values(more).every((value) => value === undefined)
+  return isPlain ? { protocol, quick: { username, address, port } } : { protocol, routed: target.quick }
 }
 
 function firstLabel(target: SessionTarget): string {

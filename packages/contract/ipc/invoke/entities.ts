@@ -1,11 +1,12 @@
 import { z } from 'zod'
-import { EntityType, Id } from '#core-model/base'
+import { EntityType, HostAddress, Id, Port } from '#core-model/base'
 import { Vault } from '#core-model/records/entities'
 import { ResolvedHost } from '#core-model/hosts/resolved-host'
 import { type InvokeTable, Nothing } from '../conventions.ts'
 import { BulkHostEdit, EntityInput, EntityView, InverseOp, MoveCopyInput } from '../views/entities.ts'
 
 const ids = z.array(Id).min(1)
+const JumpAddress = z.object({ username: z.string().nullable(), address: HostAddress, port: Port.nullable() })
 
 export const entityInvokes = {
   'vaults.list': { in: Nothing, out: z.array(Vault) },
@@ -34,5 +35,7 @@ export const entityInvokes = {
   'entities.copy': { in: MoveCopyInput, out: z.array(Id) },
   'entities.duplicate': { in: z.object({ id: Id }), out: EntityView },
   'hosts.resolve': { in: z.object({ hostId: Id }), out: ResolvedHost },
+  /** For a connection that is saved as a host. Returns the ids of its jump hosts, and saves those that are missing. */
+  'hosts.saveJumpHosts': { in: z.object({ vaultId: Id, jump: z.array(JumpAddress).max(8) }), out: z.array(Id) },
   'tags.deleteGlobal': { in: z.object({ tagId: Id }), out: Nothing },
 } satisfies InvokeTable

@@ -21,15 +21,15 @@ import { type HostEditing, changeTags, shownTagNames } from './host-editing.ts'
 
 const AUTO = '__auto__'
 
-export function AddressFields({ editing: { form, entry, records } }: { editing: HostEditing }) {
+export function AddressFields({ editing: { form, entry, stored } }: { editing: HostEditing }) {
   const { t } = useTranslation('hosts')
   /** Colleagues send whole commands. Returns whether the text says more than an address. */
   function spread(text: string): boolean {
     const read = parseConnectInput(text)
     if (entry?.readOnly || !read.ok || read.link.address === text) return false
-    const { address, config } = prefillOf(read.link, records.vaultId, [...records.hosts.values()])
+    const { address, config, jump = [] } = prefillOf(read.link)
     const { label, config: own } = form.values
-    form.change({ address, label: label || address, config: { ...own, ...config } })
+    form.change({ address, label: label || address, config: { ...own, ...config }, jump })
     return true
   }
   const spreadTyped = () => form.errors.address !== undefined && spread(form.values.address)
@@ -43,7 +43,8 @@ export function AddressFields({ editing: { form, entry, records } }: { editing: 
   const address = bound('address')
   return (
     <>
-      <TextField {...bound('label')} autoFocus />
+      {/* The dialog selects the name that it proposes for a new host. */}
+      <TextField {...bound('label')} autoFocus={stored !== null} />
       <TextField
         {...address}
         placeholder="web1.example.com"

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { newRecord } from '#core-model/base'
+import type { QuickAddress } from '#core-model/connect/connect-input'
 import type { Host, Tag } from '#core-model/hosts/hosts'
 import { type OsId, canonicalOsId } from '#core-model/hosts/os-catalogue'
 import { FILE_KEYS, isPattern } from '#core-model/hosts/ssh-config'
@@ -43,7 +44,10 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
   const [base, setBase] = useState(host)
   const { id, vaultId } = base ?? { id: newHostId, vaultId: place.vaultId }
   const records = useEditorRecords(vaultId)
-  const [opened, setOpened] = useState(() => draftFrom(host ?? { ...prefill, parentGroupId: place.parentGroupId }))
+  const [opened, setOpened] = useState(() => {
+    const draft = draftFrom(host ?? { ...prefill, parentGroupId: place.parentGroupId })
+    return { ...draft, jump: prefill?.jump ?? [] }
+  })
   const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(opened))
 
   const link = useSshConfigLink()
@@ -55,9 +59,7 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
   const [outdone, setOutdone] = useState<{ saved: Host; kept: Host }>()
 
   const resolve = (draft: HostDraft) => resolveDraft(records, { ...draft, id, vaultId })
-  /** A jump host may inherit the chain that leads through it, and is then left out. */
-  const chainOf = (draft: HostDraft) =>
-    draft.config.hostChain ?? resolve(draft).effective.hostChain.value?.filter((hop) => hop !== id) ?? []
+  const chainOf = (draft: HostDraft) => draft.config.hostChain ?? resolve(draft).effective.hostChain.value ?? []
   const form = useForm({
     values: opened,
     validate: (draft): Errors => ({
@@ -96,7 +98,7 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     }
     setLinkConflict(false)
     const tagIds = await resolveTagIds(draft, vaultId)
-    const edited = { ...draft, tagIds }
+    const edited = { ...draft, tagIds, config: { ...draft.config, ...(await savedRoute(draft, vaultId)) } }
     const entity =
       host && live !== null
         ? await updateEntity(host, (newest) => hostFromDraft(newest, rebaseDraft(edited, opened, draftFrom(newest))))
@@ -182,16 +184,33 @@ async function resolveTagIds({ tagIds, newTagNames }: HostDraft, vaultId: string
   return [...ids]
 }
 
+/** The jump hosts of a connection that the host is made of, unless the person has chosen others. */
+async function savedRoute({ jump, config }: HostDraft, vaultId: string): Promise<Pick<Host['config'], 'hostChain'>> {
+  if (jump.length === 0 || config.hostChain) return {}
+  return { hostChain: await invoke('hosts.saveJumpHosts', { vaultId, jump }) }
+}
+
 interface HostDraft extends ConfigDraft, Pick<Host, 'label' | 'address' | 'parentGroupId' | 'tagIds' | 'notes'> {
   /** Names that match no tag in the vault. Their tags are created when the host is saved. */
   newTagNames: readonly string[]
+  jump: QuickAddress[]
   osOverride: OsId | null
 }
 
 function draftFrom(host: Partial<Host> & Pick<Host, 'parentGroupId'>): HostDraft {
   const { address = '', label = address, parentGroupId, tagIds = [], notes = '' } = host
   const osOverride = canonicalOsId(host.osOverride)
-  return { label, address, parentGroupId, tagIds, notes, newTagNames: [], osOverride, ...splitConfig(host.config) }
+  return {
+    label,
+    address,
+    parentGroupId,
+    tagIds,
+    notes,
+    newTagNames: [],
+    jump: [],
+    osOverride,
+    ...splitConfig(host.config),
+  }
 }
 
 function hostFromDraft(base: Omit<Host, keyof HostDraft>, draft: HostDraft): Host {
