@@ -11,7 +11,7 @@ import { openNodeSqlite } from '#store/driver'
 import { removeUnfinishedRepair } from '../profile/repair.ts'
 import type { FileSecretStore, SecretMode } from '../profile/secrets-file.ts'
 import { FileSnapshotStorage, copyDatabaseAside } from '../profile/snapshot-storage.ts'
-import type { AppContainerOptions, CorePort } from '../context/options.ts'
+import type { AppContainerOptions } from '../context/options.ts'
 
 const logger = createLogger('container')
 
