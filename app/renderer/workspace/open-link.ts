@@ -20,7 +20,7 @@ export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: str
  */
 export async function openConnectLink(
   link: ConnectLink,
-  onTarget?: (target: SessionTarget) => void,
+  onTarget?: (target: SessionTarget, paneId: string) => void,
 ): Promise<LinkResult> {
   if (link.protocol === 'sftp' && getPane('sftp')) {
     try {
@@ -35,7 +35,7 @@ export async function openConnectLink(
   const typed = linkTarget(link)
   const paneId = tabs.openSession({ target: typed, protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
   const target = link.protocol === 'telnet' ? typed : await lookUp(paneId, link)
-  if (target) onTarget?.(target)
+  if (target) onTarget?.(target, paneId)
   const sessionId = await readySession(paneId)
   if (!sessionId) return { ok: false, paneId, message: paneStatus(paneId).error?.message ?? null }
   return { ok: true, paneId }

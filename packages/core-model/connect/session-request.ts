@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { HostAddress, Id, Port } from '../base.ts'
 import { MAX_BAUD, MIN_BAUD } from './baud.ts'
 import { TMUX_SESSION_NAME_RE } from '../hosts/tmux.ts'
+import { boundedText } from '../text/bounded-text.ts'
 import { isSafeCwd } from '../records/workspace-limits.ts'
 
 export const SerialParams = z.object({
@@ -20,7 +21,7 @@ export type SessionProtocol = z.infer<typeof SessionProtocol>
 export const MAX_KEY_FILES = 8
 
 const QuickHop = z.object({
-  username: z.string(),
+  username: boundedText(4096),
   address: HostAddress,
   port: Port,
   /** A saved host, with whose way and keys this account of its machine is reached. */
@@ -35,7 +36,7 @@ export type QuickHop = z.infer<typeof QuickHop>
 export const QuickTarget = QuickHop.extend({
   jump: z.array(QuickHop).max(8).optional(),
   /** Private keys on this device, as `ssh -i` names them. */
-  keyFiles: z.array(z.string().min(1).max(4096)).max(MAX_KEY_FILES).optional(),
+  keyFiles: z.array(boundedText(4096)).max(MAX_KEY_FILES).optional(),
   legacyAlgorithms: z.boolean().optional(),
 })
 export type QuickTarget = z.infer<typeof QuickTarget>

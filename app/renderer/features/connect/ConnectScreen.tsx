@@ -8,7 +8,7 @@ import { isEscapeTaken } from '../../kit/layers/escape.ts'
 import { firstField, typeIntoField } from '../../kit/layers/focus.ts'
 import { isEditable, overlayOpen } from '../../kit/layers/key-target.ts'
 import { dropTypedTab, isTypedSince } from '../../kit/layers/keyboard.ts'
-import { captionClass, codeClass } from '../../kit/styles.ts'
+import { codeClass } from '../../kit/styles.ts'
 import { useNow } from '../../state/clock.ts'
 import { useHosts } from '../../state/entities.ts'
 import { CONNECT_PROMPT_KINDS, promptProgressId, usePromptsStore } from '../../state/prompts.ts'
@@ -176,7 +176,7 @@ function ConnectView(props: ConnectViewProps) {
         )}
         {speaker && (
           <Card tone="warning">
-            <p className={captionClass}>{formatConnectText(speaker)}</p>
+            <p className="mb-1.5 text-sm font-semibold text-muted">{formatConnectText(speaker)}</p>
             <p className={cn(codeClass, 'max-h-40 overflow-y-auto')}>{progress.said?.text}</p>
           </Card>
         )}

@@ -18,6 +18,7 @@ import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { PlugIcon } from '../../../kit/icons.tsx'
 import { reportError } from '../../../kit/layers/toast.ts'
 import { becomeHost } from '../../../workspace/become-host.ts'
+import { openDialog } from '../../../workspace/dialogs.ts'
 import { notifyError } from '../../../workspace/notices.ts'
 import { noteUnsupported, openConnectLink } from '../../../workspace/open-link.ts'
 import { sessionIdOf } from '../../../workspace/panes.ts'
@@ -53,7 +54,12 @@ export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
   }
   useImperativeHandle(ref, () => ({ focus }))
 
-  function saveAsHost({ link, quick }: QuickConnection): void {
+  function saveAsHost({ link, quick, paneId }: QuickConnection): void {
+    // The editor cannot take a key from a file.
+    if (quick.keyFiles) {
+      useLastQuickConnect.setState({ last: undefined })
+      return openDialog({ kind: 'saveHost', paneId, target: quick })
+    }
     onSaveAsHost(link, (host) => {
       useLastQuickConnect.setState({ last: undefined })
       becomeHost(quick, host).catch(reportError)
@@ -134,6 +140,7 @@ interface QuickConnection {
   /** Names the machine that was reached, whatever name was typed. */
   link: ConnectLink
   quick: QuickTarget
+  paneId: string
 }
 
 /** Kept outside the bar, which unmounts when a terminal opens. */
@@ -143,13 +150,13 @@ const useLastQuickConnect = create<{ last?: QuickConnection }>(() => ({}))
 async function quickConnect(typed: ConnectLink): Promise<void> {
   useLastQuickConnect.setState({ last: undefined })
   noteUnsupported(typed)
-  const result = await openConnectLink(typed, (target) => {
+  const result = await openConnectLink(typed, (target, paneId) => {
     // The others are saved already, or have a way that only the ssh config knows.
     if (!('quick' in target) || target.quick.viaProxy || target.quick.jump?.[0]?.viaProxy) return
     const { username, address, port, jump = [] } = target.quick
     const isUsualPort = port === linkPort({ ...typed, port: null })
     const link = { ...typed, username: username || null, address, port: isUsualPort ? typed.port : port, jump }
-    useLastQuickConnect.setState({ last: { link, quick: target.quick } })
+    useLastQuickConnect.setState({ last: { link, quick: target.quick, paneId } })
   })
   if (result.ok || !result.message || sessionIdOf(tabs.getPane(result.paneId))) return
   useLastQuickConnect.setState({ last: undefined })
