@@ -138,6 +138,11 @@ export class Session {
     return this.#line.isInProgram
   }
 
+  /** See `ShellLine`. */
+  get command(): { isRunning: boolean; isCertain: boolean } {
+    return this.#line.command
+  }
+
   get isAwaitingSecret(): boolean {
     return this.#context.status.isAwaitingSecret(this.id)
   }
@@ -289,6 +294,16 @@ export class Session {
   /** See `ShellLine`. */
   get isAtOwnPrompt(): boolean {
     return this.isAttached && this.#line.isOwnPrompt
+  }
+
+  /** See `ShellLine`. */
+  get startedAt(): string | undefined {
+    return this.#line.startedAt
+  }
+
+  /** See `ShellLine`. */
+  isPrompt(text: string): boolean {
+    return this.#line.isPrompt(text)
   }
 
   /** The process of a local shell. */

@@ -1,4 +1,4 @@
-import { isSecretPromptLine, isShellPrompt } from '#core-model/terminal/last-line'
+import { asksForLogin, isSecretPromptLine, isShellPrompt } from '#core-model/terminal/last-line'
 import {
   asksForOwnPassword,
   isFirstPrompt,
@@ -96,6 +96,25 @@ export class ShellLine {
   /** Whether the keys go to a full-screen program such as an editor, and not to a shell that it shows. */
   get isInProgram(): boolean {
     return this.#modes.isFullScreen && !this.#showsShells
+  }
+
+  /**
+   * Whether a command runs. It is certain where the screen shows a known prompt again: any other line may be a prompt that
+   * has changed, or what a command prints.
+   */
+  get command(): { isRunning: boolean; isCertain: boolean } {
+    if (this.#modes.isFullScreen) return { isRunning: !this.#showsShells, isCertain: !this.#showsShells }
+    const shown = this.#shown
+    if (this.#entered === '' && this.#enteredKeys === '') return { isRunning: false, isCertain: true }
+    // The shell has only begun if something was typed ahead of its prompt.
+    const first = this.#first ?? (isFirstPrompt(shown) ? shown : '')
+    if (isSecretPromptLine(shown)) return { isRunning: first !== '', isCertain: true }
+    const line = this.#typed.isStarted ? this.#startedAt : shown
+    const isPrompt = isShellPrompt(line)
+    const isKnown =
+      line !== '' && (line === this.#prompt || (isPrompt && (line === this.#enteredAt || namesSameOwner(line, first))))
+    const isRunning = !isKnown && !asksForLogin(line) && (!isPrompt || problemAtPrompt(line, first) === 'program')
+    return { isRunning, isCertain: isKnown }
   }
 
   /** Changes with each key and with each shell. */
@@ -197,6 +216,19 @@ export class ShellLine {
   get isOwnPrompt(): boolean {
     const [shown, first] = [this.#startedAt, this.#first]
     return first !== undefined && namesSameOwner(shown, first) && !problemAtPrompt(shown, first, this.#distance > 0)
+  }
+
+  /** What stood before the line that is being typed. Undefined in a full-screen program that shows a shell. */
+  get startedAt(): string | undefined {
+    return this.#modes.isFullScreen ? undefined : this.#startedAt
+  }
+
+  /** Whether a shell reads the line after this text, here or on another machine, and not a program. */
+  isPrompt(text: string): boolean {
+    // Some prompts look like a question.
+    if (this.#first === undefined) return text !== '' && !asksForLogin(text)
+    const problem = problemAtPrompt(text, this.#first, this.#distance > 0)
+    return problem === undefined || problem === 'elsewhere'
   }
 
   get #shown(): string {

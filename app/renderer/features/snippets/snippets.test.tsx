@@ -139,6 +139,7 @@ test('variables are asked for before a run, and then the terminal is shown; a no
   await row('Tail').click()
   await button('Run').click()
   await field('file').fill('syslog')
+  await expect.element(dialog).toMatchTextContent('tail -n 100 syslog')
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => useUiStore.getState().view).toBe('tabs')
   expect(typed()).toEqual(['tail -n 100 syslog⏎'])
@@ -266,6 +267,7 @@ test('a run that ends before its request is answered is shown as ended, with its
 test('a macro that started in a hidden pane has its bar, and a failed one shows the reason until it is closed', async () => {
   const { main, open } = await openSnippets({
     'macro.cancel': () => Promise.reject(new VelmarchError('GONE', 'It has ended')),
+    'macro.continue': () => {},
   })
   await open()
   navigateTo('snippets')
@@ -276,6 +278,10 @@ test('a macro that started in a hidden pane has its bar, and a failed one shows 
   main.emit('macro.state', { ...view, sessionId: 'other', state: 'cancelled' })
   await button('Cancel macro').click()
   await expect.element(page.getByText('It has ended')).toBeVisible()
+  main.emit('macro.state', { ...view, state: 'held' })
+  await expect.element(page.getByText('Macro Root was held up by the lock')).toBeVisible()
+  await button('Continue').click()
+  expect(main.asked('macro.continue')).toEqual([{ runId: 'm' }])
   main.emit('macro.state', {
     ...view,
     state: 'failed',

@@ -48,7 +48,6 @@ export function outputHooks(paneId: string): TerminalHooks {
     },
     onTitle: (remoteTitle) => patchPane(paneId, { remoteTitle }),
     onBell: () => ringBell(paneId),
-    onFullScreen: (fullScreen) => patchPane(paneId, { fullScreen }),
     onCwd(report) {
       const cwd = parseCwd(report)
       const pane = tabs.getPane(paneId)

@@ -73,4 +73,6 @@ export const fleetInvokes = {
   'snippets.cancelRun': { in: z.object({ sessionId: SessionId }), out: Nothing },
   'macro.start': { in: FilledSnippet.extend({ sessionId: SessionId }), out: OneRun },
   'macro.cancel': { in: OneRun, out: Nothing },
+  /** For a macro that the lock has held. */
+  'macro.continue': { in: OneRun, out: Nothing },
 } satisfies InvokeTable
