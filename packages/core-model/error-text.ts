@@ -24,6 +24,8 @@ export const ERROR_TEXT = {
   ENOSPC: 'No space left on the disk',
   FILE_CHANGED: '{{path}} has changed since the copy began. Copy it again.',
   FORBIDDEN_privateKeys: 'You have view access to this vault, so its private keys cannot be exported',
+  FORBIDDEN_proxyCommand:
+    '{{host}} is reached by a ProxyCommand of ~/.ssh/config, which only that file can hold. A copy would lead to another machine.',
   FWD_BIND_DENIED_EACCES: 'This device does not let Velmarch listen on port {{port}}. Choose one above 1023.',
   FWD_BIND_DENIED_EADDRNOTAVAIL: 'This device has no address {{host}} to listen on.',
   FWD_BIND_IN_USE: 'Port {{port}} is already in use',

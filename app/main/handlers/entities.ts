@@ -15,6 +15,14 @@ import { maskResolved, redactEntity, restoreSecrets } from '../ipc/secret-mask.t
 export function registerEntityHandlers(router: Router, container: AppContainer): void {
   const entities = () => container.app.entities.by('person')
 
+  /** No record can hold a ProxyCommand, and without it a copy would lead to whatever has the same address here. */
+  async function checkWay(ids: readonly string[]): Promise<void> {
+    const { hosts, groupId } = await container.sshConfig.state()
+    const chosen = new Set<string | null>(ids)
+    const host = hosts.find(({ hostId, proxyCommand }) => proxyCommand && (chosen.has(hostId) || chosen.has(groupId)))
+    if (host) throw errorWithText('FORBIDDEN_proxyCommand', { host: host.alias })
+  }
+
   router.handle('vaults.list', () => container.app.vaults.list())
   router.handle('entities.list', async ({ type, vaultId, ids }) => {
     const records = vaultId ? await entities().list(type, vaultId) : await entities().listAll(type)
@@ -41,16 +49,21 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     })
     return redactEntity(saved)
   })
-  router.handle('entities.duplicate', async ({ id }) => redactEntity(await entities().duplicate(id)))
+  router.handle('entities.duplicate', async ({ id }) => {
+    await checkWay([id])
+    return redactEntity(await entities().duplicate(id))
+  })
   router.handle('entities.delete', ({ ids }) => entities().delete(ids))
   router.handle('tags.deleteGlobal', ({ tagId }) => entities().delete([tagId]))
 
   router.handle('entities.move', async (input) => {
+    await checkWay(input.ids)
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
     return container.moves.move(input)
   })
   router.handle('entities.undoMove', ({ moveId }) => container.moves.undo(moveId))
   router.handle('entities.copy', async (input) => {
+    await checkWay(input.ids)
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
     return copyEntities(entities(), input)
   })

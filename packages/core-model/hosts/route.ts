@@ -26,3 +26,8 @@ export function routeOf(
     proxy: proxy.value,
   }
 }
+
+/** Whether the host has only a telnet port, as old switches do in lists and other programs. */
+export function isTelnetHost({ telnetPort, sshPort }: Pick<ResolvedHostConfig, 'telnetPort' | 'sshPort'>): boolean {
+  return telnetPort.source.kind !== 'default' && sshPort.source.kind === 'default'
+}

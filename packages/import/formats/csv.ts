@@ -3,6 +3,7 @@ import type { Group, Host } from '#core-model/hosts/hosts'
 import { bracketAddress, normalizeHostAddress } from '#core-model/hosts/host-address'
 import { ProxySpec } from '#core-model/hosts/proxy'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import { isTelnetHost } from '#core-model/hosts/route'
 import type { ImportDraft } from '#core-model/records/import-records'
 import { csvCell, csvCellValue } from '#core-model/text/csv'
 import { cutText } from '#core-model/text/cut-text'
@@ -221,9 +222,9 @@ function columnsOf(header: string[], mapping: Record<string, string> = {}): Map<
   return address === undefined || columns.has('label') ? columns : columns.set('label', address)
 }
 
-function protocolOf({ moshEnabled, telnetPort, sshPort }: ResolvedHostConfig): string {
-  if (moshEnabled.value) return 'mosh'
-  return telnetPort.source.kind !== 'default' && sshPort.source.kind === 'default' ? 'telnet' : 'ssh'
+function protocolOf(resolved: ResolvedHostConfig): string {
+  if (resolved.moshEnabled.value) return 'mosh'
+  return isTelnetHost(resolved) ? 'telnet' : 'ssh'
 }
 
 function groupPath({ parentGroupId }: Host, groups: ReadonlyMap<string | null, Group>): string {

@@ -3,6 +3,7 @@ import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { newRecord } from '#core-model/base'
 import type { QuickAddress } from '#core-model/connect/connect-input'
 import type { Host, Tag } from '#core-model/hosts/hosts'
+import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import { type OsId, canonicalOsId } from '#core-model/hosts/os-catalogue'
 import { FILE_KEYS, isPattern } from '#core-model/hosts/ssh-config'
 import { newId } from '#core-model/ids'
@@ -33,6 +34,8 @@ import {
 import { ADVANCED_FIELDS } from './config/fields.ts'
 import { resolveDraft, useEditorRecords } from './config/records.ts'
 
+const SSH_PORT = 22
+
 export type HostEditorProps = Omit<HostsDialogProps<'hostEditor'>, 'library'>
 export type HostEditing = ReturnType<typeof useHostEditing>
 
@@ -46,7 +49,9 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
   const records = useEditorRecords(vaultId)
   const [opened, setOpened] = useState(() => {
     const draft = draftFrom(host ?? { ...prefill, parentGroupId: place.parentGroupId })
-    return { ...draft, jump: prefill?.jump ?? [] }
+    if (!prefill?.jump) return draft
+    const { inherited } = resolveDraft(records, { ...draft, id, vaultId })
+    return { ...draft, config: { ...ownWay(prefill.jump, inherited), ...draft.config }, jump: prefill.jump }
   })
   const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(opened))
 
@@ -182,6 +187,15 @@ async function resolveTagIds({ tagIds, newTagNames }: HostDraft, vaultId: string
     ids.add((findTag(tags, name) ?? (await invoke('entities.save', { entity }))).id)
   }
   return [...ids]
+}
+
+/** What a connection did without, and its host would have from the group in which it is saved. */
+function ownWay(jump: readonly QuickAddress[], inherited: ResolvedHostConfig): Host['config'] {
+  return {
+    ...(inherited.sshPort.value !== SSH_PORT && { sshPort: SSH_PORT }),
+    ...(inherited.hostChain.value?.length && jump.length === 0 && { hostChain: [] }),
+    ...(inherited.proxy.value && { proxy: null }),
+  }
 }
 
 /** The jump hosts of a connection that the host is made of, unless the person has chosen others. */

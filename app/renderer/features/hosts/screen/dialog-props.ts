@@ -6,7 +6,7 @@ import type { Place } from '../model/placement.ts'
 
 /** What a new host's editor starts with. */
 export interface HostPrefill extends Pick<Host, 'address' | 'config'>, Partial<Pick<Host, 'label'>> {
-  /** The jump hosts of a connection, which are saved with the host. */
+  /** The way to the machine, if the host is made of a connection. Its jump hosts are saved with it. */
   jump?: QuickAddress[]
 }
 
