@@ -30,12 +30,15 @@ export const ERROR_TEXT = {
   FWD_BIND_IN_USE: 'Port {{port}} is already in use',
   FWD_REMOTE_REFUSED: 'The server refused to listen on {{host}}:{{port}}',
   GROUP_CYCLE: 'A folder cannot be moved into itself or a folder inside it.',
+  HOST_NAME_AMBIGUOUS:
+    'Several saved hosts are called “{{name}}”, and lead to different machines. Choose one in the list of hosts.',
   IMPORT_columns: 'Columns that are not imported: {{names}}',
   IMPORT_duplicate: "Duplicate Host '{{host}}'; the blocks are merged and the first value of each setting is kept",
   IMPORT_ignored: '{{name}} is ignored (not imported)',
   IMPORT_include: "Include '{{pattern}}' matched no files",
   IMPORT_keyFile: "IdentityFile '{{path}}' for host '{{host}}' could not be read",
   IMPORT_keyFiles: "Host '{{host}}' has multiple IdentityFile directives; only the first is imported",
+  IMPORT_keyPassphrase: 'The key {{path}} needs its passphrase. Import it in the Keychain.',
   IMPORT_lostWay:
     '{{host}} is reached through “{{way}}”, which cannot be imported. It connects nowhere until you have chosen its jump hosts or proxy.',
   IMPORT_match: '1 Match block is not supported and ignored; hosts may be missing settings from it',

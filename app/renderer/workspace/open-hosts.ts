@@ -52,7 +52,7 @@ export async function openTelnet(host: SavedHost): Promise<void> {
  * Uses Mosh instead of SSH if the host or one of its groups enables it, and telnet if it has nothing else. The pane is not idle meanwhile, so the runtime
  * does not connect it.
  */
-async function chooseProtocol(paneId: string, host: SavedHost): Promise<void> {
+export async function chooseProtocol(paneId: string, host: SavedHost): Promise<void> {
   patchPane(paneId, { state: 'connecting' })
   const isWaiting = () => paneStatus(paneId).state === 'connecting' && tabs.getPane(paneId) !== undefined
   try {

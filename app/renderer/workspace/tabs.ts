@@ -203,6 +203,15 @@ export const tabs = {
     if (pane && 'sessionId' in pane) commit({ panes: [{ ...pane, sessionId }] })
   },
 
+  /** Before the pane connects. What a person has typed may mean a saved host. */
+  setTarget(paneId: string, target: TerminalSpec['target'], title?: string): void {
+    const { [paneId]: pane, ...others } = current().panes
+    if (pane?.kind !== 'terminal') return
+    const { protocol, tmuxSession } = pane.spec
+    const spec = { target, protocol, ...(tmuxSession && { tmuxSession }), ...(title && { title }) }
+    commit({ panes: [{ ...terminalPane(spec, others, paneId), sessionId: pane.sessionId }] })
+  },
+
   setProtocol(paneId: string, protocol: TerminalSpec['protocol']): void {
     const pane = tabs.getPane(paneId)
     if (pane?.kind === 'terminal') commit({ panes: [{ ...pane, spec: { ...pane.spec, protocol } }] })

@@ -38,6 +38,7 @@ const INVOKES = {
   'hosts.reachability': 'unlocked',
   'hosts.status': 'unlocked',
   'tags.deleteGlobal': 'unlocked',
+  'session.target': 'unlocked',
   'session.open': 'unlocked',
   'session.resize': 'unlocked',
   'session.close': 'unlocked',

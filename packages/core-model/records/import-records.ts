@@ -61,7 +61,16 @@ export const ImportDraft = z.object({
       keyDraftId: DraftRef.optional(),
     }),
   ),
-  keysToParse: z.array(z.object({ draftId: DraftRef, path: z.string(), content: z.string() })),
+  keysToParse: z.array(
+    z.object({
+      draftId: DraftRef,
+      path: z.string(),
+      content: z.string(),
+      /** The text of the ".pub" file beside it: old key files hide it behind their passphrase. */
+      publicKey: z.string().optional(),
+      certificates: z.array(z.string()).optional(),
+    }),
+  ),
   rules: z.array(
     z.object({
       hostDraftId: DraftRef,

@@ -309,7 +309,17 @@ export const RECORD_FIELDS = {
   connection_history: {
     hostId: alone,
     quick: object(alone, { username: alone, address: alone, port: alone }),
-    routed: object(alone, { username: alone, address: alone, port: alone, jump: alone }),
+    routed: object(alone, {
+      username: alone,
+      address: alone,
+      port: alone,
+      hostId: alone,
+      configName: alone,
+      viaProxy: alone,
+      jump: alone,
+      keyFiles: alone,
+      legacyAlgorithms: alone,
+    }),
     protocol: alone,
     label: alone,
     connectedAt: alone,

@@ -34,6 +34,7 @@ interface ImportBlock {
   settings: GroupSettings
   env: Map<string, string>
   identityFiles: string[]
+  certificateFiles: string[]
   forwards: ForwardSpec[]
 }
 
@@ -48,7 +49,13 @@ export async function readImportBlocks(
   input: ImportInput,
   readFile: ReadFile,
 ): Promise<ImportedConfig> {
-  const blocks = new BlockIndex<ImportBlock>(() => ({ settings: {}, env: new Map(), identityFiles: [], forwards: [] }))
+  const blocks = new BlockIndex<ImportBlock>(() => ({
+    settings: {},
+    env: new Map(),
+    identityFiles: [],
+    certificateFiles: [],
+    forwards: [],
+  }))
   const aliases = new Map<string, Place>()
   const matchWarnings: ImportWarning[] = []
   /** The directives that no record can hold, as first written. */
@@ -153,6 +160,9 @@ function applyDirective(
       return
     case 'identityfile':
       if (arg) block.identityFiles.push(arg)
+      return
+    case 'certificatefile':
+      if (arg) block.certificateFiles.push(arg)
       return
     case 'proxyjump':
       block.way ??= { jump: unlessNone(arg) }

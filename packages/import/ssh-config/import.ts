@@ -30,6 +30,7 @@ interface Resolved {
   /** Settings from the blocks for all hosts, which the import's group has. */
   inherited: ConfigOverrides
   identityFiles: string[]
+  certificateFiles: string[]
   forwards: ForwardSpec[]
 }
 
@@ -155,6 +156,7 @@ function resolveImportHost(name: string, { blocks }: ImportedConfig): Resolved {
     ...(isKnown ? { proxyJump: way.proxyJump } : { lostWay: route.command ?? route.jump }),
     ...(!isDeepStrictEqual(route, possible) && { lostWay: `Match … ${possible.command ?? possible.jump ?? ''}` }),
     identityFiles: identityFiles.length > 0 ? identityFiles : identityFilesOf(true),
+    certificateFiles: matching.flatMap(({ content }) => content.certificateFiles),
     forwards: matching.flatMap(({ isOwn, content }) => (isOwn ? content.forwards : [])),
   }
 }
@@ -203,7 +205,8 @@ async function addKey(draft: DraftBuilder, build: HostBuild): Promise<string | u
   const path = expandKeyPath(written, alias, targetOf(build))
   const place = { ...build.place, directive: 'IdentityFile' }
   if (identityFiles.length > 1) draft.warn(errorWithText('IMPORT_keyFiles', { host: alias }), place)
-  const keyDraftId = await draft.shareKey(path)
+  const certificateFiles = build.certificateFiles.map((file) => expandKeyPath(file, alias, targetOf(build)))
+  const keyDraftId = await draft.shareKey(path, certificateFiles)
   if (!keyDraftId) draft.warn(errorWithText('IMPORT_keyFile', { path, host: alias }), place)
   return keyDraftId
 }

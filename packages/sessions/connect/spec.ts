@@ -77,7 +77,7 @@ export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConn
   const { auth } = spec.hops[index]!
   if (linked.keys?.length) auth.keys = [...linked.keys, ...(auth.keys ?? [])]
   if (linked.identitiesOnly) auth.useSystemAgent = auth.agentPath = undefined
-  auth.username ||= linked.defaultUsername
+  auth.username ||= linked.defaultUsername ?? ''
   if (index === 0 && !spec.proxy) spec.proxyCommand = linked.proxyCommand
 }
 

@@ -119,6 +119,17 @@ test('it keeps reconnecting at a steady interval while the host is away, and imm
   expect(states.at(-2)).toMatchObject({ state: 'reconnecting', attempt: 1 })
 })
 
+test('a connection that breaks after each login is opened ever more slowly', async () => {
+  const layer = await startSessions({ reconnect: { initialDelaySec: 0, maxAttempts: 3, steadyDelaySec: 3600 } })
+  const { sessions, states, addHost, openTerminal } = layer
+  const { id } = await openTerminal({ hostId: (await addHost(server)).id })
+  sessions.onState(({ state }) => state === 'ready' && server.dropConnections())
+  server.dropConnections()
+  await eventually(() => states.find((event) => event.steady))
+  expect(states.filter(({ state }) => state === 'ready')).toHaveLength(4)
+  expect(sessions.session(id).keepsBreaking).toBe(true)
+})
+
 test('it reconnects by itself on a new route to the same machine, but not to another machine', async () => {
   const layer = await startSessions(AT_ONCE)
   const { sessions, addHost, openTerminal, save } = layer

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { VelmarchError } from '#core-model/errors'
 import type { HelpId } from '#core-model/help/field-help'
 import { invoke } from '../../../bridge.ts'
 import type { QueuedProps } from '../../../frame/registry.ts'
@@ -35,18 +36,22 @@ export function SaveTemplateDialog({ tabId, close }: QueuedProps<'saveTemplate'>
   )
 }
 
-/** Saves a quick connection with its jump hosts. */
+/** Saves a quick connection with its jump hosts and its key. */
 export function SaveHostDialog({ target, close }: QueuedProps<'saveHost'>) {
   const { t } = useTranslation('terminal')
-  const { username, address, port, jump = [] } = target
+  const { username, address, port, jump = [], keyFiles: [filePath] = [], legacyAlgorithms } = target
 
   async function save(label: string): Promise<void> {
+    if (target.viaProxy || jump[0]?.viaProxy) throw new VelmarchError('VALIDATION', t('saveHost.viaProxy'))
     const record = await newPersonalRecord()
+    const key = filePath && (await invoke('keys.import', { filePath, vaultId: record.vaultId }))
     const hostChain = jump.length > 0 && (await invoke('hosts.saveJumpHosts', { vaultId: record.vaultId, jump }))
     const config = {
       ...(port !== 22 && { sshPort: port }),
       ...(username && { username }),
       ...(hostChain && { hostChain }),
+      ...(key && { keyId: key.id }),
+      ...(legacyAlgorithms && { legacyAlgorithms }),
     }
     const host = { label, address, parentGroupId: null, tagIds: [], notes: '', config }
     await invoke('entities.save', { entity: { type: 'host', ...record, ...host } })
