@@ -19,7 +19,7 @@ import { telnetSpec } from '../connect/spec.ts'
 import { leadsLike, stillLeads } from '../connect/still-leads.ts'
 import { type ResolvedTarget, resolveTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
-import { readingShell } from '../typing/shell-question.ts'
+import { askForReader } from '../typing/shell-question.ts'
 import { HiddenOutput } from './hidden-output.ts'
 import { sessionHooks } from './hooks.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
@@ -315,8 +315,8 @@ export class Session {
     const { connection } = this
     const answer = this.#line.openQuestion
     if (!connection || !answer) return
-    const shell = await readingShell(this.#context.pool, connection)
-    answer(shell === undefined ? null : shell !== '')
+    const reader = await askForReader(this.#context.pool, connection)
+    answer(reader ? reader.isAtPrompt : null)
   }
 
   /** Types for the person, at an empty prompt of this machine or not at all. */

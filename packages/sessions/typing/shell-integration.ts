@@ -1,5 +1,5 @@
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
-import { readingShell } from './shell-question.ts'
+import { askForReader } from './shell-question.ts'
 
 export type ShellKind = 'bash' | 'zsh'
 
@@ -118,8 +118,8 @@ export const readyMark = (token: string): RegExp => new RegExp(`\x1b\\]133;V;(\\
 /** Null for any other shell, or if the host does not answer. Its terminal works without marks too. */
 export async function detectShell(pool: ConnectionPool, connection: PoolConnection): Promise<ShellKind | null> {
   // The account's shell may have started another one.
-  const reading = await readingShell(pool, connection)
-  const answer = reading === undefined ? await pool.exec(connection, SHELL_QUERY).catch(() => undefined) : undefined
-  const name = reading ?? answer?.stdout.trim().split('/').at(-1)
+  const reader = await askForReader(pool, connection)
+  const answer = reader ? undefined : await pool.exec(connection, SHELL_QUERY).catch(() => undefined)
+  const name = reader?.program ?? answer?.stdout.trim().split('/').at(-1)
   return name === 'bash' || name === 'zsh' ? name : null
 }

@@ -16,17 +16,24 @@ runs_script() {
   false
 }
 case $shell in
-  bash|fish) case $(stty -a < "/proc/$1/fd/0") in *-icrnl*) ;; *) shell= ;; esac ;;
-  sh|zsh|dash|ash|busybox|ksh*|mksh|csh|tcsh) if runs_script "$1"; then shell=; fi ;;
-  *) shell= ;;
+  bash|fish) case $(stty -a < "/proc/$1/fd/0") in *-icrnl*) reads=yes ;; *) reads=no ;; esac ;;
+  sh|zsh|dash|ash|busybox|ksh*|mksh|csh|tcsh) if runs_script "$1"; then reads=no; else reads=yes; fi ;;
+  *) reads=no ;;
 esac
-echo "reader=$shell"`
+echo "reader=$shell $reads"`
 
 const LIMITS = { timeoutMs: 5000, maxOutputBytes: 4096 }
 
-/** The name of the shell that reads a command line; empty if something else reads. Undefined if the host cannot tell. */
-export async function readingShell(pool: ConnectionPool, connection: PoolConnection): Promise<string | undefined> {
+interface Reader {
+  program: string
+  /** It is a shell that reads a command line. */
+  isAtPrompt: boolean
+}
+
+/** What reads in the terminal. Undefined if the host cannot tell. */
+export async function askForReader(pool: ConnectionPool, connection: PoolConnection): Promise<Reader | undefined> {
   if (bannerHint(connection.result.serverVersion).probe !== 'posix') return undefined
   const answer = await pool.exec(connection, { command: 'sh', stdin: SCRIPT, ...LIMITS }).catch(() => undefined)
-  return /^reader=(.*)$/m.exec(answer?.stdout ?? '')?.[1]
+  const [, program, reads] = /^reader=(.*) (yes|no)$/m.exec(answer?.stdout ?? '') ?? []
+  return program === undefined ? undefined : { program, isAtPrompt: reads === 'yes' }
 }
