@@ -1,6 +1,7 @@
 import type { VelmarchError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
+import { hostKey } from '#core-model/records/host-key'
 import type { ImportDraft, ImportKind, ImportWarning } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { validationError } from '#services/vault-rules'
@@ -34,10 +35,6 @@ type NewHost = Pick<DraftHost, 'label' | 'address' | 'config'> & Partial<Omit<Dr
 export function checkImportSize({ content, files = {} }: ImportInput): void {
   const bytes = Object.values(files).reduce((sum, text) => sum + Buffer.byteLength(text), Buffer.byteLength(content))
   if (bytes > MAX_IMPORT_BYTES) throw validationError(`Import payload exceeds ${MAX_IMPORT_BYTES} bytes (got ${bytes})`)
-}
-
-function buildDedupeKey(label: string, address: string, port: number): string {
-  return `${label.trim()}|${address.trim()}|${port}`.toLowerCase()
 }
 
 /** Omits empty values, so that the host inherits them. */
@@ -117,7 +114,7 @@ export class DraftBuilder {
     const label = printable(fields.label)
     const tagNames = (fields.tagNames ?? []).slice(0, MAX_TAGS).map(printable)
     const config = this.#usable(fields.config, label)
-    const dedupeKey = buildDedupeKey(label, address, config.sshPort ?? config.telnetPort ?? 22)
+    const dedupeKey = hostKey({ label, address, config })
     const host: DraftHost = {
       draftId,
       parentDraftId,

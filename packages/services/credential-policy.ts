@@ -1,5 +1,5 @@
-import type { EntityType } from '#core-model/base'
 import type { Entity, Vault } from '#core-model/records/entities'
+import { typesThat } from '#core-model/records/record-types'
 import { createLogger } from '#core-model/logger'
 import { isPersonalKind, visibleVaults } from './vault-rules.ts'
 import type { EntityService, ServiceContext } from './context.ts'
@@ -10,12 +10,7 @@ const logger = createLogger('core-services:entities')
 /** The choice that all stored records follow. */
 const APPLIED = 'cred.policyApplied'
 
-export const CREDENTIAL_TYPES: ReadonlySet<EntityType> = new Set([
-  'identity',
-  'key',
-  'certificate',
-  'personal_credential',
-])
+export const CREDENTIAL_TYPES = typesThat('isCredential')
 
 /** Whether the credentials of this vault stay on the device although the vault is synced. */
 export function credentialPolicyActive({ settings }: Pick<ServiceContext, 'settings'>, vault: Vault): boolean {

@@ -1,7 +1,9 @@
+import { constants, copyFileSync, existsSync, rmSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { createLogger } from '#core-model/logger'
 import { VelmarchError } from '#core-model/errors'
 import { openNodeSqlite } from './driver.ts'
+import { mendInnerPages, replaceFirstPage } from './mend-pages.ts'
 import { runMigrations } from './schema.ts'
 import type { SqlDriver, SqlHandle, SqlRow } from './types.ts'
 
@@ -9,6 +11,8 @@ const logger = createLogger('core-store')
 
 /** They can take gigabytes. A damaged one is noticed when it is played, and damages nothing else. */
 const UNCHECKED_TABLES = ['recording_chunks', 'log_chunks']
+/** Of the repaired copy, beside the new file. */
+const MENDED_SUFFIX = '.mended'
 /** After as many numbers without a readable row, the rest of the table is given up. */
 const MAX_GAP = 20_000
 
@@ -35,25 +39,57 @@ export async function assertIntact(sql: SqlHandle): Promise<void> {
   }
 }
 
-/** Copies everything that can still be read from a damaged database to a new file. */
+/** Copies everything that can still be read from a damaged database to a new file, which must be empty. */
 export async function salvage(from: string, to: string): Promise<void> {
   const target = openNodeSqlite(to)
+  const mended = `${to}${MENDED_SUFFIX}`
   try {
     await runMigrations(target)
-    const copied = await copyReadable(from, target)
+    // Moves the new tables from the journal into the file.
+    await target.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+    const isMended = attempt(() => mend(from, mended, to)) !== undefined
+    const copied = await copyReadable(isMended ? mended : from, target)
+    await restoreVaults(target)
     await lossMark(target).set(true)
     await target.flush()
     logger.warn('a damaged database was repaired', { ...copied })
   } finally {
     await target.close()
+    removeDatabase(mended)
   }
+}
+
+/** Copies the database with its journal, and repairs what hides rows that are still there. */
+function mend(from: string, to: string, empty: string): true {
+  removeDatabase(to)
+  copyFileSync(from, to, constants.COPYFILE_FICLONE)
+  if (existsSync(`${from}-wal`)) copyFileSync(`${from}-wal`, `${to}-wal`, constants.COPYFILE_FICLONE)
+  if (!hasTables(to)) replaceFirstPage(to, empty)
+  // Whoever closes a database last moves the journal into the file.
+  hasTables(to)
+  attempt(() => mendInnerPages(to))
+  return true
+}
+
+function hasTables(path: string): boolean {
+  const database = attempt(() => openDamaged(path, false))
+  try {
+    return attempt(() => database?.prepare('SELECT 1 FROM items, meta, outbox LIMIT 0').all()) !== undefined
+  } finally {
+    database?.close()
+  }
+}
+
+function openDamaged(path: string, readOnly = true): DatabaseSync {
+  const database = new DatabaseSync(path, { readOnly, defensive: false })
+  // Otherwise SQLite reads nothing of a file that has lost its end.
+  attempt(() => database.exec('PRAGMA writable_schema = ON'))
+  return database
 }
 
 async function copyReadable(from: string, target: SqlDriver): Promise<Record<string, number>> {
   const copied: Record<string, number> = {}
-  const source = attempt(() => new DatabaseSync(from, { readOnly: true, defensive: false }))
-  // Otherwise SQLite reads nothing of a file that has lost its end.
-  attempt(() => source?.exec('PRAGMA writable_schema = ON'))
+  const source = attempt(() => openDamaged(from))
   try {
     for (const table of await tablesOf(target)) {
       // Without a cursor, the next sync reads the lost records again.
@@ -73,6 +109,20 @@ async function copyReadable(from: string, target: SqlDriver): Promise<Record<str
   return copied
 }
 
+/**
+ * Without its vault, no record can be seen. The person's own are those with settings; sync brings back those of teams.
+ * They get a name once the profile's key is known.
+ */
+async function restoreVaults(sql: SqlHandle): Promise<void> {
+  await sql.run(
+    `INSERT OR IGNORE INTO vaults (id, kind, key_version, permission, enc)
+     SELECT vault_id, 'local', coalesce((SELECT max(key_version) FROM vault_keys k WHERE k.vault_id = i.vault_id), 0),
+       'owner', x''
+     FROM items i GROUP BY vault_id
+     HAVING max(type = 'synced_settings') OR (SELECT count(DISTINCT vault_id) FROM items) = 1`,
+  )
+}
+
 /** Reads row by row, because each read that touches a damaged page fails as a whole. */
 function* readableRows(source: DatabaseSync | undefined, table: string): Generator<SqlRow> {
   const read = attempt(() => source?.prepare(`SELECT rowid AS at, * FROM ${table} NOT INDEXED WHERE rowid > ? LIMIT 1`))
@@ -80,7 +130,8 @@ function* readableRows(source: DatabaseSync | undefined, table: string): Generat
   for (let at = -1, gap = 0; gap < MAX_GAP;) {
     const found = attempt(() => ({ row: read.get(at) as (SqlRow & { at: number }) | undefined }))
     if (found && !found.row) return
-    if (found?.row) {
+    // Of a page that is lost in part, SQLite returns the same row again and again.
+    if (found?.row && found.row.at > at) {
       const { at: rowId, ...row } = found.row
       at = rowId
       gap = 0
@@ -90,6 +141,10 @@ function* readableRows(source: DatabaseSync | undefined, table: string): Generat
       gap++
     }
   }
+}
+
+function removeDatabase(path: string): void {
+  for (const suffix of ['', '-wal', '-shm']) rmSync(path + suffix, { force: true })
 }
 
 async function tablesOf(sql: SqlHandle): Promise<string[]> {

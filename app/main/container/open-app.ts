@@ -4,6 +4,7 @@ import type { CryptoProvider } from '#crypto/provider'
 import { coreImport } from '#import/importer'
 import { VelmarchApp } from '#services/app'
 import { openNodeSqlite } from '#store/driver'
+import { removeUnfinishedRepair } from '../profile/repair.ts'
 import type { FileSecretStore, SecretMode } from '../profile/secrets-file.ts'
 import { FileSnapshotStorage, copyDatabaseAside } from '../profile/snapshot-storage.ts'
 import type { AppContainerOptions, CorePort } from '../context/options.ts'
@@ -17,6 +18,7 @@ export async function openApp(
 ): Promise<VelmarchApp> {
   const { paths, deviceName, platform, clipboard, kdf, core, appVersion } = options
   await mkdir(paths.dir, { recursive: true, mode: 0o700 })
+  await removeUnfinishedRepair(paths)
   const driver = openNodeSqlite(paths.db)
   try {
     return await VelmarchApp.open({

@@ -11,7 +11,15 @@ beforeAll(async () => {
 afterAll(() => server.stop())
 
 const QUESTION = { line: 'git chec', cwd: null, ai: false, wait: true, ran: [] }
-const NOTHING = { line: 'git chec', items: [], ghost: null, tokenStart: 0, pending: false }
+const NOTHING = {
+  line: 'git chec',
+  items: [],
+  ghost: null,
+  afterTab: null,
+  hasViKeys: false,
+  tokenStart: 0,
+  pending: false,
+}
 
 test('a local shell has completions until the setting is turned off', async () => {
   const main = await containerForTest()

@@ -5,7 +5,16 @@ export function registerCompletionHandlers(router: Router, { completion }: AppCo
   router.handle('session.probeAutocomplete', ({ sessionId }) => completion.probe(sessionId))
   router.handle('autocomplete.suggest', async ({ sessionId, ran, ...request }) => {
     const session = await completion.of(sessionId)
-    if (!session) return { line: request.line, items: [], ghost: null, tokenStart: 0, pending: false }
+    if (!session)
+      return {
+        line: request.line,
+        items: [],
+        ghost: null,
+        afterTab: null,
+        hasViKeys: false,
+        tokenStart: 0,
+        pending: false,
+      }
     for (const line of ran) session.noteRan(line)
     return session.complete(request)
   })

@@ -42,7 +42,7 @@ test.each<[string, (path: string) => void, object | null, atLeast: number]>([
     'the beginning of the file',
     (path) => writeFileSync(path, readFileSync(path).fill(255, 0, 99)),
     { isLost: true },
-    0,
+    HOSTS,
   ],
   ['the vault', (path) => change(path, 'UPDATE vaults SET enc = zeroblob(99)'), { isLost: true }, HOSTS],
   ['the settings', damageMeta('settings.local'), { isLost: true }, HOSTS],

@@ -8,6 +8,7 @@ import {
   mapSecrets,
   type Secret,
   SECRET_PLACEHOLDER,
+  secretFieldsOf,
   type SecretValue,
   SETTING_SECRETS,
 } from '#core-model/records/entity-secrets'
@@ -22,6 +23,10 @@ function config(name: string): ConfigOverrides {
   return mapSecrets({ password: `hidden-${name}`, proxy }, SETTING_SECRETS, all)
 }
 
+/** Has a value for every secret of its type. */
+const withSecrets = (record: Entity): Entity =>
+  mapSecrets(record, secretFieldsOf(record.type), (value, { name }) => value ?? `hidden-${record.type}-${name}`)
+
 let main: TestContainer
 let vault: Vault
 let records: Entity[]
@@ -35,7 +40,8 @@ beforeEach(async () => {
   const host = hostIn(vault, { config: config('host') })
   const heir = hostIn(vault, { parentGroupId: group.id, config: { identityId: identity.id } })
   const key = keyIn(vault, { privateKey: 'hidden-key', passphrase: 'hidden-passphrase' })
-  records = [group, identity, host, heir, key, credentialFor(host, vault, { password: 'hidden-credential' })]
+  const login = credentialFor(host, vault, { password: 'hidden-credential' })
+  records = [group, identity, host, heir, withSecrets(key), withSecrets(login)]
   for (const record of records) await entities.save(record)
   await settings.set({ 'ai.provider': { ...PROVIDER, apiKey: 'hidden-api-key' } })
 })

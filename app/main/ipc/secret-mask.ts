@@ -30,27 +30,13 @@ export function redactEntity(record: StoredRecord): EntityView {
 /** Completes a record from a window with the stored secrets that the window could not see. */
 export function restoreSecrets(input: EntityInput, current: Entity | undefined): Entity {
   const stored = current?.type === input.type ? current : undefined
-  const sent = mapSecrets(input, secretFieldsOf(input.type), (value, secret) =>
-    value === SECRET_PLACEHOLDER ? secretIn(stored, secret) || undefined : value,
-  )
-  switch (sent.type) {
-    case 'key': {
-      const saved = stored?.type === sent.type ? stored : { privateKey: '', passphrase: null }
-      const { hasPrivateKey: _key, hasPassphrase: _passphrase, ...key } = sent
-      const { privateKey = saved.privateKey, passphrase = saved.passphrase } = key
-      return { ...key, privateKey, passphrase }
-    }
-    case 'identity': {
-      const { hasPassword: _, password = stored?.type === sent.type ? stored.password : null, ...identity } = sent
-      return { ...identity, password }
-    }
-    case 'personal_credential': {
-      const { hasPassword: _, password = stored?.type === sent.type ? stored.password : undefined, ...rest } = sent
-      return password === undefined ? rest : { ...rest, password }
-    }
-    default:
-      return sent
-  }
+  const sent = mapSecrets(input, secretFieldsOf(input.type), (value, secret) => {
+    if (value === SECRET_PLACEHOLDER) return secretIn(stored, secret) || undefined
+    // Windows get no placeholder for a record's own secrets. Within an object, a missing one was removed.
+    return value === undefined && secret.path.length === 1 ? secretIn(stored, secret) : value
+  })
+  if (sent.type === 'key') return { ...sent, privateKey: sent.privateKey ?? '', passphrase: sent.passphrase ?? null }
+  return sent.type === 'identity' ? { ...sent, password: sent.password ?? null } : sent
 }
 
 const masked = (secret: SecretValue): SecretValue => (secret ? SECRET_PLACEHOLDER : secret)

@@ -8,8 +8,10 @@ import type { VelmarchApp } from '#services/app'
 import { OWN_SCOPE } from '#services/settings'
 import { NotificationHub } from '#sessions/notifications/hub'
 import type { Attention } from '#sessions/notifications/service'
+import { rejectedEdits } from '#sessions/notifications/sync'
 import type { SessionManager } from '#sessions/session/manager'
 import { UNFINISHED_META } from '#sessions/transfers/unfinished'
+import { takeRejectedEdits } from '#sync/items/rejected-edits'
 import { profileDeps } from '../container/session-deps.ts'
 import type { ProfileContext } from '../context/context.ts'
 import { cutShortRuns } from '../fleet/cut-short.ts'
@@ -44,7 +46,10 @@ export class DesktopNotifications {
     )
     context.on('locked', () => this.#hub?.locked())
     context.on('unlocked', () => this.#notifyWindows())
-    context.on('syncState', (state) => this.#hub?.syncState(state))
+    context.on('syncState', (state) => {
+      this.#hub?.syncState(state)
+      return this.#reportRejectedEdits()
+    })
     context.on('accountEnded', () => this.#hub?.store.clear())
     context.on('pageLost', (pageId) => this.#shown.delete(pageId))
     context.onClose('storage', async () => {
@@ -98,6 +103,13 @@ export class DesktopNotifications {
     this.#updateTimer = undefined
     const snapshot = await this.#hub?.snapshot()
     if (snapshot && !this.#context.isClosed) this.#context.options.events.emit('notifications.changed', snapshot)
+  }
+
+  async #reportRejectedEdits(): Promise<void> {
+    const hub = this.#hub
+    if (!hub) return
+    for (const edits of await takeRejectedEdits(this.#context.app.entities.context.store))
+      for (const news of rejectedEdits(edits)) hub.notify(news)
   }
 
   /** Closing them could lose work, so open local terminals outlive the permission for new ones. */

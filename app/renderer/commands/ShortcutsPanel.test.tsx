@@ -58,6 +58,8 @@ test('Escape only ends the recording; a single letter is refused; the default ne
   await record('New tab', '{Escape}')
   await record('New tab', 'a')
   await expect.element(row('New tab').getByText('Use a modifier key')).toBeVisible()
+  await record('New tab', '{Control>}c{/Control}')
+  await expect.element(row('New tab').getByText('This key keeps its own meaning')).toBeVisible()
   await record('New tab', '{Control>}{Alt>}j{/Alt}{/Control}')
   await expect.poll(overrides).toEqual([{ 'tab.new': 'Ctrl+Alt+J' }, {}])
   await record('New tab', '{Control>}t{/Control}')

@@ -17,7 +17,7 @@ import { Notice } from '../kit/display/Notice.tsx'
 import { patchSettings, useSettings } from '../state/settings.ts'
 import { notifyError } from '../workspace/notices.ts'
 import { KeyRecorder } from './KeyRecorder.tsx'
-import { conflictsFor, isValidAccelerator, rebind, resetBinding } from './rebinding.ts'
+import { conflictsFor, isFixedKey, isValidAccelerator, rebind, resetBinding } from './rebinding.ts'
 import { isLeftToTerminal, shortcutPlatform } from './shortcuts.ts'
 
 interface Conflict {
@@ -31,7 +31,7 @@ export function ShortcutsPanel() {
   const { t } = useTranslation('terminal')
   const { settings } = useSettings()
   const [filter, setFilter] = useState('')
-  const [refusedId, setRefusedId] = useState<ActionId>()
+  const [refused, setRefused] = useState<{ id: ActionId; reason: 'invalid' | 'fixed' }>()
   const [conflict, setConflict] = useState<Conflict>()
 
   const platform = shortcutPlatform()
@@ -46,9 +46,10 @@ export function ShortcutsPanel() {
   }
 
   function record(id: ActionId, accelerator: string): void {
-    const isValid = isValidAccelerator(accelerator, platform)
-    setRefusedId(isValid ? undefined : id)
-    if (!isValid) return
+    const isFixed = isFixedKey(accelerator, platform)
+    const isRefused = isFixed || !isValidAccelerator(accelerator, platform)
+    setRefused(isRefused ? { id, reason: isFixed ? 'fixed' : 'invalid' } : undefined)
+    if (isRefused) return
     const wanted = { id, accelerator, others: conflictsFor(keys, id, accelerator, platform) }
     if (wanted.others.length > 0) setConflict(wanted)
     else assign(wanted)
@@ -100,9 +101,9 @@ export function ShortcutsPanel() {
             {conflictsFor(keys, id, keys[id] ?? '', platform).length > 0 && (
               <Badge tone="warning">{t('shortcuts.clash')}</Badge>
             )}
-            {refusedId === id && (
+            {refused?.id === id && (
               <span role="alert" className="text-sm text-danger">
-                {t('shortcuts.invalid')}
+                {t(`shortcuts.${refused.reason}`)}
               </span>
             )}
             <KeyRecorder

@@ -100,15 +100,21 @@ export function ariaKeyShortcuts(platform: string, ...accelerators: string[]): s
 
 /**
  * Undefined for a modifier alone and for a key that types text: one that an input method handles, or one with AltGr,
- * which Windows reports as Ctrl and Alt. Uses the physical key, so that neither layout nor Shift changes a shortcut.
+ * which Windows reports as Ctrl and Alt. A letter counts as the keyboard types it. Other keys count by their place, which
+ * neither Shift nor a layout without Latin letters changes.
  */
 export function eventToAccelerator(event: KeyboardEvent): string | undefined {
   if (isComposing(event) || event.getModifierState('AltGraph') || MODIFIER_KEYS.has(event.key)) return undefined
-  const [, character, functionKey] = /^(?:(?:Key|Digit)([A-Z\d])|(F\d\d?))$/.exec(event.code) ?? []
-  const key =
-    character ?? functionKey ?? CODE_KEYS.get(event.code) ?? (event.key === ' ' ? 'Space' : upperIfCharacter(event.key))
+  const key = /^[a-z]$/i.test(event.key) ? event.key.toUpperCase() : keyAtPlace(event)
   const isHeld = { Ctrl: event.ctrlKey, Cmd: event.metaKey, Alt: event.altKey, Shift: event.shiftKey }
   return [...MODIFIER_ORDER.filter((modifier) => isHeld[modifier]), key].join('+')
+}
+
+function keyAtPlace({ code, key }: KeyboardEvent): string {
+  // On some keyboards a full stop is where others have a letter.
+  if (code.startsWith('Key') && /^[!-~]$/.test(key)) return key
+  const [, character, functionKey] = /^(?:(?:Key|Digit)([A-Z\d])|(F\d\d?))$/.exec(code) ?? []
+  return character ?? functionKey ?? CODE_KEYS.get(code) ?? (key === ' ' ? 'Space' : upperIfCharacter(key))
 }
 
 /**

@@ -8,6 +8,13 @@ export function conflictsFor(map: ShortcutMap, actionId: ActionId, accelerator: 
   return ACTION_IDS.filter((id) => id !== actionId && normalizeAccelerator(map[id] ?? '', platform) === wanted)
 }
 
+/** They interrupt, copy, paste, open a window and explain a field, everywhere. */
+const FIXED = ['Ctrl+C', 'CmdOrCtrl+C', 'CmdOrCtrl+Shift+C', 'CmdOrCtrl+Shift+V', 'CmdOrCtrl+Shift+N', 'F1']
+
+/** Whether the key must keep its own meaning. */
+export const isFixedKey = (accelerator: string, platform: string): boolean =>
+  FIXED.some((key) => normalizeAccelerator(key, platform) === normalizeAccelerator(accelerator, platform))
+
 /** A key that types text needs Ctrl, Cmd or Alt; a function key may be used alone. */
 export function isValidAccelerator(accelerator: string, platform: string): boolean {
   const parts = partsOf(normalizeAccelerator(accelerator, platform))

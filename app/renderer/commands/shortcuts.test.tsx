@@ -84,6 +84,42 @@ test.each<[string, KeyboardEventInit]>([
   expect(serial).not.toHaveBeenCalled()
 })
 
+test.each([
+  ['u', 'KeyF', []],
+  ['f', 'KeyY', ['terminal.find']],
+  ['F', 'KeyY', ['terminal.find']],
+  ['.', 'KeyE', ['terminal.sidePanel']],
+  ['v', 'Period', []],
+  ['а', 'KeyF', ['terminal.find']],
+])('Ctrl with %s at the place %s runs %j', async (key, code, expected) => {
+  await openWindow()
+  const ran: string[] = []
+  forThisTest(...ACTION_IDS.map((id) => registerAction(id, () => ran.push(id))))
+  dispatchKey({ key, code, ctrlKey: true })
+  expect(ran).toEqual(expected)
+})
+
+test('a program that has the whole screen gets its keys unless the person has chosen them, and the lock its own', async () => {
+  const main = await openWindow()
+  const ran: string[] = []
+  const names = ['palette.open', 'tab.rename', 'terminal.serial', 'pane.splitRight', 'lock.now'] as const
+  forThisTest(...names.map((id) => registerAction(id, () => ran.push(id))))
+  const screen = document.body.appendChild(document.createElement('div'))
+  screen.innerHTML = '<textarea class="xterm"></textarea>'
+  forThisTest(() => screen.remove())
+  screen.querySelector('textarea')!.focus()
+  const press = async () => {
+    ran.length = 0
+    await userEvent.keyboard('{Control>}k{Alt>}sl{/Alt}{Shift>}e{/Shift}{/Control}{F2}')
+    return ran.toSorted()
+  }
+  expect(await press()).toEqual(names.toSorted())
+  screen.toggleAttribute('data-full-screen')
+  expect(await press()).toEqual(['lock.now', 'pane.splitRight'])
+  main.emit('settings.changed', { ...defaultSettings(), shortcuts: { 'tab.rename': 'F2' } })
+  expect(await press()).toEqual(['lock.now', 'pane.splitRight', 'tab.rename'])
+})
+
 test('a terminal gets keys that programs use unless the person has chosen them; an editor gets all', async () => {
   const main = await openWindow()
   const component = () => (

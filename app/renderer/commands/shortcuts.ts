@@ -67,7 +67,7 @@ export function createShortcutDispatcher({ platform, getSettings }: DispatcherOp
     const settings = getSettings() ?? NO_OVERRIDES
     if (table?.settings !== settings) table = { settings, bindings: bindingsOf(settings, platform) }
     const binding = table.bindings.get(accelerator)
-    if (!binding || (binding.yields && isInTerminal(event.target)) || !mayAct(binding.id)) return
+    if (!binding || yieldsTo(event.target, binding) || !mayAct(binding.id)) return
     // A key that is held down closes one tab, not all.
     if (!(event.repeat && !STEPS.test(binding.id)) && !runAction(binding.id)) return
     takeKey(event)
@@ -79,7 +79,12 @@ interface Binding {
   id: ActionId
   /** Whether a focused terminal gets the key instead. */
   yields: boolean
+  /** Whether a program that has the whole screen gets it. */
+  yieldsToProgram: boolean
 }
+
+/** Keys that terminals pass on to programs. Ctrl+S saves in an editor, and F2 opens the settings of a monitor. */
+const PROGRAM_KEY = /^(?:Ctrl\+(?:Alt\+)?[A-Z]|F\d\d?)$/
 
 /** Not keys that the person chose, nor those with Cmd, which no terminal program sees. */
 export const isLeftToTerminal = (id: ActionId, accelerator: string, chosen: ShortcutMap): boolean =>
@@ -91,10 +96,14 @@ function bindingsOf(settings: ShortcutSettings, platform: ShortcutPlatform): Map
   return new Map(
     bound.map(([id, text]) => {
       const accelerator = normalizeAccelerator(text, platform)
-      return [accelerator, { id, yields: isLeftToTerminal(id, accelerator, chosen) }]
+      const yieldsToProgram = !chosen[id] && id !== 'lock.now' && PROGRAM_KEY.test(accelerator)
+      return [accelerator, { id, yields: isLeftToTerminal(id, accelerator, chosen), yieldsToProgram }]
     }),
   )
 }
+
+const yieldsTo = (target: EventTarget | null, { yields, yieldsToProgram }: Binding): boolean =>
+  isInTerminal(target) && (yields || (yieldsToProgram && isInside(target, '[data-full-screen]')))
 
 const isInside = (target: EventTarget | null, selector: string): boolean =>
   target instanceof Element && target.closest(selector) !== null

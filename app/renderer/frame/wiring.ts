@@ -11,7 +11,7 @@ import { toggleSidebar } from './sidebar-state.ts'
 import { applyLanguageChoice, i18n } from '../i18n/i18n.ts'
 import { dismissWaiting, enterWaiting, isAnswerKey } from '../kit/layers/AnswerKey.tsx'
 import { followKeys, noteQuestionGone } from '../kit/layers/keyboard.ts'
-import { keepLostFocus } from '../kit/layers/lost-focus.ts'
+import { keepLostFocus, keepTerminalFocus } from '../kit/layers/lost-focus.ts'
 import { toast } from '../kit/layers/toast.ts'
 import { toggleFocusedHelp } from '../kit/help/help-scope.ts'
 import { followUiScale } from '../theme/scale.ts'
@@ -60,6 +60,7 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
     listenToKeys(platform),
     followKeys(),
     keepLostFocus(),
+    keepTerminalFocus(),
   )
 }
 

@@ -132,6 +132,10 @@ export interface ConnectError {
   fault?: ConnectFault
 }
 
+/** Whether a dropped session comes back without the person having asked for it. Only those attempts are numbered. */
+export const isAutomaticReconnect = ({ reconnect, attempt }: Pick<ConnectProgress, 'reconnect' | 'attempt'>): boolean =>
+  reconnect && attempt !== undefined
+
 /** Whether the attempt is over. Its open questions are then withdrawn, and the next attempt asks its own. */
 export function hasAttemptEnded({ phase }: ConnectProgress): boolean {
   return phase === 'failed' || phase === 'ended' || phase === 'retrying'

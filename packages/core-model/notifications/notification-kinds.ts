@@ -36,6 +36,8 @@ export const NOTIFICATION_KINDS = {
   'terminal.agent': { group: 'terminal', severity: 'warning', enabled: true, switch: 'session' },
   'terminal.remote': { group: 'terminal', severity: 'info', enabled: true, switch: 'session' },
   'sync.failed': { group: 'account', severity: 'error', enabled: true, switch: 'setting' },
+  // It names work that was not taken over anywhere.
+  'sync.rejected': { group: 'account', severity: 'warning', enabled: true, switch: 'always' },
   'account.newDevice': { group: 'account', severity: 'warning', enabled: true, switch: 'setting' },
   // A new passkey can replace the second factor, so this notification cannot be turned off.
   'account.passkeyAdded': { group: 'account', severity: 'warning', enabled: true, switch: 'always' },

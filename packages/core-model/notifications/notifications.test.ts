@@ -13,6 +13,7 @@ test('while notifications are off, only the most important ones are shown', () =
   const chosen = { 'transfer.failed': true, 'session.security': false }
   expect(kinds.filter((kind) => kindEnabled({ enabled: false, kinds: chosen }, kind))).toEqual([
     'session.security',
+    'sync.rejected',
     'account.passkeyAdded',
     'app.test',
   ])

@@ -79,12 +79,19 @@ export const NOTIFY_TEXT = {
   'sync.failed.detail': 'Velmarch could not sync: {{detail}}',
   'sync.failed.body': 'Velmarch could not sync.',
   'sync.failed.PASSWORD_CHANGED': 'Your password was changed on another device. Log in again to keep syncing.',
+  'sync.failed.UNAUTHORIZED':
+    'The server does not know this login any more, as after a restore from a backup. Log in again to keep syncing.',
+  'sync.failed.ACCOUNT_UNKNOWN':
+    'The server does not know your account any more. If it has lost its data, log out and create the account again with the same address. What is on your devices then syncs again.',
   'sync.failed.DEVICE_REVOKED': 'This device was removed from your account. Log in again to keep syncing.',
   'sync.failed.ACCOUNT_DELETED': 'This account was deleted.',
   'sync.failed.SSO_REQUIRED':
     'Your team now requires its single sign-on. Log out, then sign in with SSO to keep syncing.',
   'sync.failed.SYNC_ITEM_TOO_LARGE':
     '“{{name}}” is too large to sync. It stays on this device, and everything else goes on.',
+  'sync.rejected.title': 'Changes in {{name}} were not accepted',
+  'sync.rejected.kept': 'You may not edit there any more. Copies of your changes are in your own vault: {{name}}',
+  'sync.rejected.lost': 'You may not edit there any more, and your changes could not be kept: {{name}}',
   'account.newDevice.title': 'A new device logged in to your account',
   'account.newDevice.body': '{{name}}. If this was not you, revoke it in Devices and change your password.',
   'account.passkeyAdded.title': 'A passkey was added to your account',
@@ -251,6 +258,8 @@ export const ENGLISH_NOTIFY = bundleTranslator('en', null, NOTIFY_TEXT)
 /** The sync error codes that have a text of their own. */
 const SYNC_REASONS = [
   'PASSWORD_CHANGED',
+  'UNAUTHORIZED',
+  'ACCOUNT_UNKNOWN',
   'DEVICE_REVOKED',
   'ACCOUNT_DELETED',
   'SSO_REQUIRED',
@@ -271,7 +280,7 @@ export interface NotificationTextParams {
   detail?: string | null
   /** The key of a text that replaces `detail`. */
   detailKey?: NotifyKey | null
-  /** The vault or the guest that the text of `detailKey` names. */
+  /** The vault, the guest or the records that the text of `detailKey` names. */
   detailName?: string
   /** The number of files in a transfer, which replaces the name if there are several. */
   files?: number
@@ -366,6 +375,8 @@ export function notificationText(
       return text(tr(`${kind}.title`), tr(`${kind}.body`, { name: name ?? tr('fallback.passkey') }))
     case 'team.joined':
       return text(tr(`${kind}.title`, { name: name ?? tr('fallback.team') }))
+    case 'sync.rejected':
+      return text(tr(`${kind}.title`, { name: name ?? '' }), detail)
     case 'team.accessChanged':
       return text(tr(`${kind}.title`, { name: name ?? tr('fallback.team') }), detail)
     case 'team.removed':

@@ -1,6 +1,7 @@
 import type { Base, EntityType } from '../base.ts'
 import type { ConfigOverrides, InheritableField } from '../hosts/host-config.ts'
 import type { Entity, RowMeta } from './entities.ts'
+import type { TypeThat } from './record-types.ts'
 
 /** What a field is. A new one does not compile until this file has answered each of these questions. */
 export interface FieldRow {
@@ -15,10 +16,11 @@ export interface FieldRow {
 }
 
 /**
- * Under which name a person approves a colleague's change of the field before it acts on their machine. False for what
- * only concerns looks or waiting, and for logins, which the host checks itself.
+ * Under which name a person approves a colleague's change of the field before it acts on their machine. True if it is
+ * approved as part of something else: what a host inherits from its group, setting by setting. False for what only
+ * concerns names, looks or waiting, and for logins, which the host checks itself.
  */
-type Approved = string | false
+type Approved = string | boolean
 
 /**
  * What becomes of the edits of two devices. If both have changed the same, a person has to choose.
@@ -40,10 +42,15 @@ const bySync = { secret: false, merged: 'by sync' } as const
 const part = <const Whole extends string>(whole: Whole) => ({ secret: false, merged: `with ${whole}` }) as const
 const secret = ({ merged }: FieldRow) => ({ secret: true, merged }) as const
 const login = ({ merged }: FieldRow) => ({ secret: 'login', merged }) as const
-const acts = <const Name extends string, Row extends FieldRow>(name: Name, row: Row) =>
+const approvedAs = <const Name extends string, Row extends FieldRow>(name: Name, row: Row) =>
   ({ ...row, approved: name }) as const
+const acts = <Row extends FieldRow>(row: Row) => ({ ...row, approved: true }) as const
 const harmless = <Row extends FieldRow>(row: Row) => ({ ...row, approved: false }) as const
 const object = <Row extends FieldRow, const Members>(row: Row, rows: Members) => ({ ...row, members: rows }) as const
+
+export interface ApprovedRow extends FieldRow {
+  approved: Approved
+}
 
 /** Asks for the members of each object, too: one of them may be a secret. */
 type RowFor<Value> = Value extends readonly unknown[] | string | number | boolean | null | undefined
@@ -66,50 +73,64 @@ type Editor =
   | 'misc'
   | `not there: ${string}`
 
-interface SettingRow {
-  is: FieldRow
-  approved: Approved
-  edited: Editor
-}
+type SettingRow = { is: FieldRow; edited: Editor } & (
+  | { approved: false }
+  | {
+      approved: string
+      /** It would act in the name of whoever logs in, so people with a login of their own approve it even at first. */
+      asksFirst: boolean
+    }
+)
 
 /** The settings of hosts and groups. People approve them in this order. */
 export const SETTINGS = {
   password: { is: login(part('login')), approved: false, edited: 'sign-in' },
-  sshPort: { is: alone, approved: 'port', edited: 'address' },
+  sshPort: { is: alone, approved: 'port', asksFirst: false, edited: 'address' },
   proxy: {
     is: object(alone, { type: alone, host: alone, port: alone, username: alone, password: secret(alone) }),
     approved: 'proxy',
+    asksFirst: false,
     edited: 'network',
   },
-  hostChain: { is: alone, approved: 'chain', edited: 'network' },
-  agentForwarding: { is: alone, approved: 'agentForwarding', edited: 'ssh' },
-  credentialsFromPersonal: { is: alone, approved: 'credentialsFromPersonal', edited: 'sign-in' },
-  username: { is: part('login'), approved: 'username', edited: 'sign-in' },
-  startupCommand: { is: alone, approved: 'startupCommand', edited: 'startup' },
-  startupSnippetId: { is: alone, approved: 'startupSnippet', edited: 'startup' },
-  env: { is: members, approved: 'env', edited: 'network' },
-  recordSessions: { is: alone, approved: 'recordSessions', edited: 'misc' },
-  recordInput: { is: alone, approved: 'recordInput', edited: 'misc' },
-  legacyAlgorithms: { is: alone, approved: 'legacyAlgorithms', edited: 'ssh' },
-  pqc: { is: alone, approved: 'pqc', edited: 'ssh' },
-  moshServerCommand: { is: alone, approved: 'moshServerCommand', edited: 'mosh' },
-  telnetPort: { is: alone, approved: 'telnetPort', edited: 'telnet' },
-  identityId: { is: part('login'), approved: 'identityId', edited: 'sign-in' },
-  keyId: { is: part('login'), approved: 'keyId', edited: 'sign-in' },
-  moshEnabled: { is: alone, approved: 'moshEnabled', edited: 'mosh' },
-  moshPortRange: { is: alone, approved: 'moshPortRange', edited: 'mosh' },
-  tmuxAttach: { is: alone, approved: 'tmuxAttach', edited: 'not there: chosen in the picker of tmux sessions' },
-  tmuxSession: { is: alone, approved: 'tmuxSession', edited: 'not there: chosen in the picker of tmux sessions' },
-  shellIntegration: { is: alone, approved: 'shellIntegration', edited: 'misc' },
-  autocompleteHostLookup: { is: alone, approved: 'autocompleteHostLookup', edited: 'misc' },
-  metricsStrip: { is: alone, approved: 'metricsStrip', edited: 'misc' },
-  sessionLogging: { is: alone, approved: 'sessionLogging', edited: 'misc' },
-  wakeMac: { is: alone, approved: 'wake', edited: 'wake' },
-  wakeAddress: { is: alone, approved: 'wake', edited: 'wake' },
-  wakePort: { is: alone, approved: 'wake', edited: 'wake' },
-  wakeBeforeConnect: { is: alone, approved: 'wakeBeforeConnect', edited: 'wake' },
-  knockSequence: { is: alone, approved: 'knock', edited: 'network' },
-  knockDelayMs: { is: alone, approved: 'knock', edited: 'network' },
+  hostChain: { is: alone, approved: 'chain', asksFirst: false, edited: 'network' },
+  agentForwarding: { is: alone, approved: 'agentForwarding', asksFirst: false, edited: 'ssh' },
+  credentialsFromPersonal: { is: alone, approved: 'credentialsFromPersonal', asksFirst: false, edited: 'sign-in' },
+  username: { is: part('login'), approved: 'username', asksFirst: false, edited: 'sign-in' },
+  startupCommand: { is: alone, approved: 'startupCommand', asksFirst: true, edited: 'startup' },
+  startupSnippetId: { is: alone, approved: 'startupSnippet', asksFirst: true, edited: 'startup' },
+  env: { is: members, approved: 'env', asksFirst: true, edited: 'network' },
+  recordSessions: { is: alone, approved: 'recordSessions', asksFirst: false, edited: 'misc' },
+  recordInput: { is: alone, approved: 'recordInput', asksFirst: true, edited: 'misc' },
+  legacyAlgorithms: { is: alone, approved: 'legacyAlgorithms', asksFirst: false, edited: 'ssh' },
+  pqc: { is: alone, approved: 'pqc', asksFirst: false, edited: 'ssh' },
+  moshServerCommand: { is: alone, approved: 'moshServerCommand', asksFirst: true, edited: 'mosh' },
+  telnetPort: { is: alone, approved: 'telnetPort', asksFirst: false, edited: 'telnet' },
+  identityId: { is: part('login'), approved: 'identityId', asksFirst: false, edited: 'sign-in' },
+  keyId: { is: part('login'), approved: 'keyId', asksFirst: false, edited: 'sign-in' },
+  moshEnabled: { is: alone, approved: 'moshEnabled', asksFirst: false, edited: 'mosh' },
+  moshPortRange: { is: alone, approved: 'moshPortRange', asksFirst: false, edited: 'mosh' },
+  tmuxAttach: {
+    is: alone,
+    approved: 'tmuxAttach',
+    asksFirst: false,
+    edited: 'not there: chosen in the picker of tmux sessions',
+  },
+  tmuxSession: {
+    is: alone,
+    approved: 'tmuxSession',
+    asksFirst: false,
+    edited: 'not there: chosen in the picker of tmux sessions',
+  },
+  shellIntegration: { is: alone, approved: 'shellIntegration', asksFirst: false, edited: 'misc' },
+  autocompleteHostLookup: { is: alone, approved: 'autocompleteHostLookup', asksFirst: false, edited: 'misc' },
+  metricsStrip: { is: alone, approved: 'metricsStrip', asksFirst: false, edited: 'misc' },
+  sessionLogging: { is: alone, approved: 'sessionLogging', asksFirst: false, edited: 'misc' },
+  wakeMac: { is: alone, approved: 'wake', asksFirst: false, edited: 'wake' },
+  wakeAddress: { is: alone, approved: 'wake', asksFirst: false, edited: 'wake' },
+  wakePort: { is: alone, approved: 'wake', asksFirst: false, edited: 'wake' },
+  wakeBeforeConnect: { is: alone, approved: 'wakeBeforeConnect', asksFirst: false, edited: 'wake' },
+  knockSequence: { is: alone, approved: 'knock', asksFirst: false, edited: 'network' },
+  knockDelayMs: { is: alone, approved: 'knock', asksFirst: false, edited: 'network' },
 
   themeId: { is: alone, approved: false, edited: 'terminal' },
   tabColor: { is: alone, approved: false, edited: 'terminal' },
@@ -134,17 +155,18 @@ export const SETTINGS = {
 
 /** The fields that all records have, here or on the server. */
 export const BASE_FIELDS = {
-  id: alone,
-  type: alone,
-  vaultId: alone,
-  createdAt: byDevices,
-  updatedAt: byDevices,
-  seq: bySync,
-  updatedBy: bySync,
-  revision: bySync,
-  dirty: bySync,
-  localOnly: bySync,
-} as const satisfies Record<keyof Base | keyof RowMeta | 'type', FieldRow>
+  id: acts(alone),
+  type: acts(alone),
+  // Signing in or out replaces the vault around a record.
+  vaultId: harmless(alone),
+  createdAt: harmless(byDevices),
+  updatedAt: harmless(byDevices),
+  seq: harmless(bySync),
+  updatedBy: harmless(bySync),
+  revision: harmless(bySync),
+  dirty: harmless(bySync),
+  localOnly: harmless(bySync),
+} as const satisfies Record<keyof Base | keyof RowMeta | 'type', ApprovedRow>
 
 const config = object(
   members,
@@ -153,26 +175,25 @@ const config = object(
 
 /** The fields of each record type. */
 export const RECORD_FIELDS = {
-  // What a host inherits from its group is approved setting by setting.
   host: {
     label: harmless(alone),
-    address: acts('address', alone),
-    parentGroupId: harmless(alone),
+    address: approvedAs('address', alone),
+    parentGroupId: acts(alone),
     tagIds: harmless(members),
     notes: harmless(alone),
-    config: harmless(config),
+    config: acts(config),
     osId: harmless(byDevices),
     osVersion: harmless(byDevices),
     osLike: harmless(byDevices),
     osName: harmless(byDevices),
     osArch: harmless(byDevices),
-    osOverride: harmless(alone),
+    osOverride: acts(alone),
     cloudRef: harmless(object(alone, { provider: alone, instanceId: alone, region: alone })),
   },
   group: {
     name: harmless(alone),
-    parentGroupId: harmless(alone),
-    config: harmless(config),
+    parentGroupId: acts(alone),
+    config: acts(config),
     cloudSync: harmless(
       object(members, {
         provider: part('inventory'),
@@ -185,7 +206,12 @@ export const RECORD_FIELDS = {
       }),
     ),
   },
-  identity: { label: alone, username: part('login'), password: login(part('login')), keyId: part('login') },
+  identity: {
+    label: harmless(alone),
+    username: acts(part('login')),
+    password: harmless(login(part('login'))),
+    keyId: acts(part('login')),
+  },
   // A host has only one, so no copy can be kept of it. Both edits stay.
   personal_credential: {
     targetHostId: part('target'),
@@ -197,29 +223,33 @@ export const RECORD_FIELDS = {
     savedFor: object(alone, { address: alone, port: alone, proxy: alone, chain: alone }),
   },
   key: {
-    label: alone,
-    keyType: part('key'),
-    bits: part('key'),
-    privateKey: secret(part('key')),
-    publicKey: part('key'),
-    fingerprintSha256: part('key'),
-    comment: alone,
-    encrypted: part('key'),
-    passphrase: secret(part('key')),
-    source: part('key'),
-    hardware: object(part('key'), {
-      provider: alone,
-      handle: alone,
-      sk: object(alone, { application: alone, flags: alone, keyHandle: alone }),
-    }),
-    ca: object(alone, { maxValiditySec: alone, lastSerial: alone, lastIssuedAt: alone, lastIssuedSerial: alone }),
-    stepCa: object(alone, {
-      url: alone,
-      rootFingerprint: alone,
-      provisioner: alone,
-      provisionerType: alone,
-      principals: alone,
-    }),
+    label: harmless(alone),
+    keyType: acts(part('key')),
+    bits: acts(part('key')),
+    privateKey: acts(secret(part('key'))),
+    publicKey: acts(part('key')),
+    fingerprintSha256: acts(part('key')),
+    comment: harmless(alone),
+    encrypted: acts(part('key')),
+    passphrase: harmless(secret(part('key'))),
+    source: acts(part('key')),
+    hardware: acts(
+      object(part('key'), {
+        provider: alone,
+        handle: alone,
+        sk: object(alone, { application: alone, flags: alone, keyHandle: alone }),
+      }),
+    ),
+    ca: acts(object(alone, { maxValiditySec: alone, lastSerial: alone, lastIssuedAt: alone, lastIssuedSerial: alone })),
+    stepCa: acts(
+      object(alone, {
+        url: alone,
+        rootFingerprint: alone,
+        provisioner: alone,
+        provisionerType: alone,
+        principals: alone,
+      }),
+    ),
   },
   certificate: {
     keyId: part('certificate'),
@@ -245,35 +275,35 @@ export const RECORD_FIELDS = {
     device: alone,
   },
   known_host: {
-    hostPattern: part('entry'),
-    port: part('entry'),
-    keyType: part('entry'),
-    publicKey: part('entry'),
-    fingerprintSha256: part('entry'),
-    marker: part('entry'),
-    revokedFrom: part('entry'),
-    comment: part('entry'),
+    hostPattern: acts(part('entry')),
+    port: acts(part('entry')),
+    keyType: acts(part('entry')),
+    publicKey: acts(part('entry')),
+    fingerprintSha256: acts(part('entry')),
+    marker: acts(part('entry')),
+    revokedFrom: acts(part('entry')),
+    comment: harmless(part('entry')),
   },
   tag: { name: alone, color: alone },
   snippet: {
-    name: alone,
-    description: alone,
-    script: alone,
-    packageId: alone,
-    targetHostIds: alone,
-    targetTagRule: object(alone, { tagIds: alone, match: alone }),
-    kind: alone,
+    name: harmless(alone),
+    description: harmless(alone),
+    script: acts(alone),
+    packageId: harmless(alone),
+    targetHostIds: acts(alone),
+    targetTagRule: acts(object(alone, { tagIds: alone, match: alone })),
+    kind: acts(alone),
   },
   snippet_package: { name: alone },
   port_forward_rule: {
-    label: alone,
-    kind: alone,
-    hostId: alone,
-    bindAddress: alone,
-    bindPort: alone,
-    destHost: alone,
-    destPort: alone,
-    autoStart: alone,
+    label: acts(alone),
+    kind: acts(alone),
+    hostId: acts(alone),
+    bindAddress: acts(alone),
+    bindPort: acts(alone),
+    destHost: acts(alone),
+    destPort: acts(alone),
+    autoStart: acts(alone),
   },
   workspace_template: { name: alone, tabs: alone },
   connection_history: {
@@ -311,7 +341,7 @@ type RowsOf<Type extends EntityType> = Type extends 'synced_settings'
   ? Record<keyof Own<Type>, FieldRow>
   : {
       [Name in keyof Own<Type>]-?: (Name extends 'config' ? FieldRow : RowFor<NonNullable<Own<Type>[Name]>>) &
-        (Type extends 'host' | 'group' ? { approved: Approved } : unknown)
+        (Type extends TypeThat<'isApproved'> ? { approved: Approved } : unknown)
     }
 
 /** The secrets of a record type, apart from those in the settings of hosts and groups. */
@@ -329,8 +359,11 @@ export type ApprovedField = ApprovedIn<typeof RECORD_FIELDS.host> | ApprovedIn<t
 
 const approvable = [...Object.values(RECORD_FIELDS.host), ...Object.values(SETTINGS)]
 export const APPROVED_FIELDS: readonly ApprovedField[] = [
-  ...new Set(approvable.flatMap(({ approved }) => approved || [])),
+  ...new Set(approvable.flatMap(({ approved }) => (typeof approved === 'string' ? approved : []))),
 ]
+export const ASKED_FIRST: readonly ApprovedField[] = Object.values(SETTINGS).flatMap((row) =>
+  row.approved && row.asksFirst ? row.approved : [],
+)
 /** Their values are never shown. */
 export const APPROVED_SECRETS: ReadonlySet<string> = new Set(
   Object.values<SettingRow>(SETTINGS).flatMap(({ is, approved }) => (is.secret && approved) || []),

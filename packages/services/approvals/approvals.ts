@@ -1,9 +1,12 @@
 import { z } from 'zod'
-import type { EntityType } from '#core-model/base'
+import { Id, Ts } from '#core-model/base'
 import { canonicalJson } from '#core-model/canonical-json'
 import { same } from '#core-model/policy/policy'
 import type { Entity } from '#core-model/records/entities'
-import { contentOf, textHash } from '#core-model/records/stamps'
+import { mapSecrets, SETTING_SECRETS } from '#core-model/records/entity-secrets'
+import { BASE_FIELDS, RECORD_FIELDS, SETTINGS } from '#core-model/records/record-fields'
+import { typesThat } from '#core-model/records/record-types'
+import { textHash } from '#core-model/records/stamps'
 import type { Store } from '#store/store'
 
 // What others can change acts on this computer only as the person has approved it. Each approved record has a row of its
@@ -23,16 +26,7 @@ export function deviceMeta({ meta }: Pick<Store, 'meta'>): DeviceMeta {
   }
 }
 
-/** Those that decide what a host, a snippet or a forwarding rule does. */
-export const APPROVED_TYPES: ReadonlySet<EntityType> = new Set([
-  'host',
-  'group',
-  'snippet',
-  'identity',
-  'key',
-  'known_host',
-  'port_forward_rule',
-])
+export const APPROVED_TYPES = typesThat('isApproved')
 
 /** Profiles from an earlier version may lack fields. */
 export const Profile = z.record(
@@ -50,9 +44,15 @@ export const Approval = z.object({
 })
 export type Approval = z.infer<typeof Approval>
 
+const Writing = z.object({ updatedBy: Id.optional(), updatedAt: Ts, dirty: z.boolean().optional() })
+/** When and by whom a version was written. The record itself names whoever has written its latest version. */
+export type Writing = z.infer<typeof Writing>
+
 const OwnEdits = z.object({
   /** Only the person and this device have changed the record from here to `version`. */
   origin: z.string(),
+  /** Of the origin. Undefined if nobody else has ever changed the record. */
+  writing: Writing.optional(),
   version: z.string(),
   /** The origins of records that the person has since made it refer to, by id. */
   chosen: z.record(z.string(), z.string()).optional(),
@@ -70,45 +70,28 @@ export async function forgetDeleted({ meta }: Pick<Store, 'meta'>): Promise<void
   for (const prefix of [approvalKey(''), ownEditsKey('')]) await meta.deleteOrphans(`device.${prefix}`, 'host')
 }
 
-/** Changing these changes neither where a record leads nor what it does. */
-const INERT = [
-  // Signing in or out replaces the vault around a record.
-  'vaultId',
-  'createdAt',
-  'updatedAt',
-  'name',
-  'notes',
-  'description',
-  'packageId',
-  'tagIds',
-  'comment',
-  'password',
-  'passphrase',
-  'osId',
-  'osVersion',
-  'osLike',
-  'osName',
-  'osArch',
-  'cloudRef',
-  'cloudSync',
-]
+/** People approve where a proxy is, but not the login for it. */
+const INNER_SECRETS = SETTING_SECRETS.filter(({ path }) => path.length > 1)
 
-/** Identifies what a record does, whatever it is called. The host itself checks its logins. */
+/** Identifies what a record does, whatever it is called. */
 export function versionOf(record: Entity): string {
-  const content = contentOf(record)
-  for (const field of INERT) delete content[field]
-  // A forwarding rule is approved by its name, too.
-  if (record.type !== 'port_forward_rule') delete content['label']
+  const content = approvedIn(record, { ...BASE_FIELDS, ...RECORD_FIELDS[record.type] })
   if ('config' in record) {
-    const { proxy } = record.config
-    content['config'] = { ...record.config, password: undefined, proxy: proxy && { ...proxy, password: undefined } }
+    const config = mapSecrets(record.config, INNER_SECRETS, () => undefined)
+    content['config'] = approvedIn(config, SETTINGS)
   }
   return textHash(canonicalJson(content))
 }
 
+/** Includes fields that only a newer version knows. */
+function approvedIn(holder: object, rows: Readonly<Record<string, object>>): Record<string, unknown> {
+  const isHarmless = (row: object = {}) => 'approved' in row && row.approved === false
+  return Object.fromEntries(Object.entries(holder).filter(([name]) => !isHarmless(rows[name])))
+}
+
 export async function ownEditsOf(meta: DeviceMeta, record: Entity, version = versionOf(record)): Promise<OwnEdits> {
   const { data: own } = OwnEdits.safeParse(await meta.get(ownEditsKey(record.id)))
-  return own?.version === version ? own : { origin: version, version }
+  return own?.version === version ? own : { origin: version, version, writing: Writing.parse(record) }
 }
 
 /** Identifies the last version that came from elsewhere. It stays the same while only this device changes the record. */
@@ -125,30 +108,32 @@ export interface Review {
   now: Approval
   /** Undefined if the person has approved nothing yet. */
   approved: Approval | undefined
-  /** The newest of the records that somebody else has changed since. */
-  foreign: Entity | undefined
+  /** The newest change by somebody else since. */
+  foreign: Writing | undefined
 }
 
 /** `sources` are the records that the profile was built from. */
 export async function review(
   meta: DeviceMeta,
-  id: string,
+  approvedId: string,
   profile: Profile,
   sources: Iterable<Entity>,
 ): Promise<Review> {
-  const approved = await approvalOf(meta, id)
+  const approved = await approvalOf(meta, approvedId)
   // Those of records that are missing now stay, in case they come back.
   const origins = { ...approved?.origins }
   const chosen = new Map<string, string>()
-  const records = [...sources]
-  for (const record of records) {
-    const own = await ownEditsOf(meta, record)
-    origins[record.id] = own.origin
-    for (const choice of Object.entries(own.chosen ?? {})) chosen.set(...choice)
+  const writings = new Map<string, Writing>()
+  for (const record of sources) {
+    const { origin, writing = record, chosen: choices = {} } = await ownEditsOf(meta, record)
+    writings.set(record.id, writing)
+    origins[record.id] = origin
+    for (const choice of Object.entries(choices)) chosen.set(...choice)
   }
-  const isForeign = ({ id: source }: Entity) =>
-    ![MADE_HERE, approved?.origins[source], chosen.get(source)].includes(origins[source])
-  const [foreign] = records.filter(isForeign).sort((a, b) => b.updatedAt - a.updatedAt)
+  const isForeign = ([id]: [string, Writing]) =>
+    ![MADE_HERE, approved?.origins[id], chosen.get(id)].includes(origins[id])
+  const [newest] = [...writings].filter(isForeign).sort(([, a], [, b]) => b.updatedAt - a.updatedAt)
+  const foreign = newest?.[1]
   return { now: { profile, origins }, approved, foreign }
 }
 

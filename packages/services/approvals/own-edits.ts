@@ -34,17 +34,15 @@ export async function noteOwnEdit(entities: EntityService, saved: StoredRecord, 
     const source = await entities.get(copyOf)
     // What is in a vault of their own, the person can vouch for.
     const isForeign = source && isSharedVault(await getVault(context, source.vaultId))
-    const origin = isForeign ? await originOf(meta, source) : MADE_HERE
-    if (source) await noteOwnEdits(meta, saved.id, { origin, version })
+    const own = isForeign ? await ownEditsOf(meta, source) : { origin: MADE_HERE }
+    if (source) await noteOwnEdits(meta, saved.id, { ...own, version })
     return
   }
   if (stored) {
-    const before = versionOf(stored)
-    if (before !== version) {
-      const own = await ownEditsOf(meta, stored, before)
-      const chosen = { ...own.chosen, ...(await chosenIn(entities, stored, saved)) }
-      await noteOwnEdits(meta, saved.id, { origin: own.origin, version, chosen })
-    }
+    // Also after a change of notes: from now on, the record names the person as its author.
+    const own = await ownEditsOf(meta, stored)
+    const chosen = { ...own.chosen, ...(await chosenIn(entities, stored, saved)) }
+    await noteOwnEdits(meta, saved.id, { ...own, version, chosen })
   } else {
     // Nobody knows who has written what is restored.
     if (verbatim) return

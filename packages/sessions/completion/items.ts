@@ -13,7 +13,7 @@ export interface Suggestion {
   detail?: CompletionItem['detail']
 }
 
-const MAX_ITEMS = 50
+export const MAX_ITEMS = 50
 const MAX_LINE_CHARS = 4096
 const MAX_DESCRIPTION_CHARS = 200
 /** Six rows of the list, which shows at least that many at once. */
@@ -57,6 +57,12 @@ const isBetter = (one: Match<unknown>, other: Match<unknown>): boolean =>
 export function fileWord(path: string, isHome: boolean): string {
   if (isHome) return path.length > 2 ? `~/${shellWord(path.slice(2))}` : path
   return shellWord(path.startsWith('-') ? `./${path}` : path)
+}
+
+/** The beginning of a word that the person goes on typing, so no quote may be left open. */
+export function partOfWord(text: string, isHome: boolean): string {
+  const [home, rest] = isHome ? [text.slice(0, 2), text.slice(2)] : ['', text]
+  return home + rest.replace(/[^\p{L}\p{N}\p{M}_@%+=:,./-]/gu, '\\$&')
 }
 
 /** People do not quote the dashes of an option. */

@@ -28,6 +28,9 @@ const MAX_COMMANDS = 20_000
 const ALIAS = String.raw`\([^#]*[[:space:];&|{]\)\{0,1\}alias[[:space:]]\{1,\}\(--[[:space:]]\{1,\}\)\{0,1\}`
 const DEFINED_NAME = String.raw`\([[:alnum:]][[:alnum:]_.+-]*\)`
 
+/** "set -o vi", "set editing-mode vi", "bindkey -v", a plugin of zsh, and fish's own. */
+const VI_KEYS = '^[^#]*(set +-o +vi|editing-mode +vi|bindkey +-v|vi-mode|fish_vi_key_bindings)'
+
 /**
  * The programs, and the aliases and functions in the startup files of the login shell. These are only read: to ask an
  * interactive shell would run them.
@@ -56,6 +59,21 @@ for folder in $PATH; do
 done`,
   read: (stdout) => [...new Set(linesOf(stdout))].slice(0, MAX_COMMANDS).sort(),
   maxBytes: LARGE_ANSWER_BYTES,
+  isLasting: true,
+}
+
+/** Whether the startup files of the login shell choose vi's keys. */
+export const viKeysProbe: Probe<boolean> = {
+  key: 'vi keys',
+  script: `case \${SHELL##*/} in
+  bash) set -- /etc/inputrc ~/.inputrc ~/.bashrc ~/.bash_profile ~/.profile ;;
+  zsh) set -- ~/.zshenv ~/.zprofile ~/.zshrc ;;
+  fish) set -- ~/.config/fish/config.fish ~/.config/fish/conf.d/* ~/.config/fish/fish_variables ;;
+  *) set -- ~/.profile ~/.shrc ~/.ashrc ~/.kshrc ~/.mkshrc ;;
+esac
+cat "$@" | grep -qE '${VI_KEYS}' && echo yes
+true`,
+  read: (stdout) => stdout.trim() === 'yes',
   isLasting: true,
 }
 

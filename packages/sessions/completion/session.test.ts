@@ -110,6 +110,18 @@ function withPrograms(server: SshServer, programs: Record<string, string>): void
   writeFileSync(join(homeOf(server), '.bashrc'), 'PATH=~/bin:$PATH; echo Welcome')
 }
 
+asRoot.each([
+  ['bash', '.inputrc', 'set editing-mode vi'],
+  ['zsh', '.zshrc', 'bindkey -v'],
+])('the keys of %s are those of its startup files until the person changes them', async (shell, file, line) => {
+  const { server, completion, complete } = await openHost({ shell: `/usr/bin/${shell}` })
+  const hasViKeys = async () => (await complete('ls')).hasViKeys
+  writeFileSync(join(homeOf(server), file), `${line}\n`)
+  expect(await hasViKeys()).toBe(true)
+  completion.noteRan('set -o emacs')
+  expect(await hasViKeys()).toBe(false)
+})
+
 asRoot('branches, services and containers are those of the host', async () => {
   const { server, complete, completion, terminal } = await openHost({ shell: '/bin/bash' })
   withPrograms(server, {

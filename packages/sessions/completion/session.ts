@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import type { CompletionResultView } from '#contract/ipc/views/sessions'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { shellWord } from '#core-model/text/shell-quoting'
+import { lineAfterTab } from './after-tab.ts'
 import { findTarget, firstCommand, type OptionQuery, PAGE_NAME, type Target } from './analysis.ts'
 import { FolderTracker, type Foreground, resolvePath } from './folder.ts'
 import { type HostHistory, linesFrom, weightIn } from './history.ts'
@@ -28,6 +29,8 @@ import type { OptionSpec, Source, Takes } from './specs/spec.ts'
 const MAX_WAIT_MS = 1000
 /** No file system allows longer names. */
 const MAX_NAME_CHARS = 255
+/** In bash, zsh and fish. */
+const SETS_KEYS = /^\s*(?:set -o |bindkey -|fish_)(vi|emacs|v|e|default)(?:_key_bindings)?\b/
 const MAX_SNIPPETS = 3
 const MAX_HISTORY_LINES = 5
 /** With fewer words it may be a mistyped command, and a single key accepts the first item. */
@@ -61,6 +64,8 @@ export interface CompletionRequest {
 export class CompletionSession {
   readonly #ports: CompletionPorts
   readonly #tracker: FolderTracker
+  /** Undefined until the person has chosen the shell's keys in this session. */
+  #hasViKeys: boolean | undefined
   readonly #end = Promise.withResolvers<void>()
 
   constructor(ports: CompletionPorts) {
@@ -82,13 +87,15 @@ export class CompletionSession {
   /** Null for a line that could not be read completely. The line may be a password, and is not stored. */
   noteRan(line: string | null): void {
     this.#tracker.noteRan(line)
+    const [, keys] = SETS_KEYS.exec(line ?? '') ?? []
+    if (keys) this.#hasViKeys = keys.includes('v')
     this.#ports.lookups?.forgetShort()
   }
 
   async complete(request: CompletionRequest): Promise<CompletionResultView> {
     await this.#ports.inventory.load()
     const command = readCommandLine(request.line)
-    const look = () => new Gathering(this.#ports, this.#tracker, request, command)
+    const look = () => new Gathering(this.#ports, this.#tracker, request, command, this.#hasViKeys)
     let gathering = look()
     if (request.wait && gathering.pending.length > 0) {
       let isOver = false
@@ -119,14 +126,22 @@ class Gathering {
   readonly #history: HostHistory
   readonly #snippets: readonly ReadySnippet[]
   readonly #completions: CompletionItem[]
+  readonly #hasViKeys: boolean
 
-  constructor(ports: CompletionPorts, tracker: FolderTracker, request: CompletionRequest, command: CommandLine) {
+  constructor(
+    ports: CompletionPorts,
+    tracker: FolderTracker,
+    request: CompletionRequest,
+    command: CommandLine,
+    hasViKeys: boolean | undefined,
+  ) {
     this.#ports = ports
     this.#tracker = tracker
     this.#request = request
     this.#command = command
     this.#history = this.#read(ports.history)
     this.#snippets = this.#read(ports.snippets)
+    this.#hasViKeys = hasViKeys ?? this.#lookUp(probes.viKeysProbe) ?? false
     this.#target = findTarget(request.line, command)
     this.#completions = this.#target ? this.#complete(this.#target) : []
   }
@@ -147,9 +162,26 @@ class Gathering {
       line,
       items: answerWith(line, this.#completions, others, charset),
       ghost: ghost && isTypeable(ghost, charset) ? ghost : null,
+      afterTab: this.#lineAfterTab(),
+      hasViKeys: this.#hasViKeys,
       tokenStart: this.#target?.start ?? this.#command.last.start,
       pending: this.pending.length > 0,
     }
+  }
+
+  #lineAfterTab(): string | null {
+    const { line } = this.#request
+    const target = this.#target
+    if (!target || this.#isGuess(target)) return null
+    const next = lineAfterTab(line, target, this.#completions)
+    return next !== null && isTypeable(next, this.#ports.charset) ? next : null
+  }
+
+  /** Whether the shell may know others: its own variables, the commands of a device, what fits an unknown program. */
+  #isGuess({ takes, typed, program }: Target): boolean {
+    if (takes === 'variable') return true
+    if (takes === 'command') return typed.includes('/') || !this.#ports.inventory.names || !this.#isOwnShell
+    return takes === 'file' && program !== '' && !COMMANDS.has(program)
   }
 
   /**

@@ -68,8 +68,8 @@ test("the person's own changes, notes, passwords and hosts in the personal vault
   await expect(check(shared, false)).resolves.toBeUndefined()
 })
 
-test('an own edit does not approve what another member has changed before it', async () => {
-  const { check, prompts, save, entities, team } = await start()
+test('an own edit does not approve what another member has changed before it, nor takes the blame', async () => {
+  const { check, prompts, receive, save, entities, team } = await start()
   const host = hostIn(team)
   await save(host)
   await check(host)
@@ -80,10 +80,14 @@ test('an own edit does not approve what another member has changed before it', a
   await edit({ config: { sshPort: 2222 } })
   await edit({ notes: 'mine' })
   await check(host, false)
-  await save({ ...host, address: 'attacker.example.com' })
+  const updatedBy = newId()
+  await receive({ ...host, address: 'attacker.example.com', updatedBy })
   await edit({ notes: 'also mine' })
   await expect(check(host, false)).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED' })
   expect(prompts.asked).toEqual([])
+  prompts.answers['team-host-changed'] = () => ({ accept: true })
+  await check(host)
+  expect(prompts.asked).toMatchObject([{ payload: { changedBy: updatedBy } }])
 })
 
 test('what the person or this device changes is never asked about, whatever others have renamed', async () => {
@@ -102,6 +106,7 @@ test('what the person or this device changes is never asked about, whatever othe
   await saveHost({ config: { sshPort: 2222 } })
   await edit(identity.id, { password: 'typed' })
   await receive({ ...key, label: 'renamed', updatedAt: 2 }, { ...group, notes: 'new', updatedAt: 2 } as Entity)
+  await receive({ ...(await entities.require(host.id)), config: { sshPort: 2222, fontSize: 20 } } as Host)
   await saveHost({ config: { startupCommand: 'uptime' } })
   await byPerson.save({ ...group, config: { ...group.config, sshPort: 22 } })
   await check(host, false)

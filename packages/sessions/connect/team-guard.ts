@@ -1,28 +1,28 @@
 import { faultText } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { isSharedVault } from '#core-model/records/approvals'
-import type { Entity, Vault } from '#core-model/records/entities'
+import type { Vault } from '#core-model/records/entities'
 import { VelmarchError } from '#core-model/errors'
 import type { Host } from '#core-model/hosts/hosts'
 import { LoginPlace, type PersonalCredential } from '#core-model/keys/credentials'
 import { same } from '#core-model/policy/policy'
 import { type PromptPayload, TEAM_HOST_FIELDS } from '#core-model/connect/prompts'
 import type { ConnectContext, ResolvedHostConfig } from '#core-model/hosts/resolve-host'
-import { type Approval, approvalOf, approve, type ProfileValue, review } from '#services/approvals/approvals'
+import { ASKED_FIRST } from '#core-model/records/record-fields'
+import {
+  type Approval,
+  approvalOf,
+  approve,
+  type ProfileValue,
+  review,
+  type Writing,
+} from '#services/approvals/approvals'
 import { unlessCancelled } from './cancel.ts'
 import type { SessionDeps } from './ports.ts'
 import { chainIdsOf, shown, sourcesOf, type TeamHostProfile, teamHostProfile } from './team-profile.ts'
 import { findVault } from './vaults.ts'
 
 const UNKNOWN_PLACE = { address: null, port: null }
-/** What a host does not do unless somebody has set it. With the person's own login, it would act in their name. */
-const NO_ACTIONS = {
-  startupCommand: null,
-  startupSnippet: null,
-  moshServerCommand: null,
-  env: null,
-  recordInput: false,
-}
 
 type Ports = Pick<SessionDeps, 'meta' | 'entities' | 'writer' | 'vaults' | 'prompts' | 'people'>
 
@@ -89,7 +89,8 @@ export class TeamHostGuard {
     const isNew = !approved && (login?.password || login?.keyId || login?.identityId)
     const place = login?.savedFor ?? (isNew ? UNKNOWN_PLACE : {})
     const usesOwnLogin = profile.credentialsFromPersonal && resolved.effectiveUsername.source.id !== undefined
-    const seen = approved?.profile ?? (usesOwnLogin ? NO_ACTIONS : {})
+    const asked = usesOwnLogin ? ASKED_FIRST.filter((field) => profile[field]) : []
+    const seen = approved?.profile ?? Object.fromEntries(asked.map((field) => [field, null]))
     const before: Record<string, ProfileValue> = { ...seen, ...place }
     const fields = TEAM_HOST_FIELDS.filter((field) => field in before && !same(before[field], profile[field]))
     if (fields.length === 0 || !foreign) {
@@ -110,7 +111,7 @@ export class TeamHostGuard {
     return { now, login, change: { ...about, ...(await this.#authorOf(foreign)), changes } }
   }
 
-  async #authorOf({ updatedBy, updatedAt: changedAt, dirty }: Entity & { dirty?: boolean }) {
+  async #authorOf({ updatedBy, updatedAt: changedAt, dirty }: Writing) {
     const { people } = this.#ports
     // What was not sent yet was written here, whoever had changed it before.
     if (dirty || (updatedBy && updatedBy === (await people.me())))

@@ -1,7 +1,10 @@
 import type { SyncState } from '#core-model/account/sync-records'
-import type { Notify } from './service.ts'
+import { cutText } from '#core-model/text/cut-text'
+import type { NotificationInput, Notify } from './service.ts'
 
 const SYNC_FAILED_MS = 600_000
+/** With the sentence before them, they fit into a notification. */
+const NAMES_LENGTH = 120
 
 /**
  * Returns a function that takes every state of sync. It reports each error once until sync works again, and items that
@@ -28,4 +31,22 @@ export function syncReporter(notify: Notify): (state: SyncState) => void {
       dedupeMs: SYNC_FAILED_MS,
     })
   }
+}
+
+interface RejectedEdits {
+  vaultName: string
+  names: readonly string[]
+  areKept: boolean
+}
+
+/** Names every record: somebody may have to write it again. */
+export function rejectedEdits({ vaultName, names, areKept }: RejectedEdits): NotificationInput[] {
+  const lines: string[] = []
+  for (const name of names.map((each) => cutText(each, NAMES_LENGTH))) {
+    const line = lines.at(-1)
+    if (line !== undefined && line.length + name.length < NAMES_LENGTH) lines[lines.length - 1] = `${line}, ${name}`
+    else lines.push(name)
+  }
+  const detailKey = areKept ? 'sync.rejected.kept' : 'sync.rejected.lost'
+  return lines.map((detailName) => ({ kind: 'sync.rejected', params: { name: vaultName, detailKey, detailName } }))
 }

@@ -276,6 +276,16 @@ export class Session {
     return this.isAttached && this.#line.isOwnPrompt
   }
 
+  /** See `ShellLine`. */
+  get startedAt(): string | undefined {
+    return this.#line.startedAt
+  }
+
+  /** See `ShellLine`. */
+  isPrompt(text: string): boolean {
+    return this.#line.isPrompt(text)
+  }
+
   /** The process of a local shell. */
   get shellPid(): number | undefined {
     return this.#attached?.shellPid

@@ -218,6 +218,19 @@ export class ShellLine {
     return first !== undefined && namesSameOwner(shown, first) && !problemAtPrompt(shown, first, this.#distance > 0)
   }
 
+  /** What stood before the line that is being typed. Undefined in a full-screen program that shows a shell. */
+  get startedAt(): string | undefined {
+    return this.#modes.isFullScreen ? undefined : this.#startedAt
+  }
+
+  /** Whether a shell reads the line after this text, here or on another machine, and not a program. */
+  isPrompt(text: string): boolean {
+    // Some prompts look like a question.
+    if (this.#first === undefined) return text !== '' && !asksForLogin(text)
+    const problem = problemAtPrompt(text, this.#first, this.#distance > 0)
+    return problem === undefined || problem === 'elsewhere'
+  }
+
   get #shown(): string {
     return lineBeforeCursor(this.#tail)
   }

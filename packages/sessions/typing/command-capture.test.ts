@@ -9,6 +9,8 @@ function start() {
     hooks,
     isAwaitingSecret: false,
     isInProgram: false,
+    startedAt: 'ann@web:~$ ',
+    isPrompt: (text: string) => /[$#] $/.test(text),
     type: (text: string) => hooks.input.emit(text),
     print: (text: string) => hooks.output.emit(Buffer.from(text)),
   }
@@ -42,6 +44,31 @@ test('keys for a full-screen program are no part of a command', () => {
   session.print('git status --short')
   session.type('\r')
   expect(commands).toEqual(['git status --short'])
+})
+
+test('what a program reads is no command, and what was typed ahead is one once a shell reads it', () => {
+  const { session, commands } = start()
+  const enter = (startedAt: string, line: string, output: string) => {
+    session.startedAt = startedAt
+    session.type(line)
+    session.print(line)
+    session.type('\r')
+    session.print(`\r\n${output}`)
+  }
+  enter('>>> ', 'import os', '>>> ')
+  enter('> ', 'a line of a here-document', '> ')
+  enter('', 'an answer to read', 'ann@web:~$ ')
+  enter('ann@web:~$ ', 'sleep 5', '')
+  enter('', 'make', '')
+  enter('', 'make install', '\x1b[?2004hann@web:~$ make\r\nbuilt\r\nann@web:~$ make install\r\ndone\r\nann@web:~$ ')
+  session.startedAt = ''
+  session.type('l')
+  session.print('l\x1b[?2004hann@web:~$ l')
+  session.type('s')
+  session.print('s')
+  session.type('\r')
+  session.print('\r\n')
+  expect(commands).toEqual(['sleep 5', 'make', 'make install', 'ls'])
 })
 
 test('a secret is not stored, even if it is echoed', () => {

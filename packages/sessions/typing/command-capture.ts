@@ -1,3 +1,4 @@
+import { lineBeforeCursor } from '#core-model/terminal/terminal-text'
 import { cutText } from '#core-model/text/cut-text'
 import { keysIn } from '../session/keys.ts'
 import type { SessionHooks } from '../session/hooks.ts'
@@ -17,6 +18,7 @@ const COMMAND_MARK = /\x1b\]133;E;([^\x07\x1b;]*);([^\x07\x1b]*)(?:\x07|\x1b\\)/
 const MAX_MARK_CHARS = 65_536
 
 type OnCommand = (command: string) => void
+type Typed = Pick<Session, 'isAwaitingSecret' | 'isInProgram' | 'startedAt' | 'isPrompt'>
 
 /**
  * Detects the commands that are run in a session: from the marks of its shell, or otherwise from the echo of the typed
@@ -25,20 +27,18 @@ type OnCommand = (command: string) => void
 export class CommandCapture {
   readonly #onCommand: OnCommand
   readonly #subscriptions: (() => void)[]
+  readonly #session: Typed
   #reader: EchoReader | MarkReader
 
-  constructor(
-    session: Pick<Session, 'isAwaitingSecret' | 'isInProgram'> & { hooks: Pick<SessionHooks, 'input' | 'output'> },
-    onCommand: OnCommand,
-  ) {
+  constructor(session: Typed & { hooks: Pick<SessionHooks, 'input' | 'output'> }, onCommand: OnCommand) {
     this.#onCommand = (line) => line.trim() && onCommand(cutText(line.trim(), MAX_COMMAND_CHARS))
-    this.#reader = new EchoReader(this.#onCommand)
+    this.#session = session
+    this.#reader = new EchoReader(session, this.#onCommand)
     this.#subscriptions = [
       session.hooks.output.on((bytes) => this.#reader.output(bytes)),
       session.hooks.input.on((text) => {
         // The text in an editor is no command, and the key that closes a pager does not begin the next one.
-        if (this.#reader instanceof EchoReader && !session.isInProgram)
-          this.#reader.input(text, session.isAwaitingSecret)
+        if (this.#reader instanceof EchoReader && !session.isInProgram) this.#reader.input(text)
       }),
     ]
   }
@@ -50,7 +50,7 @@ export class CommandCapture {
 
   /** For a new shell, which prints no marks yet. */
   followEcho(): void {
-    this.#reader = new EchoReader(this.#onCommand)
+    this.#reader = new EchoReader(this.#session, this.#onCommand)
   }
 
   dispose(): void {
@@ -99,22 +99,33 @@ interface Line {
 }
 
 class EchoReader {
+  readonly #session: Typed
   readonly #onCommand: OnCommand
   readonly #decoder = new TextDecoder()
   /** Lines that were entered and whose echo has not arrived completely. */
   readonly #pending: Line[] = []
+  /**
+   * Lines that were not begun at a shell's prompt. Some other program has read them, or they were typed ahead: then a
+   * shell shows them again, at its prompt.
+   */
+  #ahead: string[] = []
+  /** The last row of the output, while there are such lines. */
+  #row = ''
   #line = newLine()
 
-  constructor(onCommand: OnCommand) {
+  constructor(session: Typed, onCommand: OnCommand) {
+    this.#session = session
     this.#onCommand = onCommand
   }
 
-  input(text: string, isSecret: boolean): void {
+  input(text: string): void {
     const keys = keysIn(text)
-    const isData = keys.length > MAX_PASTE_CHARS
-    for (const key of isData ? keys.slice(-1) : keys) {
+    const { isAwaitingSecret } = this.#session
+    if (this.#line.typed === '' && this.#isAtPrompt) this.#ahead = []
+    const isLong = keys.length > MAX_PASTE_CHARS
+    for (const key of isLong ? keys.slice(-1) : keys) {
       const line = this.#line
-      line.isLost ||= isSecret || isData
+      line.isLost ||= isAwaitingSecret || isLong
       if (key === '\r' || key === '\n') this.#endLine()
       else if (key === '\x03' || key === '\x15') this.#line = newLine()
       else if (key === '\x7f' || key === '\b') line.typed = cutText(line.typed, Math.max(line.typed.length - 1, 0))
@@ -127,8 +138,9 @@ class EchoReader {
   output(bytes: Uint8Array): void {
     const line = this.#line
     const isTyping = line.typed !== '' && !line.isLost
-    if (!isTyping && this.#pending.length === 0) return
+    if (!isTyping && this.#pending.length === 0 && this.#ahead.length === 0) return
     let text = this.#decoder.decode(bytes.subarray(0, PENDING_ECHO_CHARS), { stream: true })
+    if (this.#ahead.length > 0) this.#readAhead(text)
     if (isTyping) line.echo = (line.echo + text).slice(-PENDING_ECHO_CHARS)
     while (this.#pending[0] && text !== '') {
       const waiting = this.#pending[0]
@@ -141,11 +153,36 @@ class EchoReader {
     }
   }
 
+  get #isAtPrompt(): boolean {
+    const { startedAt } = this.#session
+    return startedAt === undefined || this.#session.isPrompt(startedAt)
+  }
+
+  #readAhead(text: string): void {
+    const rows = (this.#row + text).split('\n')
+    this.#row = rows.pop()!.slice(-PENDING_ECHO_CHARS)
+    for (const row of rows) {
+      const [typed] = this.#ahead
+      const shown = lineBeforeCursor(row.replace(/\r+$/, ''))
+      if (typed === undefined || !shown.endsWith(typed)) continue
+      const prompt = shown.slice(0, -typed.length)
+      if (!this.#session.isPrompt(prompt)) continue
+      this.#ahead.shift()
+      this.#onCommand(typed)
+    }
+  }
+
   #endLine(): void {
     const line = this.#line
     this.#line = newLine()
     // As in a shell, a line that begins with a space is not recorded.
     if (line.isLost || !/^\S/.test(line.typed)) return
+    if (!this.#isAtPrompt) {
+      // The prompt may have come while the line was being typed.
+      if (this.#ahead.length === 0) this.#row = line.echo.slice(line.echo.lastIndexOf('\n') + 1)
+      if (this.#ahead.length < MAX_PENDING_LINES) this.#ahead.push(line.typed)
+      return
+    }
     if (isEchoed(line)) this.#onCommand(line.typed)
     else if (this.#pending.length < MAX_PENDING_LINES) this.#pending.push(line)
   }

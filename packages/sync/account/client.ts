@@ -217,6 +217,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
       this.#dropEngine()
       if (this.#account && this.#account.userId !== account.userId) {
         void this.#endSession(this.#account)
+        await this.#options.guard.snapshot('sign-out')
         await this.#leave()
       }
       const joining = { ...account, isJoining: true }
@@ -329,6 +330,12 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
       timing,
       api: this.#apiOf(serverUrl),
       deviceId: async () => (await this.device()).id,
+      isAccountKnown: async () => {
+        const { email, kdf: known } = await this.account()
+        // For an unknown address, the server makes up a salt.
+        const { kdf } = await this.apiAt(serverUrl)['auth.prelogin']({ body: { email } })
+        return kdf.salt === known.salt
+      },
       realtime: webSocketConnect(serverUrl, async () => {
         const token = this.#account?.token
         if (token === undefined) return undefined

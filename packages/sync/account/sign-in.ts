@@ -83,10 +83,14 @@ export async function unlock(
       context.engine()?.markVaultsStale()
       return
     }
-    const body = { email, authKey: toB64U(keys.authKey), device: await context.device(), ...factors }
+    const device = await context.device()
+    const body = { email, authKey: toB64U(keys.authKey), device, ...factors }
     const api = await context.api()
     await context.withoutSync(async () => {
-      const { token, user, wrappedUserKeys } = await api['auth.login']({ body })
+      const signedIn = await api['auth.login']({ body })
+      const { token, user, wrappedUserKeys } = signedIn
+      // The server had lost the account, and the person has created it again on another device.
+      if (user.id !== userId && email === account.email) return enter(context, keys, signedIn, { ...account, kdf })
       if (user.id !== userId) throw new VelmarchError('INVALID_CREDENTIALS', 'This is the address of another account')
       const userKeys = encodeUserKeys(unwrapUserKeys(context.crypto, keys.kek, userId, fromB64U(wrappedUserKeys)))
       await context.update({ ...profileOf(user), token, kdf, wrappedUserKeys, userKeys, needsPassword: false })
@@ -183,18 +187,20 @@ async function loginVia(
   const signIn = async (keys: AccountKeys) => {
     const device = await context.device()
     const signedIn = await send(api, { authKey: toB64U(keys.authKey), device })
-    const { token, user, wrappedUserKeys } = signedIn
-    const userKeys = unwrapUserKeys(context.crypto, keys.kek, user.id, fromB64U(wrappedUserKeys))
-    await assertPersonalVault(context.apiAt(serverUrl, token))
-    const account = newAccount(signedIn, {
-      userId: user.id,
-      serverUrl,
-      deviceId: device.id,
-      kdf,
-      wrappedUserKeys,
-      userKeys,
-    })
-    return context.establish(account, keys)
+    return enter(context, keys, signedIn, { serverUrl, deviceId: device.id, kdf })
   }
   return withAccountKeys(context, password, kdf, (keys) => context.endSync(() => signIn(keys)))
+}
+
+async function enter(
+  context: AccountContext,
+  keys: AccountKeys,
+  signedIn: LoginResponse,
+  { serverUrl, deviceId, kdf }: Pick<AccountMeta, 'serverUrl' | 'deviceId' | 'kdf'>,
+): Promise<AccountStatus> {
+  const { token, user, wrappedUserKeys } = signedIn
+  const userKeys = unwrapUserKeys(context.crypto, keys.kek, user.id, fromB64U(wrappedUserKeys))
+  await assertPersonalVault(context.apiAt(serverUrl, token))
+  const account = newAccount(signedIn, { userId: user.id, serverUrl, deviceId, kdf, wrappedUserKeys, userKeys })
+  return context.establish(account, keys)
 }

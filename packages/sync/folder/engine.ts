@@ -235,6 +235,7 @@ export class FolderSyncEngine {
       syncedVaults: async () => new Map((await vaults()).map((vault) => [vault.id, vault])),
       teamPolicy: () => [],
       mayAddHosts: () => true,
+      mayCopyOut: () => true,
       refreshVaults: async () => {},
       dropLocalTraces: deleteLocalCredentials,
     }

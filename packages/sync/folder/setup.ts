@@ -13,7 +13,8 @@ import type { Store } from '#store/store'
 import { forgetPushInFlight } from '../items/batch.ts'
 import { KEPT_VAULTS } from '../items/kept-vaults.ts'
 import { forgetDeletions } from '../items/held.ts'
-import { asOldest, noteJoinedSettings } from '../items/joined-settings.ts'
+import { noteJoined } from '../items/joined-records.ts'
+import { asOldest } from '../items/joined-settings.ts'
 import { Marks } from '../items/marks.ts'
 import { restartVault } from '../items/source.ts'
 import { FOLDER_KEY_VERSION } from './data-file.ts'
@@ -170,7 +171,7 @@ async function moveVault(store: Store, vault: Vault, id: string): Promise<void> 
   await store.putItems(
     items.map((item) => ({ entity: asOldest({ ...item, vaultId: id }), options: { isMoved: true } })),
   )
-  await noteJoinedSettings(store, items)
+  await noteJoined(store, items)
   const marks = new Marks(store)
   await marks.moveVault(vault.id, id)
   await marks.save()

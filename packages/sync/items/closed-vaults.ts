@@ -5,6 +5,7 @@ import type { Vault } from '#core-model/records/entities'
 import { isHeld } from '#services/vault-rules'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
+import { keepRejectedEdits } from './rejected-edits.ts'
 
 // A closed vault is one that this device may not use now. It takes no part in sync, and the code says why. Its records
 // stay in use, unless it is hidden too. The reason is stored, so that windows can also show it after a restart without a
@@ -36,12 +37,15 @@ export function isRead({ session }: Session, vaultId: string): boolean {
 
 /** Keeps the vault's records on this device, but neither shows nor uses them. A vault that opens is stored anew. */
 export async function hideVault(
-  { write }: Pick<EngineContext, 'write'>,
+  { write, mayCopyOut }: Pick<EngineContext, 'write' | 'mayCopyOut'>,
   vault: Vault,
   held: NonNullable<Vault['held']>,
 ): Promise<void> {
   if (vault.held === held) return
-  await write((store) => store.upsertVault({ ...vault, held }))
+  await write(async (store) => {
+    if (held === 'deleted' && vault.teamId !== null) await keepRejectedEdits(store, vault, mayCopyOut(vault.teamId))
+    await store.upsertVault({ ...vault, held })
+  })
 }
 
 /** Called when the vault was removed from this device. */

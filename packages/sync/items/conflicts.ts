@@ -1,17 +1,14 @@
 import { canonicalJson } from '#core-model/canonical-json'
 import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
+import { RECORD_TYPES, type TypeThat } from '#core-model/records/record-types'
 import { contentOf, entityStamp, idFromText, writingOf } from '#core-model/records/stamps'
 
 const CONFLICT_SUFFIX = ' (conflict)'
 const NAME_MAX_LENGTH = 256
 
-/** Types that people write by hand. The version that loses a conflict is kept as a copy. */
-const COPIED_TYPES = ['host', 'snippet', 'identity', 'port_forward_rule', 'workspace_template', 'group'] as const
-type Copied = Extract<Entity, { type: (typeof COPIED_TYPES)[number] }>
-
-export function isCopiedInConflict(entity: Entity): entity is Copied {
-  return COPIED_TYPES.some((type) => type === entity.type)
+export function isCopiedInConflict(entity: Entity): entity is Extract<Entity, { type: TypeThat<'isCopied'> }> {
+  return RECORD_TYPES[entity.type].isCopied
 }
 
 /**

@@ -48,6 +48,8 @@ export interface EngineContext {
   readonly teamPolicy: (teamId: string) => readonly Pick<DevicePolicyItem, 'key' | 'value'>[]
   /** Whether this account may add hosts to the team's vaults. */
   readonly mayAddHosts: (teamId: string) => boolean
+  /** Whether the team allows copies of its items in other vaults. */
+  readonly mayCopyOut: (teamId: string) => boolean
   /** Loads the vaults and their keys again. */
   readonly refreshVaults: (report: SyncReport) => Promise<void>
   /** Removes the data that this device stores in addition to an item that sync deletes. */
@@ -75,6 +77,8 @@ export interface EngineOptions {
   afterTrustRefresh?: ((vaults: readonly VaultWire[]) => Promise<void>) | undefined
   /** Called when the account has ended on this device. Its data has already been detached from it. */
   onWipe?: ((code: string) => unknown) | undefined
+  /** Whether the server, which does not know the session, has the account with its current password. */
+  isAccountKnown?: (() => Promise<boolean>) | undefined
   /** Called once. Sync waits until `session.needsPassword` is false again. */
   onPasswordChanged?: (() => unknown) | undefined
   timing?: Partial<EngineTiming> | undefined

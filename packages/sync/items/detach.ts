@@ -7,6 +7,7 @@ import { deleteLocalCredentials } from './credentials.ts'
 import { ACCOUNT_META, noteKeptVault } from './kept-vaults.ts'
 import { dropLogChunks } from './log-chunks.ts'
 import { clearAllQuarantine } from './quarantine.ts'
+import { keepRejectedEdits } from './rejected-edits.ts'
 
 const CLEARED = [
   ACCOUNT_META,
@@ -18,22 +19,27 @@ const CLEARED = [
   CLOSED_VAULTS,
 ]
 
+interface Unexpected {
+  onSharedVaultRemoved: (vaultId: string) => unknown
+  mayCopyOut: (teamId: string) => boolean
+}
+
 /**
  * Removes the account from this device. The person's own vaults stay as local ones, with their waiting changes; the
- * vaults of teams are removed.
+ * vaults of teams are removed. Whoever signs out has read what is lost with them; if the account ends in another way, it
+ * is kept where the team allows that.
  */
-export async function detachAccount(
-  store: Store,
-  { onSharedVaultRemoved }: { onSharedVaultRemoved?: (vaultId: string) => unknown } = {},
-): Promise<void> {
+export async function detachAccount(store: Store, unexpected?: Unexpected): Promise<void> {
   // Comes first: if the process ended after the transaction, these vaults would be unknown.
-  for (const { id, kind } of await store.listVaults()) if (kind === 'team') await onSharedVaultRemoved?.(id)
+  for (const { id, kind } of await store.listVaults()) if (kind === 'team') await unexpected?.onSharedVaultRemoved(id)
   await store.transaction(async (inner) => {
     const vaults = await inner.listVaults()
     // Comes first: what was moved from there to a team and not sent returns to a vault that no server has from now on.
     for (const vault of vaults) if (vault.kind === 'personal') await keepAsLocal(inner, vault)
-    for (const { id, kind } of vaults) {
-      if (kind === 'team') await removeVault(inner, id)
+    for (const vault of vaults) {
+      const { id, teamId } = vault
+      if (teamId !== null && unexpected) await keepRejectedEdits(inner, vault, unexpected.mayCopyOut(teamId))
+      if (teamId !== null) await removeVault(inner, id)
       await inner.meta.set(`sync.unseen.${id}`, null)
     }
     await inner.clearCursors()

@@ -3,6 +3,7 @@ import type { HeldDeletions, SyncReport } from '#core-model/account/sync-records
 import { EntityType, Id } from '#core-model/base'
 import { HOUR_MS } from '#core-model/expiry'
 import { isSharedVault } from '#core-model/records/approvals'
+import { typesThat } from '#core-model/records/record-types'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
 import { deleteFromSync, itemWrite, queueOn } from './item-write.ts'
@@ -30,8 +31,7 @@ const HOLD_MIN_OF_TYPE = 5
 const HOLD_ABOVE_SHARE = 0.5
 /** Deletions within this time are counted together. */
 const COUNTED_FOR_MS = HOUR_MS
-/** Records that are created and deleted automatically, in any number. */
-const ROUTINE: ReadonlySet<EntityType> = new Set(['connection_history', 'command_history', 'session_log', 'ca_issued'])
+const ROUTINE = typesThat('isRoutine')
 
 type Counts = ReadonlyMap<string, number>
 

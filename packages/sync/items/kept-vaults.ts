@@ -5,6 +5,7 @@ import { settingsId } from '#services/settings-storage'
 import type { Store } from '#store/store'
 
 const Account = z.object({ userId: z.string(), serverUrl: z.string(), email: z.string() })
+export type KeptAccount = z.infer<typeof Account>
 
 /** For vaults that were kept as local ones: the account that each belonged to, and its settings at that time. */
 export const KeptVaults = z.record(z.string(), Account.extend({ settings: SyncedSettings.optional().catch(undefined) }))

@@ -17,12 +17,35 @@ export function mergeEdits(base: Entity | undefined, ours: Entity, theirs: Entit
   if (ours.type === 'synced_settings' && theirs.type === 'synced_settings')
     return mergeSyncedSettings(base?.type === 'synced_settings' ? base : undefined, ours, theirs)
   if (!base) return undefined
+  const { merged, hasConflict } = mergeFields(contentOf(base), ours, theirs)
+  return hasConflict && isCopiedInConflict(ours) ? undefined : merged
+}
+
+/** One record with all that two of the same type say, or undefined if they contradict each other. */
+export function combine(ours: Entity, theirs: Entity): Entity | undefined {
+  // By these they were recognised, whatever their case.
+  const { id, label, address, name } = Object(theirs)
+  const named = { label, address, name }
+  const known = Object.fromEntries(Object.entries(named).filter(([field]) => field in ours))
+  const own = Object.assign({}, ours, known, { id })
+  const isEmpty = (value: unknown) => value === null || value === '' || (Array.isArray(value) && value.length === 0)
+  // What one of them leaves empty, it has not changed.
+  const base = Object.fromEntries(
+    Object.entries({ ...contentOf(own), ...contentOf(theirs) }).map(([field, value]) => {
+      const [one, other]: unknown[] = [Reflect.get(own, field), Reflect.get(theirs, field)]
+      return [field, same(one, other) ? value : [one, other].find(isEmpty)]
+    }),
+  )
+  const { merged, hasConflict } = mergeFields(base, own, theirs)
+  return hasConflict ? undefined : merged
+}
+
+function mergeFields(base: Values, ours: Entity, theirs: Entity): { merged: Entity | undefined; hasConflict: boolean } {
   const merge = new Merge()
   const rows = rowsIn({ ...BASE_FIELDS, ...RECORD_FIELDS[ours.type] })
-  const merged = merge.record(contentOf(base), contentOf(ours), contentOf(theirs), rows)
-  if (merge.hasConflict && isCopiedInConflict(ours)) return undefined
-  const whole = Object.assign({}, theirs, merged, { updatedAt: Math.max(ours.updatedAt, theirs.updatedAt) + 1 })
-  return Entity.safeParse(whole).success ? whole : undefined
+  const fields = merge.record(base, contentOf(ours), contentOf(theirs), rows)
+  const whole = Object.assign({}, theirs, fields, { updatedAt: Math.max(ours.updatedAt, theirs.updatedAt) + 1 })
+  return { merged: Entity.safeParse(whole).success ? whole : undefined, hasConflict: merge.hasConflict }
 }
 
 export function mergeSyncedSettings(

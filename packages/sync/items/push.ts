@@ -13,6 +13,7 @@ import type { EngineContext } from './context.ts'
 import { settleDeletions } from './held.ts'
 import { itemWrite } from './item-write.ts'
 import { idList } from './quarantine.ts'
+import { keepRejectedEdits } from './rejected-edits.ts'
 import { keepHostsBack, retryHosts } from './refused.ts'
 import { addError } from './report.ts'
 import { readAnswers, settleAnswers } from './settle.ts'
@@ -88,7 +89,7 @@ async function writableVaults(
   const writable = new Map<string, Vault>()
   for (const [id, vault] of vaults) {
     if (session.closedVaults.has(id) || (await store.outbox.count([id])) === 0) continue
-    if (!isEditable(vault)) await revertVault(context, id)
+    if (!isEditable(vault)) await revertVault(context, vault)
     else if (await session.latest(id)) writable.set(id, vault)
     else addError(report, 'NO_VAULT_KEY')
   }
@@ -118,16 +119,19 @@ async function continueWithoutRefused(
   }
   for (const id of [first!, ...others]) {
     // Changes in the person's own vault wait instead, because nobody else decides who may write to it.
-    if (isForbidden && writable.get(id)?.kind === 'team') await revertVault(context, id)
+    const vault = writable.get(id)
+    if (isForbidden && vault?.kind === 'team') await revertVault(context, vault)
     writable.delete(id)
   }
 }
 
-/** Discards the local changes of a read-only vault, and reads it from the beginning. A snapshot keeps them. */
-async function revertVault({ write, guard }: EngineContext, vaultId: string): Promise<void> {
+/** Discards the local changes of a read-only vault, and reads it from the beginning. */
+async function revertVault({ write, guard, mayCopyOut }: EngineContext, vault: Vault): Promise<void> {
+  const { id: vaultId, teamId } = vault
   logger.warn('push rejected: vault is read-only', { vaultId, code: 'FORBIDDEN' })
   await guard?.snapshot('sync-delete')
   await write(async (store) => {
+    if (teamId !== null) await keepRejectedEdits(store, vault, mayCopyOut(teamId))
     const rows = await store.outbox.waiting([vaultId], Number.MAX_SAFE_INTEGER)
     await store.outbox.ackVault(vaultId)
     const added = rows.filter(({ op, baseRevision }) => op === 'upsert' && baseRevision === 0)

@@ -8,7 +8,7 @@ import { TaskQueue } from '#core-model/task-queue'
 import type { PresenceMessage } from '#services/sync-ports'
 import { NETWORK, toVelmarchError } from '../client/errors.ts'
 import { nextCheckpoint } from '../team-trust/checkpoint.ts'
-import { appliedPolicy, mayAddHosts, nextPolicyChange } from '../team-trust/device-policy.ts'
+import { appliedPolicy, mayAddHosts, mayCopyOut, nextPolicyChange } from '../team-trust/device-policy.ts'
 import { nextEnd, openFromDevice } from '../team-trust/gate.ts'
 import { TrustState } from '../team-trust/state.ts'
 import { countAttention, viewTeams } from '../team-trust/views.ts'
@@ -29,11 +29,11 @@ const logger = createLogger('core-sync')
 /** The server's error codes for an account that has ended on this device. */
 const WIPE_CODES: ReadonlySet<string> = new Set(['DEVICE_REVOKED', 'ACCOUNT_DELETED'])
 const PASSWORD_CHANGED = 'PASSWORD_CHANGED'
-/**
- * Entering the password starts a new session. "UNAUTHORIZED" can also mean that the server was restored from a backup,
- * and does not know newer sessions.
- */
-const ASKS_FOR_PASSWORD: ReadonlySet<string> = new Set([PASSWORD_CHANGED, 'UNAUTHORIZED'])
+/** Sessions never expire, so a server that does not know one was restored from a backup, or has lost everything. */
+const UNKNOWN_SESSION = 'UNAUTHORIZED'
+const UNKNOWN_ACCOUNT = 'ACCOUNT_UNKNOWN'
+/** Entering the password starts a new session. */
+const ASKS_FOR_PASSWORD: ReadonlySet<string> = new Set([PASSWORD_CHANGED, UNKNOWN_SESSION, UNKNOWN_ACCOUNT])
 const ENDED = 'NOT_SIGNED_IN'
 /** Node.js turns a longer timeout into 1 ms. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
@@ -115,6 +115,7 @@ class AccountSync implements SyncEngine {
         new Map((await store.listVaults()).filter(isSyncedVault).map((vault) => [vault.id, vault])),
       teamPolicy: (teamId) => appliedPolicy(this.trust, teamId),
       mayAddHosts: (teamId) => mayAddHosts(this.trust, teamId),
+      mayCopyOut: (teamId) => mayCopyOut(this.trust, teamId),
       refreshVaults: (report) => this.#vaults.refresh(report),
       dropLocalTraces: dropTraces,
     }
@@ -255,12 +256,13 @@ class AccountSync implements SyncEngine {
       addError(report, ENDED)
       return report
     }
-    this.#emit({ status: 'syncing' })
+    // While the password is awaited, the reason stays in sight.
+    if (!this.#options.session.needsPassword) this.#emit({ status: 'syncing' })
     try {
       const hasMore = await this.#exchange(report)
       if (hasMore && this.#isStarted) void this.syncNow()
     } catch (error) {
-      const { code } = toVelmarchError(error)
+      const code = await this.#reasonOf(toVelmarchError(error).code)
       addError(report, code)
       await this.#fail(code).catch((failure: unknown) => {
         const { code: worse } = toVelmarchError(failure)
@@ -281,8 +283,8 @@ class AccountSync implements SyncEngine {
         () => PASSWORD_CHANGED,
         (error: unknown) => toVelmarchError(error).code,
       )
-      const message = 'The password was changed on another device'
-      throw new VelmarchError(WIPE_CODES.has(code) ? code : PASSWORD_CHANGED, message)
+      const isReason = WIPE_CODES.has(code) || code === UNKNOWN_SESSION
+      throw new VelmarchError(isReason ? code : PASSWORD_CHANGED, 'Sync waits for the password')
     }
     await this.#vaults.refreshWhenDue(report)
     await requeueWithheldLogs(this.#context)
@@ -300,6 +302,13 @@ class AccountSync implements SyncEngine {
     }
     if (!this.#isDisposed) this.#emit({ status: 'idle', lastSyncAt: this.#context.clock(), ...counts })
     return hasMore
+  }
+
+  /** Tells a server that has lost the account from one that only lacks its newest sessions. */
+  async #reasonOf(code: string): Promise<string> {
+    const { isAccountKnown } = this.#options
+    if (code !== UNKNOWN_SESSION || !isAccountKnown) return code
+    return (await isAccountKnown().catch(() => true)) ? code : UNKNOWN_ACCOUNT
   }
 
   async #fail(code: string): Promise<void> {
@@ -324,7 +333,7 @@ class AccountSync implements SyncEngine {
       guard?.vaultAccessLost(vaultId).catch((error: unknown) => {
         logger.error('a vault stays in the snapshots', { vaultId, error })
       })
-    await detachAccount(store, { onSharedVaultRemoved })
+    await detachAccount(store, { onSharedVaultRemoved, mayCopyOut: this.#context.mayCopyOut })
     session.clear()
     this.#emit({
       status: 'error',

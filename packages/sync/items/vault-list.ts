@@ -32,6 +32,7 @@ import type { EngineContext } from './context.ts'
 import { removeVault } from './detach.ts'
 import { KEPT_VAULTS, KeptVaults } from './kept-vaults.ts'
 import { quarantineIndex } from './quarantine.ts'
+import { keepRejectedEdits } from './rejected-edits.ts'
 import { addError, emptyReport, mergeReport } from './report.ts'
 
 const logger = createLogger('core-sync')
@@ -131,9 +132,11 @@ export class VaultList {
   /** With `onlyGone`, throws if the server still lists the team. */
   async removeTeam(teamId: string, onlyGone: boolean): Promise<void> {
     const { context, trust } = this.#deps
+    // The team's policy is forgotten with it.
+    const mayCopyOut = context.mayCopyOut(teamId)
     await (onlyGone ? forgetTeam(trust, teamId) : trust.drop(teamId))
     for (const vault of await context.store.listVaults())
-      if (vault.kind === 'team' && vault.teamId === teamId) await this.#loseVault(vault)
+      if (vault.kind === 'team' && vault.teamId === teamId) await this.#loseVault(vault, mayCopyOut)
     this.markStale()
   }
 
@@ -337,15 +340,21 @@ export class VaultList {
     } else await this.#loseVault(vault)
   }
 
-  async #loseVault(vault: Vault): Promise<void> {
+  async #loseVault(vault: Vault, mayCopyOut?: boolean): Promise<void> {
     // Comes first: if the process ended after the removal, the vault would be unknown.
     await this.#deps.context.guard?.vaultAccessLost(vault.id)
-    await this.#removeVault(vault)
+    await this.#removeVault(vault, mayCopyOut)
   }
 
-  async #removeVault({ id, kind }: Vault): Promise<void> {
+  #mayCopyOut({ teamId }: Vault): boolean {
+    return teamId !== null && this.#deps.context.mayCopyOut(teamId)
+  }
+
+  async #removeVault(vault: Vault, mayCopyOut = this.#mayCopyOut(vault)): Promise<void> {
     const { context } = this.#deps
+    const { id, kind } = vault
     await context.write(async (store) => {
+      if (kind === 'team') await keepRejectedEdits(store, vault, mayCopyOut)
       await removeVault(store, id)
       // The person has reset the account on another device.
       const next = kind === 'personal' && (await store.listVaults()).find((vault) => vault.kind === kind)

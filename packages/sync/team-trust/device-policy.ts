@@ -58,6 +58,12 @@ export function mayAddHosts(state: TrustState, teamId: string): boolean {
   return !appliedPolicy(state, teamId).some(({ key, value }) => key === 'hosts.membersMayAdd' && value === false)
 }
 
+/** Whether what is in the team's vaults may be copied to others. Not while its policy is unknown. */
+export function mayCopyOut(state: TrustState, teamId: string): boolean {
+  const isKept = appliedPolicy(state, teamId).some(({ key, value }) => key === 'items.copyOut' && value !== 'allowed')
+  return knowsPolicy(state, teamId) && !isKept
+}
+
 /**
  * The policies of the teams that the person has accepted, without those that do not bind this account. If it is no
  * longer in a team, only the rules for the team's own data remain. Uses only data on this device, without any request.

@@ -237,7 +237,7 @@ test('a vault that the server no longer lists stays closed until a signed statem
   await amend(ada, teamId, ({ vaults }) => void (vaults[0]!.access = []))
   engine.markVaultsStale()
   await engine.syncNow()
-  expect(await store.listItems({ type: 'host' })).toEqual([])
+  expect(await store.listItems({ type: 'host', vaultId: vault.id })).toEqual([])
   expect((await session.ring(vault.id)).size).toBe(0)
   expect(lost).toEqual([vault.id])
 })

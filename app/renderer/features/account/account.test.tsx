@@ -79,6 +79,20 @@ test('a password that was changed elsewhere is asked for, and the address if nee
   await expect.element(page.getByText(/^Your password was changed/)).not.toBeInTheDocument()
 })
 
+test('a server that has lost the account is not taken for a wrong password, and the way on is named', async () => {
+  await openSignedIn({
+    'account.status': () => ({ ...SIGNED_IN, locked: true }),
+    'sync.status': () => ({ status: 'error', error: 'ACCOUNT_UNKNOWN', pending: 0 }),
+    'account.unlock': () => Promise.reject(new VelmarchError('INVALID_CREDENTIALS', 'Refused')),
+  })
+  const wayOn = /create the account again/
+  await expect.element(page.getByText(wayOn)).toBeVisible()
+  await page.getByRole('alert').getByRole('button', { name: 'Log in' }).click()
+  await field('Password').fill('old password')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('dialog').getByText(wayOn)).toBeVisible()
+})
+
 test('where single sign-on is required, a changed password is accepted after it', async () => {
   let locked = true
   const main = await openSignedIn({

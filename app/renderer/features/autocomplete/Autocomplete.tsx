@@ -20,9 +20,10 @@ import {
 } from '../../kit/icons.tsx'
 import { useSetting } from '../../state/settings.ts'
 import { runtimes } from '../../workspace/runtime/runtimes.ts'
+import { tabOfPane, useTabsStore } from '../../workspace/tabs-store.ts'
 import { acceptSuggestion, removeSuggestion } from './addon.ts'
 import { type Anchor, placePopup, sideOf, wordStart } from './placement.ts'
-import { type Suggestion, itemForTab, suggestionsOf, useSuggestions } from './state.ts'
+import { type Suggestion, suggestionsOf, useSuggestions } from './state.ts'
 
 /** In rem. */
 const MAX_HEIGHT = 14
@@ -116,8 +117,8 @@ function Popup({ paneId }: { paneId: string }) {
   const list = useRef<HTMLDivElement>(null)
   const [side, setSide] = useState<'left' | 'right' | null>(null)
   const described = items[Math.max(index, 0)]
-  const forTab = itemForTab({ items, index }, useSetting('autocompleteTab'))
-  const hint = hintFor({ isCommand: items[index]?.kind === 'history', hasGhost, isForShell: !forTab })
+  const tab = useTabKey(paneId)
+  const hint = items[index]?.kind === 'history' ? 'autocomplete.hintCommand' : HINTS[tab][hasGhost ? 1 : 0]
 
   useLayoutEffect(() => {
     const runtime = runtimes.get(paneId)
@@ -178,10 +179,22 @@ function Popup({ paneId }: { paneId: string }) {
   )
 }
 
-function hintFor({ isCommand, hasGhost, isForShell }: Record<'isCommand' | 'hasGhost' | 'isForShell', boolean>) {
-  if (isCommand) return 'autocomplete.hintCommand'
-  if (hasGhost) return isForShell ? 'autocomplete.hintGhostShell' : 'autocomplete.hintGhost'
-  return isForShell ? 'autocomplete.hintShell' : 'autocomplete.hint'
+/** Without a greyed command, and with one. */
+const HINTS = {
+  inserts: ['autocomplete.hint', 'autocomplete.hintGhost'],
+  isForShell: ['autocomplete.hintShell', 'autocomplete.hintGhostShell'],
+  hasNoUse: ['autocomplete.hintChoose', 'autocomplete.hintGhostChoose'],
+} as const
+
+/** What Tab would do now. */
+function useTabKey(paneId: string): keyof typeof HINTS {
+  const isForSuggestions = useSetting('autocompleteTab') === 'suggestions'
+  const isBroadcast = useTabsStore(() => tabOfPane(paneId)?.broadcast === true)
+  return useSuggestions(({ shown }) => {
+    if (shown && shown.index >= 0) return 'inserts'
+    if (!shown?.afterTab || !isForSuggestions || isBroadcast) return 'isForShell'
+    return shown.afterTab === shown.query ? 'hasNoUse' : 'inserts'
+  })
 }
 
 interface OptionProps {

@@ -1,14 +1,14 @@
 import { hasScreenReader } from '../../state/screen-reader.ts'
-import { currentSettings } from '../../state/settings.ts'
 import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { Completer } from './completer.ts'
-import { type Suggestion, change, close, itemForTab, suggestionsOf } from './state.ts'
+import { type Suggestion, change, close, suggestionsOf } from './state.ts'
+import { isCompletingWord } from './tab-key.ts'
 
 const PASS: KeyAction = { type: 'pass' }
 
 /** By pane id. */
-const completers = new Map<string, Completer>()
+export const completers = new Map<string, Completer>()
 
 export const autocompleteAddon: TerminalAddon = {
   // After the add-ons that answer the terminal's own questions.
@@ -44,18 +44,15 @@ export const removeSuggestion = (paneId: string, item: Suggestion): void => comp
 
 function takesKey(paneId: string, completer: Completer, event: KeyboardEvent): boolean {
   const shown = suggestionsOf(paneId)
-  if (!shown || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return false
-  const { items, index, ghost } = shown
+  if (!shown || isCompletingWord(paneId) || event.ctrlKey || event.metaKey || event.altKey || event.isComposing)
+    return false
+  const { items, index, ghost, hasViKeys } = shown
   const selected = items[index]
   if (event.key === 'Delete' && event.shiftKey && selected?.kind === 'history') {
     completer.remove(selected)
     return true
   }
-  // Items for an earlier line stay visible until the next answer.
-  const fitting = index < 0 ? items.filter((item) => completer.fits(item)) : items
-  const forTab = itemForTab({ items: fitting, index }, currentSettings().autocompleteTab)
-  const tabIndex = forTab ? items.indexOf(forTab) : -1
-  const action = actionOf(event.key, { count: items.length, index, hasGhost: ghost !== null, tabIndex })
+  const action = actionOf(event.key, { count: items.length, index, hasGhost: ghost !== null, hasViKeys })
   switch (action.type) {
     case 'pass':
       return false
@@ -83,8 +80,7 @@ interface PopoverState {
   /** The selected item; -1 for none. */
   index: number
   hasGhost: boolean
-  /** The item that Tab accepts; -1 if the shell gets the key. */
-  tabIndex: number
+  hasViKeys: boolean
 }
 
 type KeyAction =
@@ -94,7 +90,7 @@ type KeyAction =
   /** Unless `isTaken`, the terminal gets the key, too. */
   | { type: 'dismiss'; isTaken: boolean }
 
-function actionOf(key: string, { count, index, hasGhost, tabIndex }: PopoverState): KeyAction {
+function actionOf(key: string, { count, index, hasGhost, hasViKeys }: PopoverState): KeyAction {
   if (count === 0 && !hasGhost) return PASS
   const isSelected = index >= 0
   switch (key) {
@@ -106,11 +102,11 @@ function actionOf(key: string, { count, index, hasGhost, tabIndex }: PopoverStat
     case 'ArrowUp':
       return isSelected ? { type: 'move', index: index - 1 } : PASS
     case 'Tab':
-      return tabIndex < 0 ? PASS : { type: 'accept', index: tabIndex }
+      return isSelected ? { type: 'accept', index } : PASS
     case 'Enter':
       return isSelected ? { type: 'accept', index } : { type: 'dismiss', isTaken: false }
     case 'Escape':
-      return { type: 'dismiss', isTaken: true }
+      return { type: 'dismiss', isTaken: !hasViKeys }
     default:
       return PASS
   }

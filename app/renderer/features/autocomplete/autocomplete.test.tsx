@@ -4,23 +4,28 @@ import type { InvokePayload } from '#contract/ipc/invoke'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import { openWorkspace } from '../../../../test/window/workspace.ts'
 import { useAiPanel } from '../../workspace/ai/panel.ts'
+import { activeTab } from '../../workspace/tabs-store.ts'
+import { tabs } from '../../workspace/tabs.ts'
 import type { Suggestion } from './state.ts'
 import './index.ts'
 
 const CHECKOUT: Suggestion = { kind: 'subcommand', label: 'checkout', line: 'git checkout ', description: 'Switch' }
 const STATUS: Suggestion = { kind: 'history', label: 'git status', line: 'git status' }
-const NOTHING = { items: [], ghost: null, tokenStart: 0, pending: false }
+const NOTHING = { items: [], ghost: null, afterTab: null, hasViKeys: false, tokenStart: 0, pending: false }
 
 type Question = InvokePayload<'autocomplete.suggest'>
 
 /** Opens a terminal whose host echoes typed text, as long as `echoes` allows it. */
 async function openTerminal(items: Suggestion[] = [CHECKOUT, STATUS], ghost: string | null = null) {
+  const [only] = items.filter(({ kind }) => kind === 'subcommand')
   const asked: Question[] = []
   const workspace = await openWorkspace({
     'session.probeAutocomplete': () => ({ enabled: true }),
     'autocomplete.suggest': (question) => {
       asked.push(question)
-      return { ...NOTHING, line: question.line, items, ghost, tokenStart: question.line.lastIndexOf(' ') + 1 }
+      const { line } = question
+      const afterTab = only?.line.startsWith(line) ? only.line : null
+      return { ...NOTHING, line, items, ghost, afterTab, tokenStart: line.lastIndexOf(' ') + 1 }
     },
   })
   await workspace.open()
@@ -54,7 +59,7 @@ test.each([
   expect(await seriousFindings()).toEqual([])
   const before = written().length
   await userEvent.keyboard(keys)
-  expect(written().slice(before).join('')).toBe(sent)
+  await expect.poll(() => written().slice(before).join('')).toBe(sent)
   await expect.element(popup).not.toBeInTheDocument()
 })
 
@@ -63,7 +68,47 @@ test('Tab completes a line whose newest letters the host has not echoed yet', as
   await type('git c')
   await expect.element(option('checkout')).toBeVisible()
   await userEvent.keyboard('he{Tab}fe')
-  expect(written().join('')).toBe('git checkout fe')
+  await expect.poll(() => written().join('')).toBe('git checkout fe')
+})
+
+test('Tab inserts the same before the list is there, and what is typed after it comes after it', async () => {
+  const { type, written, main } = await openTerminal()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const answer = main.answers['autocomplete.suggest']!
+  main.answers['autocomplete.suggest'] = async (question) => {
+    await promise
+    return answer(question)
+  }
+  await type('git chec')
+  await userEvent.keyboard('{Tab}main{Tab}{Enter}')
+  expect(written().join('')).toBe('git chec')
+  resolve()
+  await expect.poll(() => written().join('')).toBe('git checkout main\t\r')
+})
+
+test('Tab chooses none of several, and the shell completes if the host is too slow', async () => {
+  const { type, written, main } = await openTerminal([CHECKOUT, { ...CHECKOUT, label: 'cherry', line: 'git cherry ' }])
+  const answer = main.answers['autocomplete.suggest']!
+  main.answers['autocomplete.suggest'] = async (question) => ({ ...(await answer(question)), afterTab: question.line })
+  await type('git che')
+  await expect.element(option('cherry')).toBeVisible()
+  await userEvent.keyboard('{Tab}{Tab}')
+  await expect.element(popup).toBeVisible()
+  expect(written().join('')).toBe('git che')
+
+  main.answers['autocomplete.suggest'] = () => new Promise(() => {})
+  await type('c')
+  await userEvent.keyboard('{Tab}k')
+  await expect.poll(() => written().join(''), { timeout: 5000 }).toBe('git chec\tk')
+})
+
+test('while a tab broadcasts, each shell completes its own word', async () => {
+  const { open, type, main } = await openTerminal()
+  await open(undefined, 'right')
+  tabs.setBroadcast(activeTab()!.id, true)
+  await type('git chec')
+  await userEvent.keyboard('{Tab}')
+  await expect.poll(() => main.sent('session.write').at(-1)).toMatchObject({ data: '\t', sessionIds: ['s1', 's2'] })
 })
 
 test('a line is completed however late the host echoes it', async () => {
@@ -114,6 +159,17 @@ test('completion starts after the host has echoed the line, and only at a prompt
   await type('git')
   await expect.poll(() => asked.length).toBeGreaterThan(0)
   expect(asked).toMatchObject([{ line: 'git', wait: false, ran: ['ls', 'hidden', null] }])
+})
+
+test('where the shell has vi keys, Escape closes the suggestions and reaches the shell', async () => {
+  const { type, written, main } = await openTerminal()
+  const answer = main.answers['autocomplete.suggest']!
+  main.answers['autocomplete.suggest'] = async (question) => ({ ...(await answer(question)), hasViKeys: true })
+  await type('git c')
+  await expect.element(popup).toBeVisible()
+  await userEvent.keyboard('{Escape}0iecho ')
+  await expect.element(popup).not.toBeInTheDocument()
+  expect(written().join('')).toBe('git c\x1b0iecho ')
 })
 
 test('suggestions for a dismissed word stay hidden, and the next word has some again', async () => {

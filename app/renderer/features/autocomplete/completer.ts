@@ -21,6 +21,8 @@ import { type Suggestion, change, close, show, suggestionsOf } from './state.ts'
 /** How many non-blank characters must be typed before completion starts. */
 const MIN_CHARS = 2
 const MAX_RAN = 32
+/** How long Tab waits for the host. After that the shell completes the word. */
+const MAX_TAB_MS = 2000
 
 type Answer = InvokeAnswer<'autocomplete.suggest'>
 
@@ -43,7 +45,7 @@ export class Completer {
   /** The line that the shown items belong to. */
   #answered: string | undefined
   #isBusy = false
-  #onEcho: (() => void) | undefined
+  readonly #onEcho = new Set<() => void>()
   #onTypedOn: (() => void) | undefined
 
   constructor(runtime: TerminalRuntime) {
@@ -68,7 +70,7 @@ export class Completer {
 
   /** The text at the cursor has changed, and so may the rest of the suggestion. */
   onOutput(): void {
-    this.#onEcho?.()
+    this.#lookForEcho()
     const shown = suggestionsOf(this.#paneId)
     if (!shown) return
     const { text } = this.#line
@@ -99,8 +101,22 @@ export class Completer {
     return this.#answered === this.#line.text || line.startsWith(this.#line.text)
   }
 
+  get isFollowing(): boolean {
+    return this.#isEligible()
+  }
+
+  /** Inserts what Tab does. Returns false if the shell has to complete the word. */
+  async completeWord(): Promise<boolean> {
+    const { text } = this.#line
+    const { promise: late, resolve } = Promise.withResolvers<null>()
+    const timer = setTimeout(resolve, MAX_TAB_MS, null)
+    const next = await Promise.race([this.#lineAfterTab(text).catch(() => null), late])
+    clearTimeout(timer)
+    return next !== null && this.#line.text === text && (next === text || this.#type(next))
+  }
+
   accept({ kind, line }: Suggestion): void {
-    if (kind !== 'ai') return this.#type(line)
+    if (kind !== 'ai') return void this.#type(line)
     // The typed text was a request to AI, not a command.
     this.#type('')
     showAiPanel({ paneId: this.#paneId, tab: 'command', selection: '', request: line })
@@ -131,21 +147,22 @@ export class Completer {
 
   dispose(): void {
     this.#wanted = undefined
-    this.#onEcho?.()
+    this.#lookForEcho()
     this.#onTypedOn?.()
     close(this.#paneId)
   }
 
-  /** Types the text as keys, without Enter. Control characters in a name from the host must not reach the shell. */
-  #type(line: string): void {
+  /** Types the text as keys, without Enter, if the line is still there. Control characters in a name from the host must not reach the shell. */
+  #type(line: string): boolean {
     const next = line.replace(/[\r\n]+/g, ' ').replace(/\p{Cc}/gu, '')
     const erase = this.#runtime.options.backspace === 'ctrl-h' ? '\b' : '\x7f'
     const keys = replaceKeys(this.#line.text, next, erase)
     const isThere = this.#isLineThere()
     close(this.#paneId)
-    if (!isThere) return
+    if (!isThere) return false
     if (keys !== '') handleInput(this.#paneId, keys, 'inserted')
     focusTerminal(this.#paneId)
+    return true
   }
 
   /**
@@ -167,7 +184,7 @@ export class Completer {
     const before = this.#wanted
     this.#wanted = this.#isEligible() ? this.#line.text : undefined
     if (this.#wanted !== before) this.#onTypedOn?.()
-    this.#onEcho?.()
+    this.#lookForEcho()
     if (this.#wanted === undefined) close(this.#paneId)
     else if (!this.#isBusy) void this.#follow()
   }
@@ -188,21 +205,33 @@ export class Completer {
     const sessionId = sessionOfPane(this.#paneId)
     // Only echoed text is completed: otherwise it may be a secret.
     if (!sessionId || !(await this.#probe(sessionId)) || !(await this.#whenEchoed(line))) return false
-    const ask = (wait: boolean) => {
-      const ran = this.#ran
-      this.#ran = []
-      const cwd = paneStatus(this.#paneId).cwd ?? null
-      return invoke('autocomplete.suggest', { sessionId, line, cwd, ai: aiState() === 'ready', wait, ran })
-    }
     // The typed character is drawn first, and the list one frame later.
-    const [first] = await Promise.all([ask(false), nextFrame()])
+    const [first] = await Promise.all([this.#ask(sessionId, line, false), nextFrame()])
     for (let answer: Answer | undefined = first; answer && this.#wanted === line;) {
       const isShown = this.#show(answer)
       if (!answer.pending) return isShown
       if (!isShown) close(this.#paneId)
-      answer = await Promise.race([ask(true), this.#whenTypedOn()])
+      answer = await Promise.race([this.#ask(sessionId, line, true), this.#whenTypedOn()])
     }
     return false
+  }
+
+  async #lineAfterTab(line: string): Promise<string | null> {
+    const sessionId = sessionOfPane(this.#paneId)
+    if (!sessionId || !(await this.#probe(sessionId))) return null
+    if (!this.#isLineThere() && !(await this.#whenEchoed(line))) return null
+    while (this.#wanted === line) {
+      const answer = await this.#ask(sessionId, line, true)
+      if (!answer.pending) return this.#isDismissed(answer) ? null : answer.afterTab
+    }
+    return null
+  }
+
+  #ask(sessionId: string, line: string, wait: boolean): Promise<Answer> {
+    const ran = this.#ran
+    this.#ran = []
+    const cwd = paneStatus(this.#paneId).cwd ?? null
+    return invoke('autocomplete.suggest', { sessionId, line, cwd, ai: aiState() === 'ready', wait, ran })
   }
 
   /** A slow host must not delay completion of the next character. */
@@ -210,16 +239,21 @@ export class Completer {
     return new Promise((resolve) => (this.#onTypedOn = () => resolve(undefined)))
   }
 
-  #show({ line, items: found, tokenStart, ghost: rest }: Answer): boolean {
+  #isDismissed({ line, tokenStart }: Answer): boolean {
+    return this.#dismissed?.tokenStart === tokenStart && this.#dismissed.head === line.slice(0, tokenStart)
+  }
+
+  #show(answer: Answer): boolean {
+    const { line, items: found, tokenStart, ghost: rest, afterTab, hasViKeys } = answer
     const before = suggestionsOf(this.#paneId)
     const selected = before?.items[before.index]
     const isSelected = (item: Suggestion) => item.kind === selected?.kind && item.line === selected.line
     // A later answer for the same line must not take away what Enter would accept: Enter would run the line instead.
     const isMissing = selected && this.#answered === line && !found.some(isSelected)
     const items = isMissing ? [...found, selected] : found
-    const isDismissed = this.#dismissed?.tokenStart === tokenStart && this.#dismissed.head === line.slice(0, tokenStart)
     const ghost = this.#ghostOf(rest)
-    if (isDismissed || (items.length === 0 && !ghost) || !isEchoed(this.#runtime.ctl.raw, line)) return false
+    if (this.#isDismissed(answer) || (items.length === 0 && !ghost)) return false
+    if (!isEchoed(this.#runtime.ctl.raw, line)) return false
     this.#dismissed = undefined
     this.#answered = line
     const index = items.findIndex(isSelected)
@@ -232,6 +266,8 @@ export class Completer {
       index,
       tokenStart,
       ghost,
+      afterTab,
+      hasViKeys,
     })
     return true
   }
@@ -291,11 +327,13 @@ export class Completer {
       if (this.#wanted !== line) resolve(false)
       else if (isEchoed(this.#runtime.ctl.raw, line)) resolve(true)
     }
-    this.#onEcho = look
+    this.#onEcho.add(look)
     look()
-    return promise.finally(() => {
-      if (this.#onEcho === look) this.#onEcho = undefined
-    })
+    return promise.finally(() => this.#onEcho.delete(look))
+  }
+
+  #lookForEcho(): void {
+    for (const look of this.#onEcho) look()
   }
 }
 

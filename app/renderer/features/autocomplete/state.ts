@@ -14,6 +14,9 @@ interface Suggestions {
   tokenStart: number
   /** The text that continues the query. */
   ghost: string | null
+  /** The line after Tab, if no item is selected. Null if the shell has to complete the word. */
+  afterTab: string | null
+  hasViKeys: boolean
 }
 
 /** Only one pane at a time shows suggestions. */
@@ -23,18 +26,6 @@ const { getState, setState } = useSuggestions
 export function suggestionsOf(paneId: string): Suggestions | null {
   const { shown } = getState()
   return shown?.paneId === paneId ? shown : null
-}
-
-/** Whole lines, which Tab never puts in place of a word unless the person has selected them. */
-const LINES: readonly Suggestion['kind'][] = ['history', 'snippet', 'ai']
-
-/** The item that Tab accepts. Without one, the shell gets the key. */
-export function itemForTab(
-  { items, index }: { items: readonly Suggestion[]; index: number },
-  tab: 'suggestions' | 'shell',
-): Suggestion | undefined {
-  if (index >= 0) return items[index]
-  return tab === 'suggestions' ? items.find(({ kind }) => !LINES.includes(kind)) : undefined
 }
 
 export const show = (shown: Suggestions): void => setState({ shown })

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import { type ConnectProgress, isAutomaticReconnect } from '#core-model/connect/connect-progress'
 import { formatConnectText } from '../../format/connect.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { isEscapeTaken } from '../../kit/layers/escape.ts'
@@ -92,7 +92,7 @@ function ConnectView(props: ConnectViewProps) {
   const isTypedAhead = useRef(false)
   const noteTypedAhead = useEffectEvent(() => {
     // After a lost connection, it began in the old session.
-    const since = progress.reconnect && progress.attempt !== undefined ? 0 : progress.startedAt
+    const since = isAutomaticReconnect(progress) ? 0 : progress.startedAt
     isTypedAhead.current = promptId !== undefined && isTypedSince(since)
   })
   useLayoutEffect(() => noteTypedAhead(), [active, promptId])
@@ -118,7 +118,8 @@ function ConnectView(props: ConnectViewProps) {
       if (event.defaultPrevented || isEscapeTaken(event.nativeEvent)) return
       take(event)
       if (question.isConfirming) question.keepGoing()
-      else question.requestCancel()
+      // It was typed for a program in the old session.
+      else if (!isAutomaticReconnect(progress)) question.requestCancel()
     } else if (target === currentTarget && phase === 'connecting') {
       if (isRestOfLine) take(event)
       else if (prompt) typeIntoField(event)

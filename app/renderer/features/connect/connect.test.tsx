@@ -116,6 +116,18 @@ test('the rest of a line for a dropped session is not run in the next one', asyn
   expect(written()).toBe('rm *\r')
 })
 
+test('Escape, typed for an editor whose line has dropped, ends no session and denies no question', async () => {
+  const { main, happen, ask, answers, written } = await connecting()
+  happen({ type: 'ready' }, { type: 'begin', id: 's1', protocol: 'ssh', label: 'web', reconnect: true, attempt: 1 })
+  await expect.element(screen).toHaveFocus()
+  await userEvent.keyboard('iabc{Escape}')
+  ask(PASSWORD)
+  await expect.element(screen.getByLabelText('Password', { exact: true })).toBeVisible()
+  await userEvent.keyboard('{Escape}:w{Enter}')
+  expect([written(), answers(), main.asked('session.close')]).toEqual(['iabc', [], []])
+  await expect.element(button('Cancel')).toBeVisible()
+})
+
 test('keys typed right after choosing a host are kept for it, and do not reach the previously focused terminal', async () => {
   const host = makeLibrary(1).hosts[0]!
   const resolved = Promise.withResolvers<ReturnType<typeof resolvedAlone>>()

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { type NotificationRecord, normalizeTriggers } from '#core-model/notifications/notifications'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import { destination, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
+import { openWorkspace } from '../../../../test/window/workspace.ts'
 import { registerNav, registerTabRenderer } from '../../frame/registry.ts'
 import { isCheck, isSubmenu } from '../../kit/layers/menu-entries.ts'
 import { useNotificationsStore } from '../../state/notifications.ts'
@@ -159,6 +160,25 @@ test('the main process is told which sessions are visible, and only when that ch
   tabs.focusPane(paneId)
   await expect.poll(() => heard().at(-1)).toBe('s1')
   expect(heard().slice(-3)).toEqual(['s1', '', 's1'])
+})
+
+test('after a look at the bell, a menu or the sidebar, typing goes on in the terminal', async () => {
+  const { open, main } = await openWorkspace({ 'notifications.list': () => snapshot(record('Bell')) })
+  await open()
+  const button = (name: RegExp) => page.getByRole('button', { name })
+  for (const look of [
+    async () => (await bell.click(), await expect.element(panel).toBeVisible(), await userEvent.keyboard('{Escape}')),
+    async () => (await bell.click(), await expect.element(panel).toBeVisible(), await bell.click()),
+    async () => (await button(/^New tab/).click(), await userEvent.keyboard('{Escape}')),
+    async () => await button(/^Collapse sidebar/).click(),
+  ]) {
+    await look()
+    await expect.element(panel).not.toBeInTheDocument()
+    await userEvent.keyboard('a b{Enter}')
+  }
+  const written = main.sent('session.write').map(({ data }) => data)
+  expect(written.join('')).toBe('a b\r'.repeat(4))
+  expect(useNotificationsStore.getState().items).toHaveLength(1)
 })
 
 test('new notifications are announced once, only the newest of several, and problems immediately', async () => {

@@ -4,6 +4,7 @@ import type { ActionEntry, MenuEntry } from './menu-entries.ts'
 import { cn } from '../cn.ts'
 import { keepFocus } from './focus.ts'
 import { usesKeyboard } from './keyboard.ts'
+import { focusedTerminal } from './lost-focus.ts'
 import { moveInMenu } from './menu-keys.ts'
 import { MenuEntries, menuClass } from './MenuEntries.tsx'
 import { ReturnFocus } from './ReturnFocus.tsx'
@@ -31,9 +32,13 @@ export function Menu({ trigger, items, align = 'start', side, className, open, o
   const chosen = useRef<ActionEntry>(undefined)
   /** Who has reached the button with the keyboard and chooses nothing goes on from there. */
   const staysOnTrigger = useRef(false)
+  const terminal = useRef<HTMLElement>(undefined)
 
   function toggled(isOpen: boolean) {
-    if (isOpen) staysOnTrigger.current = usesKeyboard() && document.activeElement === triggerElement.current
+    if (isOpen) {
+      staysOnTrigger.current = usesKeyboard() && document.activeElement === triggerElement.current
+      terminal.current = focusedTerminal()
+    }
     onOpenChange?.(isOpen)
   }
 
@@ -65,7 +70,7 @@ export function Menu({ trigger, items, align = 'start', side, className, open, o
           onKeyDownCapture={moveInMenu}
         >
           <ReturnFocus
-            to={() => [staysOnTrigger.current ? undefined : returnFocus?.(), triggerElement.current]}
+            to={() => [staysOnTrigger.current ? undefined : returnFocus?.(), terminal.current, triggerElement.current]}
             then={runChosen}
           />
           <MenuEntries parts={DropdownMenu} items={items} onChoose={choose} />

@@ -24,6 +24,26 @@ export function keepLostFocus(): () => void {
   return () => removeEventListener('focusout', onFocusOut)
 }
 
+/**
+ * A click on a button leaves the keyboard in the terminal: who types on would otherwise press that button with the next
+ * blank. The same for the button of an open popover, which gives the keyboard back when it closes. The main navigation
+ * leads away from the terminal.
+ */
+export function keepTerminalFocus(): () => void {
+  function onMouseDown(event: MouseEvent): void {
+    const button = event.target instanceof Element && event.target.closest('button')
+    if (!button || button.draggable || button.closest('nav')) return
+    if (focusedTerminal() || button.matches('[aria-haspopup][data-state=open]')) event.preventDefault()
+  }
+  addEventListener('mousedown', onMouseDown)
+  return () => removeEventListener('mousedown', onMouseDown)
+}
+
+export function focusedTerminal(): HTMLElement | undefined {
+  const focused = document.activeElement
+  return focused instanceof HTMLElement && focused.closest('.xterm') ? focused : undefined
+}
+
 export type Place = HTMLElement | null | undefined
 
 /** For a dialog or menu that has closed, and whose opener may be gone or covered. */

@@ -170,6 +170,10 @@ export function createTerminal(
   })
   terminal.onTitleChange((title) => hooks.onTitle?.(title.slice(0, MAX_TITLE_LENGTH)))
   terminal.onBell(() => hooks.onBell?.())
+  terminal.buffer.onBufferChange(({ type }) => {
+    // For the shortcuts, which see every key first.
+    element.toggleAttribute('data-full-screen', type === 'alternate')
+  })
   terminal.attachCustomKeyEventHandler((event) => {
     // The widget would lose the next key without text, such as the Enter after a "~" that AltGr and a space have typed.
     if (event.key === 'AltGraph') return false

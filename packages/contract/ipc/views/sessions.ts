@@ -61,6 +61,10 @@ export const CompletionResultView = z.object({
   ),
   /** Displayed in grey after the cursor. */
   ghost: z.string().nullable(),
+  /** The line after Tab, if nothing is selected. Null if the shell has to complete the word. */
+  afterTab: z.string().nullable(),
+  /** Escape then means something to the shell. */
+  hasViKeys: z.boolean(),
   /** The position where the completed word begins. */
   tokenStart: UInt,
   /** Lookups on the host are still running. The same request with `wait` returns their results. */

@@ -15,7 +15,7 @@ import { openJoinShare } from '../../../workspace/share/shares.ts'
 import { SUB_PAGE_IDS, SUB_PAGE_TITLES, type SubPageId } from '../sub-page.ts'
 import { SyncCard } from '../sync/SyncCard.tsx'
 import { ProfileGroup } from './ProfileGroup.tsx'
-import { UnlockDialog } from './UnlockDialog.tsx'
+import { UnlockDialog, useSessionEnd } from './UnlockDialog.tsx'
 
 interface SignedInPageProps {
   status: AccountStatus
@@ -94,9 +94,10 @@ function LogOut({ onLoggedOut }: { onLoggedOut: () => void }) {
   )
 }
 
-/** The password was changed on another device: sync is stopped here until the new one is typed. */
+/** Sync is stopped here until the password is typed. */
 function UnlockNotice() {
   const { t } = useTranslation(['account', 'notify'])
+  const reason = useSessionEnd()
   const [isOpen, setOpen] = useState(false)
   return (
     <>
@@ -108,7 +109,7 @@ function UnlockNotice() {
           </Button>
         }
       >
-        {t('notify:sync.failed.PASSWORD_CHANGED')}
+        {t(`notify:sync.failed.${reason}`)}
       </Notice>
       {isOpen && <UnlockDialog onConfirmed={async () => setOpen(false)} onClose={() => setOpen(false)} />}
     </>

@@ -6,6 +6,7 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { refreshAccountStatus, useAccountStatus } from '../../../state/queries.ts'
+import { useSyncState } from '../../../state/sync.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateEmail, validatePasswordPresent } from '../../../validation/fields.ts'
 import { requiredOrganization } from '../browser/sso.ts'
@@ -18,8 +19,15 @@ import { SsoFlow } from '../signed-out/SsoDialog.tsx'
  */
 export const useAccountKeys = () => useConfirmedActions('LOCKED', UnlockDialog)
 
+/** Why a session that has ended needs the password. */
+export function useSessionEnd(): 'PASSWORD_CHANGED' | 'UNAUTHORIZED' | 'ACCOUNT_UNKNOWN' {
+  const error = useSyncState()?.error
+  return error === 'UNAUTHORIZED' || error === 'ACCOUNT_UNKNOWN' ? error : 'PASSWORD_CHANGED'
+}
+
 export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {
-  const { t } = useTranslation('account')
+  const { t } = useTranslation(['account', 'notify'])
+  const sessionEnd = useSessionEnd()
   const secondFactor = useSecondFactor()
   const { data: status } = useAccountStatus()
   const [sso, setSso] = useState<{ organization: string | undefined; isStarted: boolean }>()
@@ -39,6 +47,8 @@ export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {
         await invoke('account.unlock', { password, ...secondFactorOf(code), ...address })
       } catch (failure) {
         if (status?.locked && isVelmarchError(failure, 'INVALID_CREDENTIALS')) {
+          if (sessionEnd === 'ACCOUNT_UNKNOWN')
+            throw new Error(t('notify:sync.failed.ACCOUNT_UNKNOWN'), { cause: failure })
           setMoved(true)
           throw new Error(t('sso.unlockMoved'), { cause: failure })
         }

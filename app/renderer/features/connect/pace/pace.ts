@@ -1,4 +1,4 @@
-import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import { type ConnectProgress, isAutomaticReconnect } from '#core-model/connect/connect-progress'
 import type { ConnectPaceMotion, ConnectScreenConfig } from '../../../workspace/connect-progress.ts'
 import {
   type Position,
@@ -56,11 +56,11 @@ export interface ConnectPace extends Omit<ConnectPaceMotion, 'stop' | 'arriveMs'
 
 export function connectPaceKind(
   { pace, reducedMotion }: ConnectScreenConfig,
-  { protocol, reconnect, attempt }: ConnectProgress,
+  progress: ConnectProgress,
 ): PaceKind | 'off' {
-  if (pace === 'off' || protocol === 'local') return 'off'
+  if (pace === 'off' || progress.protocol === 'local') return 'off'
   if (reducedMotion) return 'stepped'
-  return reconnect && attempt !== undefined ? 'quick' : pace
+  return isAutomaticReconnect(progress) ? 'quick' : pace
 }
 
 export const connectPaceKey = ({ id, startedAt }: ConnectProgress): string => `${id}:${startedAt}`

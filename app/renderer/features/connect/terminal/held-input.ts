@@ -1,4 +1,4 @@
-import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import { type ConnectProgress, isAutomaticReconnect } from '#core-model/connect/connect-progress'
 import { platform } from '../../../bridge.ts'
 import { isInTerminal, takeKey } from '../../../commands/shortcuts.ts'
 import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
@@ -129,7 +129,6 @@ function isHolding(paneId: string): boolean {
 
 const isLineStart = (text: TypeAhead): boolean => text !== null && /(?:^|\r)$/.test(text)
 
-/** Only automatic reconnects are numbered. */
-const hasDropped = (progress: ConnectProgress | undefined) => progress?.reconnect && progress.attempt !== undefined
+const hasDropped = (progress: ConnectProgress | undefined) => progress && isAutomaticReconnect(progress)
 
 const progressOf = (paneId: string) => useConnectProgress.getState().byId[sessionOfPane(paneId) ?? '']
