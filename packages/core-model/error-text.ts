@@ -17,13 +17,14 @@ export const ERROR_TEXT = {
   COMMAND_SIGNAL: 'The command was ended by the signal {{signal}}.',
   COMMAND_STOPPED: 'Stopped before its end',
   COMMAND_STOPPED_PARTLY: 'Only a part of the command could be stopped. The rest went on to its end.',
-  CONFLICT_edited: 'This item has changed meanwhile.',
   CONFLICT_move: 'What was moved has been changed since. Move it back instead.',
   CONFLICT_undo: 'This has been changed since, so there is nothing to undo.',
   CROSS_VAULT_REF: 'This item refers to something in another vault.',
   ENOSPC: 'No space left on the disk',
   FILE_CHANGED: '{{path}} has changed since the copy began. Copy it again.',
   FORBIDDEN_privateKeys: 'You have view access to this vault, so its private keys cannot be exported',
+  FORBIDDEN_proxyCommand:
+    '{{host}} is reached by a ProxyCommand of ~/.ssh/config, which only that file can hold. A copy would lead to another machine.',
   FWD_BIND_DENIED_EACCES: 'This device does not let Velmarch listen on port {{port}}. Choose one above 1023.',
   FWD_BIND_DENIED_EADDRNOTAVAIL: 'This device has no address {{host}} to listen on.',
   FWD_BIND_IN_USE: 'Port {{port}} is already in use',
@@ -35,6 +36,8 @@ export const ERROR_TEXT = {
   IMPORT_include: "Include '{{pattern}}' matched no files",
   IMPORT_keyFile: "IdentityFile '{{path}}' for host '{{host}}' could not be read",
   IMPORT_keyFiles: "Host '{{host}}' has multiple IdentityFile directives; only the first is imported",
+  IMPORT_lostWay:
+    '{{host}} is reached through “{{way}}”, which cannot be imported. It connects nowhere until you have chosen its jump hosts or proxy.',
   IMPORT_match: '1 Match block is not supported and ignored; hosts may be missing settings from it',
   IMPORT_matches: '{{blocks}} Match blocks are not supported and ignored; hosts may be missing settings from them',
   IMPORT_settings: 'Settings that are not imported: {{names}}',
@@ -76,6 +79,7 @@ export const ERROR_TEXT = {
   SNAPSHOT_UNREADABLE:
     "This snapshot does not open with this profile's key: it is from an earlier profile, or damaged.",
   SNIPPET_VAR_MISSING: 'This snippet has no value for {{names}}.',
+  SQLITE_FULL: 'No space left on the disk',
   STEP_UP_REQUIRED: "This change needs you to confirm it's you.",
   TAG_DUPLICATE: 'There is already a tag with this name.',
   TEAM_2FA_REQUIRED:

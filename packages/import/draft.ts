@@ -1,10 +1,12 @@
+import { errorWithText } from '#core-model/error-text'
 import type { VelmarchError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import { hostKey } from '#core-model/records/host-key'
-import type { ImportDraft, ImportKind, ImportWarning } from '#core-model/records/import-records'
+import { type ImportDraft, type ImportKind, type ImportWarning, LOST_HOP } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { validationError } from '#services/vault-rules'
+import { cutText } from '#core-model/text/cut-text'
 import { stripControlChars } from '#core-model/text/unsafe-text'
 import { forwardLabel, type ForwardSpec, type Target } from './addresses.ts'
 import { partsOf, portOf } from './text.ts'
@@ -129,6 +131,15 @@ export class DraftBuilder {
     if (keyDraftId) host.keyDraftId = keyDraftId
     this.#draft.hosts.push(host)
     return host
+  }
+
+  /**
+   * For a host whose way no record can hold. It connects nowhere until a person has chosen another one: without any, its
+   * address would be looked for in this network.
+   */
+  loseWay(host: DraftHost, way: string, place?: Place): void {
+    host.chainDraftIds = [LOST_HOP]
+    this.warn(errorWithText('IMPORT_lostWay', { host: host.label, way: cutText(way, 200) }), place)
   }
 
   /** The settings for a host's protocol and port, as a list of hosts writes them. */

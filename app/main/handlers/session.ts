@@ -23,6 +23,9 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
   router.handle('session.reconnect', async ({ sessionId }) =>
     (await container.sessions()).session(sessionId).reconnect(),
   )
+  router.handle('session.becomeHost', async ({ sessionId, hostId }) =>
+    (await container.sessions()).session(sessionId).becomeHost(hostId),
+  )
   router.handle('session.connectionLog', ({ sessionId }) => ({
     entries: container.liveSessions?.connectionLog(sessionId) ?? [],
   }))

@@ -227,4 +227,6 @@ test('a linked host connects through its ProxyCommand with a default key, withou
   await main.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
   await connected
   await expect.poll(server.accepted).toBe(1)
+  // Without the command, a copy would lead to whatever is called "web" in this network.
+  await expect(main.invoke('entities.duplicate', { id })).rejects.toThrow('A copy would lead to another machine')
 })

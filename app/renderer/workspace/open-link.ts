@@ -1,5 +1,5 @@
 import type { ConnectLink, QuickAddress } from '#core-model/connect/connect-input'
-import type { SessionTarget } from '#core-model/connect/session-request'
+import type { QuickTarget } from '#core-model/connect/session-request'
 import { getPane } from '../frame/registry.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { toast } from '../kit/layers/toast.ts'
@@ -28,7 +28,7 @@ export async function openConnectLink(link: ConnectLink): Promise<LinkResult> {
 }
 
 /** An empty user name is asked for while connecting. */
-function linkTarget(link: ConnectLink): SessionTarget {
+export function linkTarget(link: ConnectLink): { quick: QuickTarget } {
   const hop = ({ username, address, port }: QuickAddress) => ({ username: username ?? '', address, port: port ?? 22 })
   return { quick: { ...hop(link), port: linkPort(link), ...(link.jump.length > 0 && { jump: link.jump.map(hop) }) } }
 }

@@ -93,6 +93,14 @@ export const tabs = {
     if (panes.length > 0) commit({ panes })
   },
 
+  /** Called when a quick connection has been saved as this host. */
+  becomeHost(paneId: string, { id: hostId, label }: { id: string; label: string }): void {
+    const pane = tabs.getPane(paneId)
+    if (pane?.kind !== 'terminal') return
+    const spec = { ...pane.spec, target: { hostId }, title: label }
+    commit({ panes: [{ ...pane, spec, title: numbered(current().panes, label, 'terminal', paneId) }] })
+  },
+
   /** Called when hosts have moved to another vault, where they have new ids. */
   followHosts(newIds: Readonly<Record<string, string>>): void {
     const follow = (spec: TerminalSpec): TerminalSpec => {

@@ -12,6 +12,9 @@ export type ImportKind = z.infer<typeof ImportKind>
 export const DraftRef = z.string().min(1)
 export type DraftRef = z.infer<typeof DraftRef>
 
+/** Stands in a list of jump hosts for a way that cannot be imported. The draft has a warning about it. */
+export const LOST_HOP: DraftRef = 'lost'
+
 export const ImportWarning = z.object({
   file: z.string().optional(),
   line: z.int().optional(),

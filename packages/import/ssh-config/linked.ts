@@ -111,7 +111,7 @@ export async function parseLinkedConfig(mainPath: string, reader: ConfigReader):
   for await (const directive of expandFile(main, { filesOf })) {
     const { keyword, header } = directive
     if (keyword === 'host') for (const alias of aliasesOf(header)) naming.set(alias, naming.get(alias) ?? header)
-    else if (keyword !== 'match') blocks.contentOf(header).push(directive)
+    else if (keyword !== 'match') blocks.contentOf(directive).push(directive)
   }
   const hosts = await mapInSlices(naming, ([alias, header]) => resolveHost(alias, header, blocks, mainPath))
   return { hosts, missingIncludes, includeRoots }
@@ -130,8 +130,7 @@ function resolveHost(alias: string, naming: Header, blocks: BlockIndex<ConfigDir
   let hasFixedAddress = false
 
   function apply(directive: ConfigDirective, isOwn: boolean): Reason | void {
-    const { keyword, args, header } = directive
-    if (header.match) return 'match-block'
+    const { keyword, args } = directive
     if (keyword === 'identityfile') {
       const path = unlessNone(args[0])
       if (path) values.identityFiles.push(path)
@@ -155,9 +154,9 @@ function resolveHost(alias: string, naming: Header, blocks: BlockIndex<ConfigDir
     }
   }
 
-  const notes = blocks.blocksFor(alias).flatMap(({ content, isOwn }) =>
+  const notes = blocks.blocksFor(alias).flatMap(({ content, isOwn, applies }) =>
     content.flatMap((directive) => {
-      const reason = apply(directive, isOwn)
+      const reason = applies ? apply(directive, isOwn) : 'match-block'
       return reason ? { directive: directive.name, file: directive.file, line: directive.line, reason } : []
     }),
   )

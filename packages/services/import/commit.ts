@@ -7,7 +7,13 @@ import { isVelmarchError, messageOf } from '#core-model/errors'
 import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
-import type { ImportChoices, ImportDraft, ImportPreview, ImportReport } from '#core-model/records/import-records'
+import {
+  type ImportChoices,
+  type ImportDraft,
+  type ImportPreview,
+  type ImportReport,
+  LOST_HOP,
+} from '#core-model/records/import-records'
 import { tagKey } from '#core-model/records/tags'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
@@ -27,7 +33,14 @@ export interface KeyFile {
 }
 
 /** The values of an ssh_config that does not mention these settings, whatever an earlier import left in the group. */
-const SSH_DEFAULTS: ConfigOverrides = { username: null, sshPort: 22, agentForwarding: 'off', env: {} }
+const SSH_DEFAULTS: ConfigOverrides = {
+  username: null,
+  sshPort: 22,
+  hostChain: [],
+  proxy: null,
+  agentForwarding: 'off',
+  env: {},
+}
 
 type DraftHost = ImportDraft['hosts'][number]
 type Content<Record = Entity> = Record extends Entity ? Omit<Record, keyof ReturnType<typeof newRecord>> : never
@@ -179,7 +192,8 @@ class Commit {
       const [written, retained] = [this.#written.get(draftId), this.#retained.get(draftId)]
 
       if (written) {
-        if (!isWhole) this.#warn(`Host chain of ${written.id} references a host that was not imported`)
+        if (!isWhole && !chainDraftIds.includes(LOST_HOP))
+          this.#warn(`Host chain of ${written.id} references a host that was not imported`)
         await this.#attempt(`Host chain of "${written.label}" not imported`, () => save(written))
       } else if (
         retained &&
@@ -261,7 +275,8 @@ class Commit {
     if (this.#linkedIds.has(saved.id)) return
     const resolved = snapshot.resolve(saved)
     const username = resolved.effectiveUsername.value ? undefined : config.username
-    const sshPort = resolved.sshPort.source.kind === 'default' ? config.sshPort : undefined
+    const isPortMissing = resolved.sshPort.source.kind === 'default' && config.sshPort !== resolved.sshPort.value
+    const sshPort = isPortMissing ? config.sshPort : undefined
     if (!username && !sshPort) return
     await this.#attempt(`Host "${saved.label}" not updated`, async () => {
       const filled = { ...saved.config, ...(username && { username }), ...(sshPort && { sshPort }) }

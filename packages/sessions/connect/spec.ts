@@ -59,7 +59,8 @@ export function buildConnectSpec(
   const build = { ...options, context, settings, now, policy: options.policyFor(hops.map((hop) => hop.vaultId)) }
   const spec: ConnectSpec = {
     hops: hops.map((hop) => hopSpec(hop, build)),
-    proxy: proxyOf(resolved),
+    // A host is reached through its jump host as that one is reached, unless it has a proxy setting of its own.
+    proxy: proxyOf(resolved.proxy.source.kind === 'default' ? hops[0]!.resolved : resolved),
     connectTimeoutMs: connectTimeoutMs(resolved, settings),
     keepalive: {
       intervalSec: resolved.keepaliveIntervalSec.value ?? 0,

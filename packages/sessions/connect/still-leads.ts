@@ -1,7 +1,7 @@
 import type { SessionProtocol } from '#core-model/connect/session-request'
 import type { SessionDeps } from './ports.ts'
 import { applyLinked, type BuildOptions, type BuiltSpec, buildConnectSpec, isSameRoute, telnetSpec } from './spec.ts'
-import { resolveTarget } from './target.ts'
+import { type RemoteTarget, resolveTarget } from './target.ts'
 
 /** None of these decides where a connection leads. */
 const ROUTE_ONLY: BuildOptions = { passphrases: new Map(), sharedVault: false, policyFor: () => ({}) }
@@ -23,6 +23,17 @@ export async function stillLeads(
   const now = buildConnectSpec(resolved.ctx, deps.settings(), resolved, ROUTE_ONLY, deps.clock())
   await addLinked(deps, now)
   return isSameRoute(now, before, hop)
+}
+
+/** Whether a host leads to the machine and account of a quick connection. */
+export async function leadsLike(
+  deps: Parameters<typeof stillLeads>[0],
+  hostId: string,
+  target: RemoteTarget,
+): Promise<boolean> {
+  const quick = await resolveTarget(deps, target)
+  const before = buildConnectSpec(quick.ctx, deps.settings(), quick, ROUTE_ONLY, deps.clock())
+  return (await stillLeads(deps, hostId, before)) === true
 }
 
 /** Adds the settings that the person's ssh config has for the hops. */

@@ -22,6 +22,8 @@ export const sessionInvokes = {
   'session.resize': { in: OneSession.extend(terminalSize), out: Nothing },
   'session.close': { in: OneSession, out: Nothing },
   'session.reconnect': { in: OneSession, out: Nothing },
+  /** The quick connection was saved as this host. Answers whether the host leads to the same machine and account. */
+  'session.becomeHost': { in: OneSession.extend({ hostId: Id }), out: z.boolean() },
   'session.connectionLog': { in: OneSession, out: z.object({ entries: z.array(ConnLogEntry) }) },
   'session.connectProgress': {
     in: OneAttempt,

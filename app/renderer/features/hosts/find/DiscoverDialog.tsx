@@ -28,7 +28,7 @@ export function DiscoverDialog({ onSave, onClose }: HostsDialogProps<'discover'>
     void openConnectLink({ protocol: 'ssh', username: null, address, port, jump: [], unsupported: [] })
   }
   function save({ name, address, port }: DiscoveredDeviceView): void {
-    onSave({ label: name, address, config: port === SSH_PORT ? {} : { sshPort: port } })
+    onSave({ label: name, address, config: port === SSH_PORT ? {} : { sshPort: port }, jump: [] })
   }
 
   const footer = (

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
 import { type ConnectInputError, type ConnectLink, parseConnectInput } from '#core-model/connect/connect-input'
+import type { Host } from '#core-model/hosts/hosts'
 import { isComposing } from '../../../commands/accelerators.ts'
 import { linkTargetLabel } from '../../../format/ssh-text.ts'
 import { i18n } from '../../../i18n/i18n.ts'
@@ -14,8 +15,10 @@ import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { PlugIcon } from '../../../kit/icons.tsx'
+import { reportError } from '../../../kit/layers/toast.ts'
+import { becomeHost } from '../../../workspace/become-host.ts'
 import { notifyError } from '../../../workspace/notices.ts'
-import { noteUnsupported, openConnectLink } from '../../../workspace/open-link.ts'
+import { linkTarget, noteUnsupported, openConnectLink } from '../../../workspace/open-link.ts'
 import { sessionIdOf } from '../../../workspace/panes.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 
@@ -25,7 +28,7 @@ export interface QuickConnectHandle {
 
 interface QuickConnectBarProps {
   ref: Ref<QuickConnectHandle>
-  onSaveAsHost: (link: ConnectLink) => void
+  onSaveAsHost: (link: ConnectLink, onSaved: (host: Host) => void) => void
 }
 
 /** If the header has no room for the field, a button opens it in a panel. */
@@ -48,6 +51,13 @@ export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
     input.current?.focus()
   }
   useImperativeHandle(ref, () => ({ focus }))
+
+  function saveAsHost(link: ConnectLink): void {
+    onSaveAsHost(link, (host) => {
+      forget(link)
+      becomeHost(linkTarget(link).quick, host).catch(reportError)
+    })
+  }
 
   function connect(): void {
     const read = parseConnectInput(text)
@@ -110,7 +120,7 @@ export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
           {t('quickConnect.connect')}
         </Button>
         {last && (
-          <Button variant="link" size="sm" onClick={() => onSaveAsHost(last)}>
+          <Button variant="link" size="sm" onClick={() => saveAsHost(last)}>
             {t('quickConnect.saveAsHost')}
           </Button>
         )}
@@ -122,12 +132,16 @@ export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
 /** Kept outside the bar, which unmounts when a terminal opens. */
 const useLastQuickConnect = create<{ last?: ConnectLink }>(() => ({}))
 
+function forget(link: ConnectLink): void {
+  if (useLastQuickConnect.getState().last === link) useLastQuickConnect.setState({ last: undefined })
+}
+
 /** If the host cannot be reached, the terminal shows that. The host can be saved all the same. */
 async function quickConnect(link: ConnectLink): Promise<void> {
   useLastQuickConnect.setState({ last: link })
   noteUnsupported(link)
   const result = await openConnectLink(link)
   if (result.ok || !result.message || sessionIdOf(tabs.getPane(result.paneId))) return
-  if (useLastQuickConnect.getState().last === link) useLastQuickConnect.setState({ last: undefined })
+  forget(link)
   notifyError(result.message, i18n.t('hosts:quickConnect.failedTitle', { target: linkTargetLabel(link) }))
 }

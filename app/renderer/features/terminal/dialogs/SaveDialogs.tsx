@@ -9,6 +9,7 @@ import { announceFailure, toast } from '../../../kit/layers/toast.ts'
 import { newPersonalRecord } from '../../../state/entities.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { type FieldError, validateName } from '../../../validation/fields.ts'
+import { becomeHost } from '../../../workspace/become-host.ts'
 import { findTab } from '../../../workspace/tabs-store.ts'
 import { saveAllAsTemplate, saveTemplate } from '../../../workspace/templates.ts'
 
@@ -34,14 +35,22 @@ export function SaveTemplateDialog({ tabId, close }: QueuedProps<'saveTemplate'>
   )
 }
 
-/** The pane stays a quick connection. */
-export function SaveHostDialog({ target: { username, address, port }, close }: QueuedProps<'saveHost'>) {
+/** Saves a quick connection with its jump hosts. */
+export function SaveHostDialog({ target, close }: QueuedProps<'saveHost'>) {
   const { t } = useTranslation('terminal')
+  const { username, address, port, jump = [] } = target
 
   async function save(label: string): Promise<void> {
-    const config = { ...(port !== 22 && { sshPort: port }), ...(username && { username }) }
+    const record = await newPersonalRecord()
+    const hostChain = jump.length > 0 && (await invoke('hosts.saveJumpHosts', { vaultId: record.vaultId, jump }))
+    const config = {
+      ...(port !== 22 && { sshPort: port }),
+      ...(username && { username }),
+      ...(hostChain && { hostChain }),
+    }
     const host = { label, address, parentGroupId: null, tagIds: [], notes: '', config }
-    await invoke('entities.save', { entity: { type: 'host', ...(await newPersonalRecord()), ...host } })
+    await invoke('entities.save', { entity: { type: 'host', ...record, ...host } })
+    await becomeHost(target, { id: record.id, label })
     toast({ title: t('saveHost.saved', { label }), variant: 'success' })
   }
 
@@ -87,7 +96,7 @@ function NameDialog({ title, description, label, help, proposal, requiredKey, on
       submitLabel={t('dialog.save')}
       {...form.dialog}
     >
-      <TextField autoFocus required label={label} help={help} {...form.field('name')} />
+      <TextField required label={label} help={help} {...form.field('name')} />
     </FormDialog>
   )
 }
