@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { HostAddress, Id, Port } from '../base.ts'
 import { MAX_BAUD, MIN_BAUD } from './baud.ts'
 import { TMUX_SESSION_NAME_RE } from '../hosts/tmux.ts'
+import { boundedText } from '../text/bounded-text.ts'
 import { isSafeCwd } from '../records/workspace-limits.ts'
 
 export const SerialParams = z.object({
@@ -17,7 +18,7 @@ export type SerialParams = z.infer<typeof SerialParams>
 export const SessionProtocol = z.enum(['ssh', 'telnet', 'mosh', 'local', 'serial'])
 export type SessionProtocol = z.infer<typeof SessionProtocol>
 
-const QuickHop = z.object({ username: z.string(), address: HostAddress, port: Port })
+const QuickHop = z.object({ username: boundedText(4096), address: HostAddress, port: Port })
 
 export const QuickTarget = QuickHop.extend({ jump: z.array(QuickHop).max(8).optional() })
 export type QuickTarget = z.infer<typeof QuickTarget>
