@@ -245,7 +245,7 @@ export interface MenuEntry {
   label?: string
   /** Such as "CmdOrCtrl+Shift+N". Shown, not bound: only roles have keys, their usual ones. */
   accelerator?: string
-  /** An action of the shell, in place of `click`. */
+  /** An action of the shell, in place of `click`. Only "quit" may have both: then `click` decides whether to quit. */
   role?: MenuRole
   enabled?: boolean
   /** If set, the entry is a checkbox. */

@@ -34,7 +34,7 @@ export function runEntry(entry: MenuEntry, window: ShellWindow, quit: () => void
     case undefined:
       return entry.click?.()
     case 'quit':
-      return quit()
+      return entry.click ? entry.click() : quit()
     case 'toggleDevTools':
       return window.toggleDevTools()
     case 'minimize':

@@ -69,6 +69,7 @@ async function runOnAll(): Promise<number> {
   const runs = new FleetRuns({
     core: async () => core,
     sessions: async () => sessions,
+    onBegun: () => {},
     label: async () => '',
     emit: ({ running, hosts: rows }) => {
       if (running) return

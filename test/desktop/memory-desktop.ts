@@ -3,6 +3,7 @@ import type {
   Ability,
   DesktopShell,
   MenuEntry,
+  MessageBoxOptions,
   Rect,
   Sender,
   ShellEvents,
@@ -87,7 +88,7 @@ export class MemoryDesktop implements DesktopShell {
   openPath = this.openExternal
   openDialog = async (options: object) => this.#show(options, this.picks.splice(0, 1))
   saveDialog = async (options: object) => this.#show(options, this.picks.shift() ?? null)
-  messageBox = async (options: { cancelId: number }) => this.#show(options, this.buttons.shift() ?? options.cancelId)
+  messageBox = async (options: MessageBoxOptions) => this.#show(options, this.buttons.shift() ?? options.cancelId)
 
   async createWindow(options: WindowOptions): Promise<MemoryWindow> {
     const window = new MemoryWindow(++this.#lastPageId, options, () => {

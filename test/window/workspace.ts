@@ -35,6 +35,7 @@ export async function openWorkspace(answers: Answers = {}) {
     'session.resize': () => {},
     'session.type': () => ({ problem: null, hasBegun: false }),
     'snippets.approval': () => null,
+    'window.mayClose': () => ({ mayClose: true }),
     ...answers,
   })
   forThisTest(registerTerminalWorkspace(), registerConnectFeature())

@@ -1,7 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { EntityType } from '#core-model/base'
 import type { LeftBehind } from '#contract/ipc/views/sessions'
-import type { XferView } from '#contract/ipc/views/transfers'
 import { hasAttemptEnded } from '#core-model/connect/connect-progress'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
@@ -15,7 +14,6 @@ import { errorKind } from '#sessions/connect/errors'
 import { SessionExtras } from '#sessions/typing/session-extras'
 import { TouchNotices } from '#sessions/connect/touch-notices'
 import { SessionManager } from '#sessions/session/manager'
-import { isMoving } from '#sessions/transfers/service'
 import { UNFINISHED_META } from '#sessions/transfers/unfinished'
 import type { ProfileContext, SessionWiring } from '../context/context.ts'
 import type { EventBus } from '../ipc/event-bus.ts'
@@ -34,6 +32,12 @@ export const CORE_CRASHED: RpcErrorData = {
 const LEADING_TYPES: readonly EntityType[] = ['port_forward_rule', 'host', 'group', 'identity', 'personal_credential']
 
 const logger = createLogger('container')
+
+/** Terminals and file channels that are about to be closed. */
+export interface Closing {
+  sessionIds: readonly string[]
+  sftpIds: readonly string[]
+}
 
 /** All that runs on the core: created when first needed, dropped when the core dies, and created again when needed. */
 export class SessionLayer {
@@ -123,12 +127,10 @@ export class SessionLayer {
     return this.bridge.ownerOf(progressId) ?? this.progressOwners.get(progressId)
   }
 
-  /** Those that would end with these pages, or with the profile. */
-  runningTransfers(pageIds?: readonly number[]): number {
-    const isOf = ({ target }: Pick<XferView['src'], 'target'>) =>
-      target.kind === 'sftp' && pageIds?.includes(this.sftpOwners.get(target.sftpId) ?? -1)
-    const moving = this.live?.transfers.list().filter(isMoving) ?? []
-    return moving.filter(({ src, dst }) => !pageIds || isOf(src) || isOf(dst)).length
+  /** The terminals and file channels that end with these pages. */
+  ownedBy(pageIds: readonly number[]): Closing {
+    const sftpIds = [...this.sftpOwners].filter(([, owner]) => pageIds.includes(owner)).map(([sftpId]) => sftpId)
+    return { sessionIds: pageIds.flatMap((pageId) => this.bridge.sessionsOwnedBy(pageId)), sftpIds }
   }
 
   /** Never starts the core. */
@@ -219,6 +221,7 @@ export class SessionLayer {
         const { connection } = manager.session(sessionId)
         if (state === 'ready' && connection) void manager.osDetect.detectAndStore(connection)
       }),
+      extras.onWait((sessionId, name) => events.emit('snippets.waits', { sessionId, name })),
       manager.onCutLine((sessionId, isCut) => events.emit('session.cutLine', { sessionId, isCut })),
       manager.onUnsent((text) => events.emit('session.unsent', text)),
       manager.progress.onChange((id, progress) => {

@@ -81,6 +81,10 @@ export class FilePull {
     this.#job(pullId).cancel()
   }
 
+  list(): PullView[] {
+    return [...this.#pulls.values()].map(({ job }) => structuredClone(job.view))
+  }
+
   /** Ignored while the pull runs. */
   async forget(pullId: string): Promise<void> {
     const pull = this.#pulls.get(pullId)

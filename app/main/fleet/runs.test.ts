@@ -165,6 +165,7 @@ test('only the newest runs are kept', async () => {
   const { container } = await setUp()
   const ends: FleetRunView[] = []
   const runs = new FleetRuns({
+    onBegun: () => {},
     core: () => container.core(),
     sessions: () => container.sessions(),
     label: async () => 'a',

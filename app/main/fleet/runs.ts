@@ -9,6 +9,7 @@ import { throwIfCancelled } from '#sessions/connect/cancel'
 import { toErrorData } from '#sessions/connect/errors'
 import { withHostConnection } from '#sessions/session/host-ops'
 import { waitForCleanup } from '../files/copying.ts'
+import type { UnendedRun } from './cut-short.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from './job.ts'
 
 /** The output kept of each host, in bytes. The reason for a failure is at the end. */
@@ -35,13 +36,18 @@ interface Run {
   output: Map<string, string>
 }
 
+interface FleetRunPorts extends FleetPorts<FleetRunView> {
+  /** The command has begun on a host. Its view follows later, with others. */
+  onBegun(): void
+}
+
 /** Runs a command on many hosts, each on a channel of its own. Nothing is typed into a terminal. */
 export class FleetRuns {
-  readonly #ports: FleetPorts<FleetRunView>
+  readonly #ports: FleetRunPorts
   /** In the order in which they were started. */
   readonly #runs = new Map<string, Run>()
 
-  constructor(ports: FleetPorts<FleetRunView>) {
+  constructor(ports: FleetRunPorts) {
     this.#ports = ports
   }
 
@@ -94,9 +100,16 @@ export class FleetRuns {
     if (!stopped && host.status === 'running') job.update(host, { stop: 'refused' })
   }
 
-  /** The number of commands that would be killed if the profile closed now. */
-  get runningCount(): number {
-    return this.list().flatMap(({ hosts }) => hosts.filter(({ status }) => status === 'running')).length
+  /** Those that have not ended. */
+  unended(): UnendedRun[] {
+    const views = [...this.#runs.values()].map(({ job }) => job.view)
+    return views
+      .filter(({ running }) => running)
+      .map(({ title, hosts }) => {
+        const labelsOf = (...states: Host['status'][]) =>
+          hosts.filter(({ status }) => states.includes(status)).map(({ label }) => label)
+        return { name: title, begun: labelsOf('running'), waiting: labelsOf('waiting', 'connecting') }
+      })
   }
 
   list(): FleetRunView[] {
@@ -133,6 +146,7 @@ export class FleetRuns {
         throwIfCancelled(signal)
         const startedAt = performance.now()
         job.update(host, { status: 'running', runningSince: Date.now() })
+        this.#ports.onBegun()
         const request = {
           command,
           execId: execIdOf(job.view.runId, hostId),

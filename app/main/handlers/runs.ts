@@ -24,4 +24,5 @@ export function registerRunHandlers(router: Router, container: AppContainer): vo
     return container.snippets.startMacro(snippet, values, sessionId)
   })
   router.handle('macro.cancel', ({ runId }) => macros.cancel(runId))
+  router.handle('macro.continue', ({ runId }) => macros.continue(runId))
 }

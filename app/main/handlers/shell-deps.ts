@@ -17,7 +17,7 @@ export interface ShellDeps {
   core: Pick<Sidecar, 'coreVersion' | 'capabilities'>
   appLog: Pick<AppLogFile, 'dir' | 'write'>
   desktop: Pick<DesktopShell, 'printPdf'>
-  windows: Pick<Windows, 'mayLose' | 'openWindow' | 'ownerWindow' | 'setRunning' | 'setUnsaved'>
+  windows: Pick<Windows, 'mayClose' | 'mayLose' | 'openWindow' | 'ownerWindow' | 'setUnsaved'>
   windowChrome: WindowChrome
   menu: Pick<AppMenu, 'model' | 'run'>
   cli: Pick<CliLink, 'status'>

@@ -40,7 +40,9 @@ export function registerShellHandlers(router: Router, container: AppContainer, s
     return { isProtected: enabled && isSet }
   })
   router.handle('window.setUnsaved', ({ unsaved }, { senderId }) => windows.setUnsaved(senderId, unsaved))
-  router.handle('window.setRunning', ({ terminals }, { senderId }) => windows.setRunning(senderId, terminals))
+  router.handle('window.mayClose', async (closing, { senderId }) => ({
+    mayClose: await windows.mayClose(senderId, closing),
+  }))
   router.handle('window.chrome', (_, { senderId }) => windowChrome.info(senderId))
   router.handle('window.control', ({ action }, { senderId }) => windowChrome.control(senderId, action))
   router.handle('window.resizeDrag', (drag, { senderId }) => windowChrome.resizeDrag(senderId, drag))

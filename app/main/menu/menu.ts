@@ -38,11 +38,12 @@ export class AppMenu {
   installMenu(): void {
     const { desktop, windows, language, platform, devTools } = this.#host
     this.#model = menuModel({ platform, shortcuts: DEFAULT_SHORTCUTS[platform], devTools, tr: language.menu() })
+    const quit = () => void this.#quit()
     const run = (leaf: Command) => {
       const focused = windows.focused()
       void this.#runLeaf(leaf, focused ? [focused] : desktop.windows())
     }
-    desktop.setMenu(buildMenuTemplate(this.#model, run, () => this.#host.isLocked()))
+    desktop.setMenu(buildMenuTemplate(this.#model, { run, quit }, () => this.#host.isLocked()))
   }
 
   /** For the menu that a window draws in its title bar. */
@@ -98,19 +99,20 @@ type Command = Exclude<MenuLeaf, { kind: 'role' }>
 /** The desktop layer carries out the roles. */
 function buildMenuTemplate(
   model: readonly MenuNode[],
-  run: (leaf: Command) => void,
+  { run, quit }: { run(this: void, leaf: Command): void; quit(this: void): void },
   isLocked: () => boolean,
 ): MenuEntry[] {
   return model.map((node) => {
     if (node.kind === 'separator') return node
     const { label } = node
     if (node.kind === 'submenu')
-      return { kind: 'submenu', label, items: buildMenuTemplate(node.submenu, run, isLocked) }
+      return { kind: 'submenu', label, items: buildMenuTemplate(node.submenu, { run, quit }, isLocked) }
     const item = { kind: 'item', label, ...(node.accelerator && { accelerator: node.accelerator }) } as const
     if (node.kind !== 'role') return { ...item, click: () => run(node) }
     return {
       ...item,
       role: node.role,
+      ...(node.role === 'quit' && { click: quit }),
       // The developer tools would show what the page holds behind its lock screen.
       get enabled() {
         return node.role !== 'toggleDevTools' || !isLocked()

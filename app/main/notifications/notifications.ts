@@ -14,6 +14,7 @@ import { UNFINISHED_META } from '#sessions/transfers/unfinished'
 import { takeRejectedEdits } from '#sync/items/rejected-edits'
 import { profileDeps } from '../container/session-deps.ts'
 import type { ProfileContext } from '../context/context.ts'
+import { cutShortRuns } from '../fleet/cut-short.ts'
 import { accountSnapshot } from './account-snapshot.ts'
 import { limitedSearch } from './limited-search.ts'
 import { SystemNotifier } from './system-notifier.ts'
@@ -93,6 +94,7 @@ export class DesktopNotifications {
     hub.onTriggers((sessionId, triggers) => events.emit('notifications.triggersChanged', { sessionId, triggers }))
     void hub.checkAccount()
     const unfinished = await meta.get(UNFINISHED_META)
+    for (const run of await cutShortRuns(meta)) hub.notify(run)
     if (Array.isArray(unfinished)) await hub.unfinishedTransfers(unfinished.map(({ id }) => id))
   }
 

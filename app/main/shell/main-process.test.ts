@@ -12,6 +12,7 @@ import {
 import { VERSION } from '#core-model/version'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { hostIn } from '../../../test/profile/records.ts'
+import type { MessageBoxOptions } from '../../desktop/desktop-shell.ts'
 import { entryForKeys } from '../../desktop/menus.ts'
 import { IPC_INVOKE } from '../ipc/router.ts'
 import { readLaunch } from './launch.ts'
@@ -80,27 +81,51 @@ test.each([
   ['restarting', ({ invoke }: TestContainer) => invoke('app.relaunch')],
   ['switching the profile', ({ invoke }: TestContainer) => invoke('profiles.switch', { id: 'default' })],
   ['quitting', ({ invoke }: TestContainer) => invoke('app.menuRun', { id: 'role:quit' })],
+  ['quitting by the keyboard', async ({ desktop }: TestContainer) => entryForKeys(desktop.menu, 'Ctrl+Q')?.click?.()],
 ])('%s asks first about input and about what runs, and does nothing if the person declines', async (_, leave) => {
   const main = await containerForTest()
   const { desktop, window, invoke } = main
   await invoke('window.setUnsaved', { unsaved: true })
-  await invoke('window.setRunning', { terminals: 2 })
-  desktop.buttons.push(1, 0, 1)
   await leave(main)
-  await expect.poll(() => desktop.dialogs).toHaveLength(1)
+  await expect.poll(() => desktop.dialogs).toMatchObject([{ message: 'Discard changes?' }])
+  await sleepingShell(main)
   await leave(main)
-  await expect.poll(() => desktop.dialogs).toHaveLength(3)
-  expect(desktop.dialogs).toMatchObject([
-    { message: 'Discard changes?' },
-    { message: 'Discard changes?' },
-    { message: 'End what is still running?', detail: 'Commands are running in 2 terminals.' },
-  ])
+  await expect.poll(() => desktop.dialogs).toHaveLength(2)
+  expect(desktop.dialogs[1]).toMatchObject({
+    message: 'End what is still running?',
+    detail: 'A command is running in 1 terminal.\nLocal terminal\nWhat you entered here will be lost.',
+  })
   expect([desktop.isQuitting, desktop.windows().length, window.frame.reloads]).toEqual([false, 1, 0])
 
-  desktop.buttons.push(0, 0)
+  desktop.buttons.push(0)
   await leave(main)
   await expect.poll(() => desktop.isQuitting || window.frame.reloads === 1).toBe(true)
 })
+
+test('the question goes away with the work that it names, and nothing is closed', async () => {
+  const main = await containerForTest()
+  const { desktop, invoke, send } = main
+  const sessionId = await sleepingShell(main)
+  const box = vi.spyOn(desktop, 'messageBox').mockImplementation(({ signal, cancelId }: MessageBoxOptions) => {
+    return new Promise((resolve) => signal?.addEventListener('abort', () => resolve(cancelId)))
+  })
+  const closing = invoke('window.mayClose', { sessionIds: [sessionId], sftpIds: [] })
+  await expect.poll(() => box.mock.calls.length).toBe(1)
+  expect(await invoke('window.mayClose', { sessionIds: [sessionId], sftpIds: [] })).toEqual({ mayClose: false })
+  await send('session.write', { sessionIds: [sessionId], data: '\x03' })
+  expect(await closing).toEqual({ mayClose: false })
+  expect(await invoke('window.mayClose', { sessionIds: [sessionId], sftpIds: [] })).toEqual({ mayClose: true })
+  expect(box).toHaveBeenCalledOnce()
+})
+
+async function sleepingShell({ invoke, send, container }: TestContainer): Promise<string> {
+  const { sessionId } = await invoke('session.open', LOCAL_SHELL)
+  const session = container.liveSessions!.session(sessionId)
+  await expect.poll(() => session.typingProblem(), { timeout: 20_000 }).toBeUndefined()
+  await send('session.write', { sessionIds: [sessionId], data: 'sleep 600\r' })
+  await expect.poll(() => session.command.isRunning).toBe(true)
+  return sessionId
+}
 
 test.each([
   ['is loaded anew', ({ window }: TestContainer) => void window.frame.reload()],

@@ -135,24 +135,33 @@ test('a macro does not end a line that the person has started', async () => {
 })
 
 test('nothing is typed while locked, whatever the macro was doing', async () => {
-  const { start, end, heard, text, container } = await setUp()
+  const { start, end, heard, text, container, invoke, until } = await setUp()
   const { lock } = container.app
   await lock.setPin('246810')
+  const held: string[] = []
   // Locks between the prompt and the password.
-  const stop = container.snippets.macros.onState(({ step }) => step === 2 && lock.lockNow())
+  const stop = container.snippets.macros.onState(({ runId, step, state }) => {
+    if (state === 'held') held.push(runId)
+    else if (step === 2 && held.length === 0) lock.lockNow()
+  })
   onTestFinished(stop)
   const asking = await start(BECOME_ROOT)
-  await eventually(() => lock.locked)
-  stop()
+  await eventually(() => held.includes(asking.runId))
   await lock.unlock('246810')
-  expect(await end(asking)).toMatchObject({ state: 'cancelled', line: 3 })
-
-  const pausing = await start('pause 600s\nsend typed')
-  lock.lockNow()
-  await lock.unlock('246810')
-  expect(await end(pausing)).toMatchObject({ state: 'cancelled', line: 1 })
-  expect(heard('macro.state').at(-1)).toMatchObject(pausing)
+  expect(await until('macro.state', ({ state }) => state === 'held')).toMatchObject({ ...asking, step: 2, line: 3 })
   expect(text()).toMatch(/password for \S+: $/)
+  await invoke('macro.continue', asking)
+  expect(await end(asking)).toMatchObject({ state: 'done' })
+
+  const pausing = await start('pause 1s\nsend echo ty""ped\nwait for "typed"')
+  lock.lockNow()
+  await eventually(() => held.includes(pausing.runId))
+  await lock.unlock('246810')
+  await until('macro.state', ({ state, runId }) => state === 'held' && runId === pausing.runId)
+  await invoke('macro.cancel', pausing)
+  expect(await end(pausing)).toMatchObject({ state: 'cancelled', line: 2 })
+  expect(heard('macro.state').at(-1)).toMatchObject(pausing)
+  expect(text()).not.toContain('ty""ped')
 })
 
 test.each([

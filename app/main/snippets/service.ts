@@ -1,4 +1,4 @@
-import type { FleetRunView } from '#contract/ipc/views/fleet'
+import type { FleetRunView, MacroView } from '#contract/ipc/views/fleet'
 import { VelmarchError } from '#core-model/errors'
 import {
   builtinsIn,
@@ -17,7 +17,9 @@ import { lookupMacroSecret } from '#sessions/macros/secret'
 import type { SessionExtras } from '#sessions/typing/session-extras'
 import type { FilledScript } from '#sessions/typing/snippet-runner'
 import { unavailableError } from '../container/gate.ts'
+import { profileDeps } from '../container/session-deps.ts'
 import type { ProfileContext } from '../context/context.ts'
+import { RunNotes } from '../fleet/cut-short.ts'
 import { hostLabel } from '../fleet/job.ts'
 import { FleetRuns } from '../fleet/runs.ts'
 import { SnippetApprovals } from './approval.ts'
@@ -30,27 +32,54 @@ export class SnippetService {
   readonly macros = new MacroRunner()
   readonly fleetRuns: FleetRuns
   readonly #context: ProfileContext
+  readonly #notes: RunNotes
+  #isEnding = false
+  /** By run id. */
+  readonly #macrosUnderWay = new Map<string, MacroView>()
   /** The snippets that wait for the first prompt of a terminal, by session id. */
   readonly #waiting = new Map<string, AbortController>()
 
   constructor(context: ProfileContext) {
     const { events } = context.options
     this.#context = context
+    this.#notes = new RunNotes(profileDeps(() => context.app).meta)
     this.approvals = new SnippetApprovals(context)
     this.fleetRuns = new FleetRuns({
       core: () => context.core(),
       sessions: () => context.sessions(),
       label: (hostId) => hostLabel(context.app, hostId),
-      emit: (view) => events.emit('fleet.run.state', view),
+      onBegun: () => this.#noteRuns(),
+      emit: (view) => {
+        events.emit('fleet.run.state', view)
+        this.#noteRuns()
+      },
     })
-    this.macros.onState((view) => events.emit('macro.state', view))
+    this.macros.onState((view) => {
+      events.emit('macro.state', view)
+      if (['done', 'failed', 'cancelled'].includes(view.state)) this.#macrosUnderWay.delete(view.runId)
+      else this.#macrosUnderWay.set(view.runId, view)
+      this.#noteRuns()
+    })
 
-    context.on('locked', () => this.macros.cancelAll())
+    context.on('locked', () => this.macros.setLocked(true))
+    context.on('unlocked', () => this.macros.setLocked(false))
     context.on('coreCrashed', () => this.macros.closeAll())
-    context.onClose('services', () => {
+    context.onClose('services', async () => {
+      this.#noteRuns()
+      this.#isEnding = true
       this.macros.cancelAll()
-      return this.fleetRuns.dispose()
+      await this.fleetRuns.dispose()
+      await this.#notes.settled()
     })
+  }
+
+  /** Closing cancels everything, and must not count as its end. */
+  #noteRuns(): void {
+    if (this.#isEnding) return
+    const macros = [...this.#macrosUnderWay.values()].map(({ name, sessionId }) => {
+      return { name, begun: [this.#context.liveSessions?.find(sessionId)?.label ?? ''], waiting: [] }
+    })
+    this.#notes.note([...macros, ...this.fleetRuns.unended()])
   }
 
   /** Each host gets the script with its own values filled in. */
@@ -72,6 +101,11 @@ export class SnippetService {
       .catch((error: unknown) => ({ problem: null, hasBegun: false, error: toErrorData(error) }))
     this.#waiting.delete(sessionId)
     this.#context.options.events.emit('snippets.ran', { sessionId, ...typed })
+  }
+
+  /** The sessions whose snippet has not been typed yet. */
+  get waitingIn(): ReadonlySet<string> {
+    return new Set(this.#waiting.keys())
   }
 
   cancelRun(sessionId: string): void {

@@ -1,9 +1,13 @@
 import { aiAvailability } from '#core-model/ai/ai-endpoint'
 import { createLogger } from '#core-model/logger'
 import type { Settings } from '#core-model/settings/settings'
+import { sanitizeNotificationText } from '#core-model/notifications/notify-text'
 import { WindowBounds } from '#core-model/settings/settings-records'
-import type { DesktopShell, ShellWindow, WindowOptions } from '../../desktop/desktop-shell.ts'
+import { sleep } from '#sessions/connect/cancel'
+import type { DesktopShell, MessageBoxOptions, ShellWindow, WindowOptions } from '../../desktop/desktop-shell.ts'
 import type { AppContainer } from '../container/container.ts'
+import type { Closing } from '../container/sessions.ts'
+import { type Unfinished, unfinishedWork } from '../container/unfinished.ts'
 import { readJsonFile } from '../disk/read-json-file.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import type { MainLanguage } from '../i18n/language.ts'
@@ -21,6 +25,17 @@ const LOSSES = {
   'browser ended': 'windowLost.browserEnded',
 }
 type Loss = keyof typeof LOSSES
+
+/** How soon a question notices that there is nothing left to ask about. */
+const LOOK_AGAIN_MS = 1000
+const NAMES_SHOWN = 8
+const NAME_MAX = 60
+
+interface Losses {
+  found: Unfinished[]
+  /** Something was typed and not saved. */
+  hasInput: boolean
+}
 
 interface WindowsHost {
   desktop: DesktopShell
@@ -40,8 +55,8 @@ export class Windows {
   readonly #losses = new Map<number, Loss>()
   /** The ids of pages with input that was not saved. */
   readonly #unsaved = new Set<number>()
-  /** By page id: in how many of its terminals something runs. */
-  readonly #running = new Map<number, number>()
+  /** The ids of pages that show a question of `#mayEnd`. */
+  readonly #asked = new Set<number>()
   /** The page that had the focus last. */
   #lastUsed: number | undefined
 
@@ -127,56 +142,75 @@ export class Windows {
     else this.#unsaved.delete(pageId)
   }
 
-  setRunning(pageId: number, terminals: number): void {
-    this.#running.set(pageId, terminals)
-  }
-
-  /**
-   * Asks before windows close, or all are about to get another profile, if that loses input or ends what runs. The
-   * questions name nothing, since the windows may be locked.
-   */
-  async mayLose(windows: readonly ShellWindow[] = this.#host.desktop.windows()): Promise<boolean> {
-    const window = windows.find(({ pageId }) => this.#unsaved.has(pageId))
-    return (!window || (await this.#mayDiscard(window))) && (await this.#mayEnd(windows))
-  }
-
-  async #mayEnd(windows: readonly ShellWindow[]): Promise<boolean> {
-    const container = this.#host.container()
-    const isLast = windows.length === this.#host.desktop.windows().length
+  /** Asks before windows close, or all are about to get another profile, if that loses input or ends what runs. */
+  mayLose(windows: readonly ShellWindow[] = this.#host.desktop.windows()): Promise<boolean> {
+    const { desktop } = this.#host
     const pages = windows.map(({ pageId }) => pageId)
-    const running = {
-      terminals: pages.reduce((sum, pageId) => sum + (this.#running.get(pageId) ?? 0), 0),
-      hosts: isLast ? container.snippets.fleetRuns.runningCount : 0,
-      transfers: container.sessionLayer.runningTransfers(isLast ? undefined : pages),
+    const unsaved = () => windows.find(({ pageId }) => this.#unsaved.has(pageId))
+    return this.#mayEnd(unsaved() ?? windows[0], async () => {
+      const container = this.#host.container()
+      const isLast = windows.length === desktop.windows().length
+      const closing = isLast ? undefined : container.sessionLayer.ownedBy(pages)
+      const found = await unfinishedWork(container, closing).catch((error: unknown) => {
+        // It must always be possible to quit.
+        logger.warn('looking for unfinished work failed', { error })
+        return []
+      })
+      return { found, hasInput: unsaved() !== undefined }
+    })
+  }
+
+  /** The same for a part of a window, such as a tab. */
+  mayClose(pageId: number, closing: Closing): Promise<boolean> {
+    return this.#mayEnd(this.ownerWindow(pageId), async () => {
+      return { found: await unfinishedWork(this.#host.container(), closing), hasInput: false }
+    })
+  }
+
+  /** The question goes away when it no longer holds. Then nothing is closed: the person may want to see how it ended. */
+  async #mayEnd(window: ShellWindow | undefined, look: () => Promise<Losses>): Promise<boolean> {
+    const losses = await look()
+    if (!hasLosses(losses)) return true
+    const pageId = window?.pageId ?? -1
+    // Somebody has pressed the key twice.
+    if (this.#asked.has(pageId)) return false
+    this.#asked.add(pageId)
+    const isAnswered = new AbortController()
+    const isOver = new AbortController()
+    try {
+      void (async () => {
+        do await sleep(LOOK_AGAIN_MS, isAnswered.signal)
+        while (hasLosses(await look()))
+        isOver.abort()
+      })().catch(() => {})
+      const box = { title: 'Velmarch', ...this.#question(losses), defaultId: 1, cancelId: 1, signal: isOver.signal }
+      return (await this.#host.desktop.messageBox(box, window)) === 0
+    } finally {
+      isAnswered.abort()
+      this.#asked.delete(pageId)
     }
-    const kinds = (['terminals', 'hosts', 'transfers'] as const).filter((kind) => running[kind] > 0)
-    if (kinds.length === 0) return true
-    const tr = this.#host.language.notify()
-    const detail = kinds.map((kind) => tr(`running.${kind}`, { count: running[kind] })).join('\n')
-    const texts = { message: tr('running.message'), detail }
-    return this.#agrees(texts, tr('running.end'), tr('confirm.cancel'), windows[0])
   }
 
-  #mayDiscard(window: ShellWindow): Promise<boolean> {
+  /** Names nothing while the windows are locked. */
+  #question({ found, hasInput }: Losses): Pick<MessageBoxOptions, 'message' | 'detail' | 'buttons'> {
     const tr = this.#host.language.notify()
-    const texts = { message: tr('unsaved.message'), detail: tr('unsaved.detail') }
-    return this.#agrees(texts, tr('unsaved.discard'), tr('unsaved.keep'), window)
-  }
-
-  async #agrees(
-    texts: { message: string; detail: string },
-    yes: string,
-    no: string,
-    window: ShellWindow | undefined,
-  ): Promise<boolean> {
-    const box = { title: 'Velmarch', ...texts, buttons: [yes, no], defaultId: 1, cancelId: 1 }
-    return (await this.#host.desktop.messageBox(box, window)) === 0
+    const input = hasInput ? [tr('unsaved.detail')] : []
+    if (found.length === 0)
+      return { message: tr('unsaved.message'), detail: input[0], buttons: [tr('unsaved.discard'), tr('unsaved.keep')] }
+    const lines = found.flatMap(({ kind, names }) => {
+      const text = tr(`running.${kind}`, { count: names.length })
+      return this.#host.isLocked() ? text : [text, shownNames(names)]
+    })
+    return {
+      message: tr('running.message'),
+      detail: [...lines, ...input].join('\n'),
+      buttons: [tr('running.end'), tr('confirm.cancel')],
+    }
   }
 
   /** Closes what belonged to a page that was closed or reloaded. Never fails. */
   async release(pageId: number): Promise<void> {
     this.#unsaved.delete(pageId)
-    this.#running.delete(pageId)
     try {
       await this.#host.container().closeSessionsOwnedBy(pageId)
     } catch (error) {
@@ -235,4 +269,11 @@ export class Windows {
     const container = this.#host.container()
     return container.hasApp ? container.app.settings.get() : undefined
   }
+}
+
+const hasLosses = ({ found, hasInput }: Losses): boolean => hasInput || found.length > 0
+
+function shownNames(names: readonly string[]): string {
+  const all = [...new Set(names)].map((name) => sanitizeNotificationText(name, NAME_MAX))
+  return [...all.slice(0, NAMES_SHOWN), ...(all.length > NAMES_SHOWN ? ['…'] : [])].join(', ')
 }

@@ -1,47 +1,41 @@
-import { type Busy, askToClose, openDialog } from './dialogs.ts'
+import { invoke } from '../bridge.ts'
+import { attempt } from '../kit/layers/toast.ts'
 import { paneChannels } from './files/targets.ts'
-import { isRunning, useTransfersStore, usesChannel } from './files/transfers.ts'
 import { leafIds } from './layout.ts'
-import { hasCommand, paneStatus } from './status.ts'
+import { disconnect } from './runtime/connection.ts'
+import { paneStatus } from './status.ts'
 import { findTab } from './tabs-store.ts'
 import { tabs } from './tabs.ts'
 
 // Every way to close something uses these functions: they close at once, or ask first if work would be lost.
 
 export function requestCloseTab(id: string): void {
-  const [tab] = busyTabs([id])
-  if (tab) askToClose({ scope: 'tab', id, ...tab })
-  else tabs.closeTab(id)
+  requestCloseTabs([id])
 }
 
 export function requestCloseTabs(tabIds: string[]): void {
-  const found = busyTabs(tabIds)
-  const running = found.map(({ title }) => title)
-  const transfers = found.some(({ busy }) => busy !== 'command')
-  if (found.length > 0) openDialog({ kind: 'confirmCloseMany', tabIds, running, transfers })
-  else for (const id of tabIds) tabs.closeTab(id)
+  const paneIds = tabIds.map(findTab).flatMap((tab) => (tab ? leafIds(tab.layout) : []))
+  endWith(paneIds, paneChannels(...paneIds), () => tabIds.forEach((id) => tabs.closeTab(id)))
 }
 
 export function requestClosePane(id: string): void {
-  const pane = tabs.getPane(id)
-  const busy = busyOf([id])
-  if (pane && busy) askToClose({ scope: 'pane', id, title: pane.title, busy })
-  else tabs.closePane(id)
+  endWith([id], paneChannels(id), () => tabs.closePane(id))
 }
 
-function busyTabs(tabIds: string[]): { title: string; busy: Busy }[] {
-  return tabIds.map(findTab).flatMap((tab) => {
-    const busy = tab && busyOf(leafIds(tab.layout))
-    return busy ? [{ title: tab.title, busy }] : []
+/** Keeps the pane. */
+export function requestDisconnect(paneId: string): void {
+  endWith([paneId], [], () => disconnect(paneId))
+}
+
+function endWith(paneIds: string[], sftpIds: string[], end: () => void): void {
+  const sessionIds = paneIds.flatMap((paneId) => {
+    const pane = tabs.getPane(paneId)
+    const isLive = pane?.kind === 'terminal' && paneStatus(paneId).state === 'ready'
+    return isLive && pane.sessionId ? pane.sessionId : []
   })
-}
-
-function busyOf(paneIds: string[]): Busy | undefined {
-  const channels = paneIds.flatMap(paneChannels)
-  const isCommanding = paneIds.some((paneId) => hasCommand(paneStatus(paneId)))
-  const hasTransfers = Object.values(useTransfersStore.getState().items).some(
-    (item) => isRunning(item) && channels.some((sftpId) => usesChannel(item, sftpId)),
-  )
-  if (isCommanding) return hasTransfers ? 'both' : 'command'
-  return hasTransfers ? 'transfers' : undefined
+  if (sessionIds.length + sftpIds.length === 0) return end()
+  void attempt(async () => {
+    const { mayClose } = await invoke('window.mayClose', { sessionIds, sftpIds })
+    if (mayClose) end()
+  })
 }

@@ -8,9 +8,6 @@ import { acceptUnlessBusy } from '../kit/layers/keyboard.ts'
 
 /** The dialogs of the workspace. A feature adds its kind here, and provides the component through `registerDialog`. */
 export type WorkspaceDialog =
-  | { kind: 'confirmClose'; scope: 'tab' | 'pane' | 'disconnect'; id: string; title: string; busy: Busy }
-  /** `running` has the titles of tabs with running commands. */
-  | { kind: 'confirmCloseMany'; tabIds: string[]; running: string[]; transfers: boolean }
   /** Null saves all tabs. */
   | { kind: 'saveTemplate'; tabId: string | null }
   | { kind: 'templates' }
@@ -52,9 +49,6 @@ export type WorkspaceDialog =
     }
   | { kind: 'saveHost'; paneId: string; target: QuickTarget }
 
-/** The work that closing would interrupt. */
-export type Busy = 'command' | 'transfers' | 'both'
-
 export type DialogOf<Kind extends WorkspaceDialog['kind']> = Extract<WorkspaceDialog, { kind: Kind }>
 
 /** Shown one at a time, oldest first. */
@@ -71,14 +65,6 @@ export function openOnce(dialog: WorkspaceDialog): void {
 
 export function closeDialog(dialog: WorkspaceDialog): void {
   useWorkspaceDialogs.setState(({ dialogs }) => ({ dialogs: dialogs.filter((other) => other !== dialog) }))
-}
-
-/** Ignores a second press of the closing shortcut while its question is open. */
-export function askToClose(question: Omit<DialogOf<'confirmClose'>, 'kind'>): void {
-  const isAsked = useWorkspaceDialogs
-    .getState()
-    .dialogs.some((other) => other.kind === 'confirmClose' && other.id === question.id)
-  if (!isAsked) openDialog({ kind: 'confirmClose', ...question })
 }
 
 /** Undefined if the person declines the import. */

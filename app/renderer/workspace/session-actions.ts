@@ -1,11 +1,10 @@
 import { navigateTo } from '../frame/navigation.ts'
-import { requestClosePane } from './close-requests.ts'
-import { askToClose, openDialog } from './dialogs.ts'
+import { requestClosePane, requestDisconnect } from './close-requests.ts'
+import { openDialog } from './dialogs.ts'
 import { openSftpForSession } from './open-sftp.ts'
 import { baseTitleOf } from './panes.ts'
-import { disconnect, reconnect } from './runtime/connection.ts'
+import { reconnect } from './runtime/connection.ts'
 import { openShareDialog } from './share/shares.ts'
-import { hasCommand, paneStatus } from './status.ts'
 import { tabs } from './tabs.ts'
 
 /** An open session, with what the actions need. An action ignores one that lacks a field. */
@@ -28,10 +27,8 @@ export function reconnectSession({ kind, paneId }: SessionRef): void {
 }
 
 /** Keeps the pane. Asks first if a command is running in it. */
-export function disconnectSession({ kind, paneId, title }: SessionRef): void {
-  if (kind !== 'terminal' || !paneId) return
-  if (hasCommand(paneStatus(paneId))) askToClose({ scope: 'disconnect', id: paneId, title, busy: 'command' })
-  else disconnect(paneId)
+export function disconnectSession({ kind, paneId }: SessionRef): void {
+  if (kind === 'terminal' && paneId) requestDisconnect(paneId)
 }
 
 /** Opens another one of the same kind in a new tab. */

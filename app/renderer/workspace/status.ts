@@ -20,8 +20,6 @@ export interface PaneStatus {
   asking?: boolean
   /** A command is running, according to the shell's marks. */
   running?: boolean
-  /** A program such as an editor has the whole screen. */
-  fullScreen?: boolean
   /** The shell's current folder, if it reports that. */
   cwd?: string
   /** The folder in which the shell has started, until the person has left it. Empty after that. */
@@ -84,9 +82,6 @@ export const useIsConnected = (paneId: string | undefined): boolean =>
   useWorkspaceStatus(({ panes }) => panes[paneId ?? '']?.state === 'ready')
 export const useIsAnyConnected = (): boolean =>
   useWorkspaceStatus(({ panes }) => Object.values(panes).some(({ state }) => state === 'ready'))
-/** Whether ending the session would cut off a command. A shell without marks reports only full-screen programs. */
-export const hasCommand = ({ state, running, fullScreen }: PaneStatus): boolean =>
-  state === 'ready' && (running === true || fullScreen === true)
 export const paneOfSession = (sessionId: string): string | undefined => getState().sessionToPane[sessionId]
 
 /** Does not notify subscribers if nothing changes, because this is called for every chunk of output. */

@@ -1,15 +1,12 @@
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { installFakeBridge } from '../../../test/window/bridge.ts'
-import { transferView } from '../../../test/window/files.ts'
 import { resetStores } from '../../../test/window/frame.tsx'
 import { applyLanguageChoice, i18n } from '../i18n/i18n.ts'
 import { useUiStore } from '../state/ui.ts'
 import { getSessionAppearance, setSessionAppearance, useSessionAppearanceStore } from './appearance.ts'
 import { requestCloseTab, requestCloseTabs } from './close-requests.ts'
-import { useWorkspaceDialogs } from './dialogs.ts'
 import { openPaneTarget } from './files/targets.ts'
-import { useTransfersStore } from './files/transfers.ts'
 import { type TerminalSpec, hostIdOf } from './panes.ts'
 import { patchPane } from './status.ts'
 import { tabOps } from './tab-ops.ts'
@@ -165,28 +162,31 @@ test('the open file pane of a host is reused, and one of a quick connection reme
   expect(tabs.getPane(tabs.openSftp({ sessionId: 'sess_1' }))).toMatchObject({ origin: spec, title: 'SFTP (3)' })
 })
 
-test.each(['running', 'fullScreen'])('closing asks only if a command is running: %s', (sign) => {
+test('tabs close at once if nothing is connected in them, and otherwise only if that loses no work', async () => {
+  let mayClose = false
+  const main = installFakeBridge({ 'window.mayClose': () => ({ mayClose }) })
   const [a, b, c] = [open('a'), open('b'), open('c')]
-  patchPane(paneNamed('b'), { state: 'ready', [sign]: true })
-  requestCloseTabs([a, b])
-  requestCloseTab(b)
+  tabs.attachSession(paneNamed('b'), 'sess_b')
+  patchPane(paneNamed('b'), { state: 'ready' })
   requestCloseTab(c)
   expect(strip()).toEqual(['a', '*b'])
-  expect(useWorkspaceDialogs.getState().dialogs).toEqual([
-    { kind: 'confirmCloseMany', tabIds: [a, b], running: ['b'], transfers: false },
-    { kind: 'confirmClose', scope: 'tab', id: b, title: 'b', busy: 'command' },
-  ])
+  requestCloseTabs([a, b])
+  await expect.poll(() => main.asked('window.mayClose')).toEqual([{ sessionIds: ['sess_b'], sftpIds: [] }])
+  expect(strip()).toEqual(['a', '*b'])
+  mayClose = true
+  requestCloseTabs([a, b])
+  await expect.poll(strip).toEqual([])
 })
 
-test.each([
-  ['queued', [{ kind: 'confirmClose', busy: 'transfers' }]],
-  ['paused', []],
-] as const)('closing a tab of files with a %s transfer asks %j', async (status, questions) => {
-  installFakeBridge({ 'sftp.open': () => ({ sftpId: 's1', home: '/' }) })
-  onTestFinished(() => useTransfersStore.setState(useTransfersStore.getInitialState()))
+test('closing all tabs that share a file channel asks about its copies', async () => {
+  const main = installFakeBridge({
+    'sftp.open': () => ({ sftpId: 's1', home: '/' }),
+    'window.mayClose': () => ({ mayClose: true }),
+  })
   const hostId = newId()
-  await openPaneTarget({ kind: 'host', hostId, label: 'web' }, tabs.openSftp({ hostId }))
-  useTransfersStore.setState({ items: { x1: transferView({ status }) }, order: ['x1'] })
-  requestCloseTab(tabs.activeTabId()!)
-  expect([useWorkspaceDialogs.getState().dialogs, strip().length]).toMatchObject([questions, questions.length])
+  for (const duplicate of [false, true])
+    await openPaneTarget({ kind: 'host', hostId, label: 'web' }, tabs.openSftp({ hostId, duplicate }))
+  requestCloseTabs(tabs.listTabs().map(({ id }) => id))
+  await expect.poll(() => strip().length).toBe(0)
+  expect(main.asked('window.mayClose')).toEqual([{ sessionIds: [], sftpIds: ['s1'] }])
 })

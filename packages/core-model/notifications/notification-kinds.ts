@@ -47,6 +47,7 @@ export const NOTIFICATION_KINDS = {
   'share.request': { group: 'account', severity: 'warning', enabled: true, switch: 'setting' },
   'app.update': { group: 'app', severity: 'info', enabled: true, switch: 'setting', apps: 'desktop' },
   'app.unfinishedTransfers': { group: 'app', severity: 'info', enabled: true, switch: 'setting' },
+  'app.cutShort': { group: 'app', severity: 'warning', enabled: true, switch: 'setting' },
   'app.lockedWithTransfers': { group: 'app', severity: 'info', enabled: false, switch: 'setting' },
   'app.test': { group: 'app', severity: 'info', enabled: true, switch: 'always' },
 } as const satisfies Record<string, KindFacts>

@@ -123,6 +123,9 @@ export const NOTIFY_TEXT = {
   'app.unfinishedTransfers.title_one': '{{count}} unfinished transfer',
   'app.unfinishedTransfers.title_other': '{{count}} unfinished transfers',
   'app.unfinishedTransfers.body': 'Resume or discard them in Transfers.',
+  'app.cutShort.title': '{{name}} did not come to its end',
+  'app.cutShort.waiting': 'Velmarch ended before it ran on: {{hosts}}.',
+  'app.cutShort.begun': 'It had begun on: {{hosts}}.',
   'app.lockedWithTransfers.title': 'Velmarch is locked',
   'app.lockedWithTransfers.body_one': '{{count}} transfer is still running.',
   'app.lockedWithTransfers.body_other': '{{count}} transfers are still running.',
@@ -200,6 +203,20 @@ export const NOTIFY_TEXT = {
   'running.hosts_other': 'A command from a snippet is running on {{count}} hosts.',
   'running.transfers_one': '{{count}} transfer is in progress.',
   'running.transfers_other': '{{count}} transfers are in progress.',
+  'running.macros_one': 'A macro has not come to its end in {{count}} terminal.',
+  'running.macros_other': 'Macros have not come to their end in {{count}} terminals.',
+  'running.snippets_one': 'A snippet is yet to run in {{count}} terminal.',
+  'running.snippets_other': 'A snippet is yet to run in {{count}} terminals.',
+  'running.waiting_one': 'A command from a snippet is yet to run on {{count}} host.',
+  'running.waiting_other': 'A command from a snippet is yet to run on {{count}} hosts.',
+  'running.copies_one': 'A file is yet to be copied to or from {{count}} host.',
+  'running.copies_other': 'A file is yet to be copied to or from {{count}} hosts.',
+  'running.forwards_one': '{{count}} port forward is in use.',
+  'running.forwards_other': '{{count}} port forwards are in use.',
+  'running.shares_one': 'Other people are watching {{count}} terminal.',
+  'running.shares_other': 'Other people are watching {{count}} terminals.',
+  'running.recordings_one': '{{count}} recording is in progress. What it has so far is kept.',
+  'running.recordings_other': '{{count}} recordings are in progress. What they have so far is kept.',
   'running.end': 'End',
   'windowLost.message': 'This window had to start again',
   'windowLost.crashed': 'Its page crashed. Its sessions were closed.',
@@ -215,6 +232,21 @@ export const NOTIFY_TEXT = {
 export function notifyTextBundle(): Record<string, string> {
   return { ...NOTIFY_TEXT }
 }
+
+/** What somebody who closes something is asked about. Each has a text. */
+export const UNFINISHED_KINDS = [
+  'terminals',
+  'macros',
+  'snippets',
+  'hosts',
+  'waiting',
+  'transfers',
+  'copies',
+  'forwards',
+  'shares',
+  'recordings',
+] as const
+export type UnfinishedKind = (typeof UNFINISHED_KINDS)[number]
 
 /** The keys as they are asked for: the translator adds the plural form. */
 type NotifyKey<Key = keyof typeof NOTIFY_TEXT> = Key extends `${infer Base}_${'one' | 'other'}` ? Base : Key
@@ -356,6 +388,11 @@ export function notificationText(
     case 'app.unfinishedTransfers':
     case 'app.lockedWithTransfers':
       return text(tr(`${kind}.title`, { count }), tr(`${kind}.body`, { count }))
+    case 'app.cutShort': {
+      const waiting = detail && tr(`${kind}.waiting`, { hosts: detail })
+      const begun = params.host && tr(`${kind}.begun`, { hosts: params.host })
+      return text(tr(`${kind}.title`, { name: name ?? '' }), joined([waiting, begun], ' '))
+    }
     case 'app.test':
       return text(tr(`${kind}.title`), tr(`${kind}.body`))
   }

@@ -23,6 +23,8 @@ export const MACRO_TEXT = {
   'bar.pausing': 'Pausing…',
   'bar.done': 'Macro {{name}} finished',
   'bar.failed': 'Macro {{name}} stopped',
+  'bar.held': 'Macro {{name}} was held up by the lock',
+  'bar.continue': 'Continue',
   'bar.cancel': 'Cancel macro',
   'bar.dismiss': 'Close',
   'bar.alreadyRunning': 'A macro is already running in this terminal: cancel it first',

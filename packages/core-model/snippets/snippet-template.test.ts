@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { expect, test } from 'vitest'
 import { hostIn } from '../../../test/profile/records.ts'
 import type { Host } from '../hosts/hosts.ts'
-import { builtinsIn, parseVariables, renderSnippet, snippetBuiltins } from './snippet-template.ts'
+import { builtinsIn, filledSnippet, parseVariables, renderSnippet, snippetBuiltins } from './snippet-template.ts'
 
 test.each([
   ['{{ name }} {{name}}', { name: 'a' }, 'a a'],
@@ -14,6 +14,12 @@ test.each([
   ['{{$USER:the root}} {{ $OTHER :x}}', {}, "'the root' {{$OTHER:x}}"],
 ])('%j with %j', (script, values, rendered) => {
   expect(renderSnippet(script, values)).toBe(rendered)
+})
+
+test('the script that is shown before a run has the values, and variables of the host as written', () => {
+  const script = 'df {{path:/}} {{path}} {{$NAME}} {{missing}} \\{{x}}'
+  expect(filledSnippet(script, { path: '/tmp; ls' })).toBe('df /tmp; ls /tmp; ls {{$NAME}} {{missing}} {{x}}')
+  expect(filledSnippet(script, {})).toBe('df / / {{$NAME}} {{missing}} {{x}}')
 })
 
 test('a script asks for each of its own variables once, but not for built-in ones', () => {

@@ -119,6 +119,17 @@ export function renderSnippet(
   return tokenize(script).map(render).join('')
 }
 
+/** For the person to read before a run. Variables that differ between hosts stand as they are written. */
+export function filledSnippet(script: string, values: Readonly<Record<string, string>>): string {
+  const given = new Map(Object.entries(values))
+  const defaults = new Map(parseVariables(script).map((variable) => [variable.name, variable.default]))
+  const textOf = (token: SnippetToken): string => {
+    if (token.kind === 'text') return token.text
+    return given.get(token.name) ?? defaults.get(token.name) ?? written(token)
+  }
+  return tokenize(script).map(textOf).join('')
+}
+
 function requireBuiltins(script: string, builtins: SnippetBuiltins): void {
   const missing = referencesIn(script).filter((reference) => {
     const builtin = builtinOf(reference.name)

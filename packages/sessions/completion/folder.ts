@@ -12,17 +12,14 @@ const SHELLS = 'sh|bash|zsh|fish|dash|ash|ksh|mksh|csh|tcsh'
  * Prints whether that is a shell of the same account in the same file system, and its folder. Sessions may share a
  * connection, and this script cannot tell their terminals apart: then it answers only if all of them show such a shell.
  */
-const scriptFor = (shellPid: number | undefined): string => `fields() {
-  read -r line 2>/dev/null < "/proc/$1/stat" && set -- \${line##*) } && parent=$2 terminal=$5 foreground=$6
-}
-place() {
+const scriptFor = (shellPid: number | undefined): string => `place() {
   readlink "/proc/$1/root" && readlink "/proc/$1/ns/mnt"
 }
 here=$(place $$) || exit 1
 is_own() {
   case "$(cat "/proc/$1/comm")" in ${SHELLS}) [ -O "/proc/$1" ] && [ "$(place "$1")" = "$here" ] ;; *) false ;; esac
 }
-${shellPid === undefined ? FIND_REMOTE_SHELLS : `fields ${shellPid} && set -- "$foreground"`}
+${findForeground(shellPid)}
 others=0
 for found; do is_own "$found" || others=$((others + 1)); done
 case "$#:$others" in
@@ -33,6 +30,12 @@ case "$#:$others" in
   *) exit 1 ;;
 esac`
 
+/** Sets the script's arguments to the process groups that read the terminals. */
+export const findForeground = (shellPid: number | undefined): string => `fields() {
+  read -r line 2>/dev/null < "/proc/$1/stat" && set -- \${line##*) } && parent=$2 terminal=$5 foreground=$6
+}
+${shellPid === undefined ? FIND_REMOTE_SHELLS : `fields ${shellPid} && set -- "$foreground"`}`
+
 const FIND_REMOTE_SHELLS = `server=$$
 until case "$(cat "/proc/$server/comm")" in sshd*|dropbear*) true ;; *) false ;; esac; do
   fields "$server" && [ "$parent" -gt 1 ] || exit 1
@@ -41,6 +44,20 @@ done
 set --
 for folder in /proc/[0-9]*; do
   fields "\${folder#/proc/}" && [ "$parent" = "$server" ] && [ "$terminal" != 0 ] && set -- "$@" "$foreground"
+done`
+
+/**
+ * Prints the names of the programs that read the terminals, one a line, and an empty line for an interactive shell. One
+ * that runs a script has the script among its arguments.
+ */
+export const foregroundPrograms = (shellPid: number | undefined): string => `${findForeground(shellPid)}
+[ $# -gt 0 ] || exit 1
+for found; do
+  name=$(cat "/proc/$found/comm") || exit 1
+  case "$name" in ${SHELLS})
+    [ "$(tr '\\0' '\\n' < "/proc/$found/cmdline" | sed 1d | grep -c -e '^[^-]' -e '^-c')" != 0 ] || name= ;;
+  esac
+  echo "$name"
 done`
 
 /** What reads the terminal's input. */

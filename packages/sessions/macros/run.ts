@@ -1,7 +1,7 @@
 import type { MacroFailure } from '#contract/ipc/views/fleet'
 import { type MacroStep, type MacroWait, waitRegex } from '#core-model/snippets/macro'
 import { asksForPassword, isSecretPromptLine } from '#core-model/terminal/last-line'
-import { sleep, throwIfCancelled } from '../connect/cancel.ts'
+import { sleep, throwIfCancelled, unlessCancelled } from '../connect/cancel.ts'
 import { toErrorData } from '../connect/errors.ts'
 import { keysOf } from '#core-model/snippets/script-keys'
 import type { Session } from '../session/session.ts'
@@ -35,20 +35,50 @@ export class MacroStop extends Error {
   }
 }
 
-/** Runs the steps of a macro in a terminal. After every wait, it checks the signal before it types. */
+/**
+ * Holds a macro that would type while the application is locked. It goes on when the person says so: what it was about to
+ * answer may have changed while they were away.
+ */
+export class LockGate {
+  readonly #onChange: (isHeld: boolean) => void
+  #held: PromiseWithResolvers<void> | undefined
+  isLocked: boolean
+
+  constructor(isLocked: boolean, onChange: (isHeld: boolean) => void) {
+    this.isLocked = isLocked
+    this.#onChange = onChange
+  }
+
+  continue(): void {
+    this.#held?.resolve()
+  }
+
+  async pass(signal: AbortSignal): Promise<void> {
+    while (this.isLocked) {
+      this.#held = Promise.withResolvers()
+      this.#onChange(true)
+      await unlessCancelled(this.#held.promise, signal)
+      this.#onChange(false)
+    }
+  }
+}
+
+/** Runs the steps of a macro in a terminal. After every wait, it checks the signal and the lock before it types. */
 export class MacroSteps {
   readonly #session: Session
   readonly #script: MacroScript
   readonly #signal: AbortSignal
+  readonly #lock: LockGate
   readonly #output: MacroOutput
   readonly #unsubscribe: () => void
   /** A step has typed something, or has found the output that it waited for. */
   #hasBegun = false
 
-  constructor(session: Session, script: MacroScript, signal: AbortSignal) {
+  constructor(session: Session, script: MacroScript, signal: AbortSignal, lock: LockGate) {
     this.#session = session
     this.#script = script
     this.#signal = signal
+    this.#lock = lock
     // The prompt that the first step waits for may already be on the screen.
     this.#output = new MacroOutput(session.charset, session.lastLine, signal)
     this.#unsubscribe = session.hooks.output.on((bytes) => this.#output.feed(bytes))
@@ -76,12 +106,23 @@ export class MacroSteps {
     }
   }
 
-  async #send({ line, text }: Extract<MacroStep, { op: 'send' }>): Promise<void> {
-    const rendered = await this.#script.render(text).catch((error: unknown) => {
+  /** Prepares what is typed next, and does so again if the application was locked meanwhile. */
+  async #beforeTyping<Value>(prepare: () => Promise<Value>): Promise<Value> {
+    for (;;) {
+      await this.#lock.pass(this.#signal)
+      const prepared = await prepare()
       throwIfCancelled(this.#signal)
-      throw new MacroStop({ code: 'render', line, error: toErrorData(error) })
-    })
-    throwIfCancelled(this.#signal)
+      if (!this.#lock.isLocked) return prepared
+    }
+  }
+
+  async #send({ line, text }: Extract<MacroStep, { op: 'send' }>): Promise<void> {
+    const rendered = await this.#beforeTyping(() =>
+      this.#script.render(text).catch((error: unknown) => {
+        throwIfCancelled(this.#signal)
+        throw new MacroStop({ code: 'render', line, error: toErrorData(error) })
+      }),
+    )
     const problem = this.#session.typingProblem()
     // Once the macro has begun, it also answers what its own steps have brought up.
     if (problem && (!this.#hasBegun || problem === 'line')) throw new MacroStop({ code: 'not-at-prompt', line })
@@ -100,10 +141,11 @@ export class MacroSteps {
   }
 
   async #sendSecret({ line, kind, name }: Extract<MacroStep, { op: 'secret' }>): Promise<void> {
-    const found = await this.#script.secret(kind, name)
-    if ('refusal' in found) throw new MacroStop({ ...found.refusal, line, kind, name })
-    const hasPaused = await this.#output.pauses(PROMPT_QUIET_MS, PROMPT_MAX_MS)
-    throwIfCancelled(this.#signal)
+    const [found, hasPaused] = await this.#beforeTyping(async () => {
+      const secret = await this.#script.secret(kind, name)
+      if ('refusal' in secret) throw new MacroStop({ ...secret.refusal, line, kind, name })
+      return [secret, await this.#output.pauses(PROMPT_QUIET_MS, PROMPT_MAX_MS)] as const
+    })
     // Must run without interruption from here until the secret is typed, or the shell could receive it.
     if (!hasPaused || !this.#isAskedForSecret()) throw new MacroStop({ code: 'not-secret-prompt', line })
     if (!this.#session.asksForPasswordOf(found.account, { isChosen: true }))

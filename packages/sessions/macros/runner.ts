@@ -6,7 +6,7 @@ import { parseMacro } from '#core-model/snippets/macro'
 import { toErrorData } from '../connect/errors.ts'
 import type { SessionManager } from '../session/manager.ts'
 import type { Session } from '../session/session.ts'
-import { type MacroScript, MacroSteps, MacroStop } from './run.ts'
+import { LockGate, type MacroScript, MacroSteps, MacroStop } from './run.ts'
 
 const logger = createLogger('session-services:macros')
 
@@ -19,14 +19,21 @@ export interface Macro extends MacroScript {
 
 interface Run {
   runId: string
+  lock: LockGate
   interrupt(how: 'cancelled' | 'closed'): void
 }
 
 /** The running macros, at most one in each terminal. */
 export class MacroRunner {
+  #isLocked = false
   /** By session id. */
   readonly #runs = new Map<string, Run>()
   readonly #states = new Emitter<[MacroView]>(logger.warn, 'macro listener threw')
+
+  /** The terminals in which a macro runs. */
+  get sessionIds(): ReadonlySet<string> {
+    return new Set(this.#runs.keys())
+  }
 
   /** Null if a macro is already running in the terminal. `done` never rejects: the last view has the result. */
   start(sessions: SessionManager, session: Session, macro: Macro): { runId: string; done: Promise<void> } | null {
@@ -34,12 +41,17 @@ export class MacroRunner {
     if (this.#runs.has(sessionId)) return null
     const runId = newId()
     const life = new AbortController()
-    this.#runs.set(sessionId, { runId, interrupt: (how) => life.abort(how) })
+    let view: MacroView | undefined
+    const show = (next: MacroView): void => this.#states.emit((view = next))
+    const lock = new LockGate(this.#isLocked, (isHeld) => {
+      if (view) this.#states.emit(isHeld ? { ...view, state: 'held' } : view)
+    })
+    this.#runs.set(sessionId, { runId, lock, interrupt: (how) => life.abort(how) })
     const unsubscribe = sessions.onState((event) => {
       // Reconnecting also ends the macro: the next stream knows nothing of what was typed before.
       if (event.sessionId === sessionId && event.state !== 'ready') life.abort('closed')
     })
-    const done = this.#run(runId, session, macro, life.signal).finally(() => {
+    const done = this.#run(runId, session, macro, { signal: life.signal, lock, show }).finally(() => {
       unsubscribe()
       this.#runs.delete(sessionId)
     })
@@ -48,6 +60,17 @@ export class MacroRunner {
 
   cancel(runId: string): void {
     for (const run of this.#runs.values()) if (run.runId === runId) run.interrupt('cancelled')
+  }
+
+  /** While locked, macros wait and pause, but type nothing. */
+  setLocked(isLocked: boolean): void {
+    this.#isLocked = isLocked
+    for (const { lock } of this.#runs.values()) lock.isLocked = isLocked
+  }
+
+  /** After the unlock, for a macro that the lock has held. */
+  continue(runId: string): void {
+    for (const run of this.#runs.values()) if (run.runId === runId) run.lock.continue()
   }
 
   cancelAll(): void {
@@ -64,24 +87,28 @@ export class MacroRunner {
     return this.#states.on(listener)
   }
 
-  async #run(runId: string, session: Session, macro: Macro, signal: AbortSignal): Promise<void> {
+  async #run(
+    runId: string,
+    session: Session,
+    macro: Macro,
+    { signal, lock, show }: { signal: AbortSignal; lock: LockGate; show(this: void, view: MacroView): void },
+  ): Promise<void> {
     const { steps, problems } = parseMacro(macro.script)
     const total = steps.length
     let at = { runId, sessionId: session.id, name: macro.name, step: 0, total, line: steps[0]?.line ?? 0 }
-    if (problems.length > 0)
-      return this.#states.emit({ ...at, state: 'failed', failure: { code: 'invalid', problems } })
+    if (problems.length > 0) return show({ ...at, state: 'failed', failure: { code: 'invalid', problems } })
 
-    const terminal = new MacroSteps(session, macro, signal)
+    const terminal = new MacroSteps(session, macro, signal, lock)
     try {
       for (const [index, step] of steps.entries()) {
         at = { ...at, step: index, line: step.line }
-        this.#states.emit({ ...at, state: STATES[step.op], ...(step.op === 'wait' && { pattern: step.pattern }) })
+        show({ ...at, state: STATES[step.op], ...(step.op === 'wait' && { pattern: step.pattern }) })
         await terminal.perform(step)
       }
-      this.#states.emit({ ...at, step: total, line: 0, state: 'done' })
+      show({ ...at, step: total, line: 0, state: 'done' })
     } catch (error) {
-      if (signal.reason === 'cancelled') this.#states.emit({ ...at, state: 'cancelled' })
-      else this.#states.emit({ ...at, state: 'failed', failure: failureOf(error, at.line, signal) })
+      if (signal.reason === 'cancelled') show({ ...at, state: 'cancelled' })
+      else show({ ...at, state: 'failed', failure: failureOf(error, at.line, signal) })
     } finally {
       terminal.dispose()
     }

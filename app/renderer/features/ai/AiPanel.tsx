@@ -93,7 +93,11 @@ function useCommandWriter(initialRequest = '') {
 
   async function write(): Promise<void> {
     const prompt = wanted.trim()
-    const result = prompt === '' ? null : await request.run({ kind: 'command', prompt })
+    if (prompt === '' || request.pending) return
+    // The old command would look like the answer to this request.
+    setDraft('')
+    setWarning(undefined)
+    const result = await request.run({ kind: 'command', prompt })
     if (!result) return
     setDraft(withoutLastBreaks(result.text))
     setWarning(result.warning)
@@ -177,7 +181,8 @@ function useAsker(selection: string) {
 
   async function ask(): Promise<void> {
     const prompt = question.trim()
-    if (prompt === '') return
+    if (prompt === '' || request.pending) return
+    setAnswer(undefined)
     const selectedText = selection && { selectedText: selection.slice(0, MAX_SCANNED) }
     const result = await request.run({ kind: 'ask', prompt, ...selectedText })
     if (result) setAnswer(result)

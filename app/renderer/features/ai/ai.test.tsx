@@ -120,6 +120,27 @@ test('what was typed and answered in a tab outlives a look at the other one, and
   expect(main.asked('ai.complete')).toHaveLength(2)
 })
 
+test('an answer goes away as soon as something else is asked for', async () => {
+  const answers = ['rm -rf old', 'Because.']
+  const { paneId } = await openAi(() => {
+    const text = answers.shift()
+    if (text === undefined) throw new VelmarchError('AI_TRUNCATED', 'cut off')
+    return { text }
+  })
+  showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
+  await expect.element(button('Insert at prompt'), LONG_TIMEOUT).toBeVisible()
+  await page.getByRole('tab', { name: 'Explain or ask' }).click()
+  await ask('why')
+  await expect.element(page.getByText('Because.')).toBeVisible()
+  await ask('why else')
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  expect(page.getByText('Because.').length).toBe(0)
+  await page.getByRole('tab', { name: 'Write a command' }).click()
+  await ask('disks')
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  expect(button('Insert at prompt').length).toBe(0)
+})
+
 test('cancelling stops the request, and its late answer is ignored', async () => {
   const late = Promise.withResolvers<InvokeAnswer<'ai.complete'>>()
   const { main, paneId } = await openAi(() => ({ text: '' }), { 'ai.complete': () => late.promise })

@@ -31,18 +31,30 @@ function Bar({ view, onDismiss }: { view: MacroView; onDismiss: () => void }) {
   const { t } = useTranslation('macro')
   const { runId, name, state, step, total, pattern = '', failure } = view
   const isFailed = state === 'failed'
+  const isHeld = state === 'held'
   const isRunning = !isFailed && state !== 'done'
   const detail =
     state === 'waiting' ? t('bar.waiting', { pattern }) : t(state === 'pausing' ? 'bar.pausing' : 'bar.running')
   return (
     <PaneBar
-      look={isFailed ? 'failed' : isRunning ? 'busy' : 'done'}
-      title={t(isFailed ? 'bar.failed' : isRunning ? 'bar.label' : 'bar.done', { name })}
+      look={isFailed || isHeld ? state : isRunning ? 'busy' : 'done'}
+      title={t(`bar.${isFailed || isHeld ? state : isRunning ? 'label' : 'done'}`, { name })}
       action={
         isRunning && (
-          <Button size="sm" onClick={() => void attempt(() => invoke('macro.cancel', { runId }))}>
-            {t('bar.cancel')}
-          </Button>
+          <>
+            {isHeld && (
+              <Button
+                size="sm"
+                variant="primary"
+                onClick={() => void attempt(() => invoke('macro.continue', { runId }))}
+              >
+                {t('bar.continue')}
+              </Button>
+            )}
+            <Button size="sm" onClick={() => void attempt(() => invoke('macro.cancel', { runId }))}>
+              {t('bar.cancel')}
+            </Button>
+          </>
         )
       }
       onDismiss={onDismiss}
@@ -50,7 +62,7 @@ function Bar({ view, onDismiss }: { view: MacroView; onDismiss: () => void }) {
       {isRunning && (
         <>
           <span className="text-sm text-muted tabular-nums">{t('bar.step', { n: step + 1, count: total })}</span>
-          <span className="min-w-0 truncate text-sm text-muted">{detail}</span>
+          {!isHeld && <span className="min-w-0 truncate text-sm text-muted">{detail}</span>}
         </>
       )}
       {isFailed && failure && (

@@ -7,12 +7,14 @@ import { CloseIcon, Spinner } from '../../kit/icons.tsx'
 
 interface PaneBarProps {
   /** Only a failure stays until it is dismissed. */
-  look: 'busy' | 'done' | 'failed'
+  look: 'busy' | 'held' | 'done' | 'failed'
   title: string
   children?: ReactNode
   action?: ReactNode
   onDismiss: () => void
 }
+
+const SEVERITIES = { held: 'warning', done: 'success', failed: 'error' } as const
 
 /** Says above a terminal what is typed into it for the person. */
 export function PaneBar({ look, title, children, action, onDismiss }: PaneBarProps) {
@@ -27,11 +29,7 @@ export function PaneBar({ look, title, children, action, onDismiss }: PaneBarPro
           isFailed && 'border-danger/35',
         )}
       >
-        {look === 'busy' ? (
-          <Spinner className="text-primary" />
-        ) : (
-          <SeverityIcon severity={isFailed ? 'error' : 'success'} />
-        )}
+        {look === 'busy' ? <Spinner className="text-primary" /> : <SeverityIcon severity={SEVERITIES[look]} />}
         <div className="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2.5 py-1">
           <span className={cn('font-semibold wrap-anywhere', isFailed && 'text-danger')}>{title}</span>
           {children}

@@ -1,4 +1,6 @@
 import { useTranslation } from 'react-i18next'
+import { filledSnippet } from '#core-model/snippets/snippet-template'
+import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
 import { useForm } from '../../kit/forms/form-state.ts'
 import { FormDialog } from '../../kit/forms/FormDialog.tsx'
@@ -27,6 +29,7 @@ export function VariablesDialog({ snippet: { name, script }, submitLabel, onSubm
     >
       <VariableFields script={script} values={form.values} onChange={form.change} />
       <HelpText>{t('variables.rawHint')}</HelpText>
+      <CodeBlock>{filledSnippet(script, form.values)}</CodeBlock>
     </FormDialog>
   )
 }

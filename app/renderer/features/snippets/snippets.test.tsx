@@ -139,6 +139,7 @@ test('variables are asked for before a run, and then the terminal is shown; a no
   await row('Tail').click()
   await button('Run').click()
   await field('file').fill('syslog')
+  await expect.element(dialog).toMatchTextContent('tail -n 100 syslog')
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => useUiStore.getState().view).toBe('tabs')
   expect(typed()).toEqual(['tail -n 100 syslog⏎'])
@@ -155,7 +156,7 @@ test('a snippet cannot run in a terminal whose session has ended', async () => {
   for (const name of ['Run', 'Paste', 'Run in all tabs']) await expect.element(button(name)).toBeDisabled()
 })
 
-test('the editor of a snippet that is deleted meanwhile closes, unless something was typed', async () => {
+test('the editor of a snippet that is deleted meanwhile closes, or creates it again if something was typed', async () => {
   const { main } = await openSnippets()
   const remove = ({ id }: Snippet) => {
     const before = main.answers['entities.list']!
@@ -167,11 +168,10 @@ test('the editor of a snippet that is deleted meanwhile closes, unless something
   await field('Name').fill('typed')
   remove(tail)
   await expect.element(row('Tail')).not.toBeInTheDocument()
+  await expect.element(dialog.getByRole('alert')).toMatchTextContent('This item was deleted.')
   await inDialog('Save').click()
-  await expect.element(dialog.getByRole('alert')).toHaveTextContent('This item no longer exists.')
-  await expect.element(field('Name')).toHaveValue('typed')
-  await inDialog('Cancel').click()
-  await inDialog('Discard').click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(main.asked('entities.save')).toMatchObject([{ entity: { id: tail.id, name: 'typed', script: tail.script } }])
   await row('Prune').dblClick()
   await expect.element(field('Name')).toBeVisible()
   remove(prune)
@@ -266,6 +266,7 @@ test('a run that ends before its request is answered is shown as ended, with its
 test('a macro that started in a hidden pane has its bar, and a failed one shows the reason until it is closed', async () => {
   const { main, open } = await openSnippets({
     'macro.cancel': () => Promise.reject(new VelmarchError('GONE', 'It has ended')),
+    'macro.continue': () => {},
   })
   await open()
   navigateTo('snippets')
@@ -276,6 +277,10 @@ test('a macro that started in a hidden pane has its bar, and a failed one shows 
   main.emit('macro.state', { ...view, sessionId: 'other', state: 'cancelled' })
   await button('Cancel macro').click()
   await expect.element(page.getByText('It has ended')).toBeVisible()
+  main.emit('macro.state', { ...view, state: 'held' })
+  await expect.element(page.getByText('Macro Root was held up by the lock')).toBeVisible()
+  await button('Continue').click()
+  expect(main.asked('macro.continue')).toEqual([{ runId: 'm' }])
   main.emit('macro.state', {
     ...view,
     state: 'failed',

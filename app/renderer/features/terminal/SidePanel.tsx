@@ -1,8 +1,10 @@
 import { useQuery } from '@tanstack/react-query'
 import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { filledSnippet } from '#core-model/snippets/snippet-template'
 import { invoke } from '../../bridge.ts'
 import { byName } from '../../format/collate.ts'
+import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { PickRow } from '../../kit/controls/PickRow.tsx'
@@ -149,6 +151,7 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   const [values, setValues] = useKept<SnippetValues | undefined>(snippetId, 'values', undefined)
   const isConnected = useIsConnected(pane?.paneId)
   const target = (isConnected && pane?.paneId) || null
+  const shown = values ? filledSnippet(script, values) : script
 
   async function act(action: SendMode | 'runInAll'): Promise<void> {
     if (!values && hasVariables(script)) return setValues(defaultValues(script))
@@ -167,8 +170,8 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
           <p className="truncate font-semibold">{name}</p>
           <VaultBadge vaultId={vaultId} />
         </div>
-        <p title={script} className="truncate font-mono text-sm text-muted">
-          {script}
+        <p title={shown} className={cn('font-mono text-sm text-muted', values ? 'wrap-anywhere' : 'truncate')}>
+          {shown}
         </p>
       </div>
       {values && (

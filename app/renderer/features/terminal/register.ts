@@ -15,8 +15,6 @@ import { registerSessionMenuEntries } from '../../workspace/session-menu-entries
 import { registerTerminalActions } from './actions.ts'
 import {
   BroadcastDialog,
-  ConfirmCloseDialog,
-  ConfirmCloseManyDialog,
   LinkDialog,
   Osc52Dialog,
   PasteDialog,
@@ -57,8 +55,6 @@ export function registerTerminalWorkspace(): () => void {
     registerDialog('osc52', Osc52Dialog),
     registerDialog('link', LinkDialog),
     registerDialog('broadcast', BroadcastDialog),
-    registerDialog('confirmClose', ConfirmCloseDialog),
-    registerDialog('confirmCloseMany', ConfirmCloseManyDialog),
     registerDialog('sharedSnippet', SharedSnippetDialog),
     registerDialog('telnetWarning', TelnetWarningDialog),
     registerDialog('saveHost', SaveHostDialog),

@@ -209,7 +209,7 @@ test('a shortcut acts on the pane that gets the keys, and once while it is held'
   // As with Tab, or by a screen reader.
   getController(left)!.focus()
   await userEvent.keyboard('{Control>}{Alt>}w{/Alt}{/Control}')
-  expect([tabs.getPane(left), tabs.getPane(right)?.paneId]).toEqual([undefined, right])
+  await expect.poll(() => [tabs.getPane(left), tabs.getPane(right)?.paneId]).toEqual([undefined, right])
 
   for (const id of ['a', 'b', 'c']) tabs.openLogViewer(id, id)
   await userEvent.keyboard('{Control>}{Shift>}{w>4/}{/Shift}{/Control}')
@@ -240,16 +240,15 @@ test('the name of a font cannot inject styles into the window', async () => {
   expect(getComputedStyle(page.getByRole('main').element()).opacity).toBe('1')
 })
 
-test('closing asks once while a command runs', async () => {
-  const { main, open, print } = await openWorkspace()
+test('a connected terminal closes only if the person agrees to end what runs in it', async () => {
+  const answers = [false, true]
+  const { main, open } = await openWorkspace({ 'window.mayClose': () => ({ mayClose: answers.shift()! }) })
   const paneId = await open()
-  await print('s1', '\x1b]133;C\x07')
   await button('Close pane').click()
-  requestClosePane(paneId)
-  expect(useWorkspaceDialogs.getState().dialogs).toHaveLength(1)
+  await expect.poll(() => answers).toEqual([true])
   expect(main.asked('session.close')).toEqual([])
-  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
-  expect(main.asked('session.close')).toEqual([{ sessionId: 's1' }])
+  requestClosePane(paneId)
+  await expect.poll(() => main.asked('session.close')).toEqual([{ sessionId: 's1' }])
 })
 
 test('the first shell of a new session starts below the text of the last one', async () => {
@@ -285,13 +284,16 @@ test.each([
     .toEqual(['old$', 'new$'])
 })
 
-test('the shell after a reconnect does not inherit the terminal modes of the previous program', async () => {
+test('the shell after a reconnect keeps the text of the previous program, but not its terminal modes', async () => {
   const { main, open, print } = await openWorkspace()
   const paneId = await open()
-  await print('s1', '\x1b[?1049h\x1b[?1002h\x1b[?2004h')
+  await print('s1', '$ vi\r\n\x1b[?1049h\x1b[?1002h\x1b[?2004h\x1b[2J\x1b[Hnot\r\nsaved')
   main.emit('session.state', { sessionId: 's1', state: 'reconnecting', attempt: 1 })
-  await print('s1', '$ ')
+  main.emit('session.data', { sessionId: 's1', data: utf8('$ '), isNextShell: true })
+  await print('s1', '')
   const { modes, buffer } = getController(paneId)!.raw
+  const rows = [0, 1, 2, 3].map((row) => buffer.active.getLine(row)!.translateToString(true).trim())
+  expect(rows).toEqual(['$ vi', 'not', 'saved', '$'])
   expect([buffer.active.type, modes.mouseTrackingMode, modes.bracketedPasteMode]).toEqual(['normal', 'none', false])
 })
 

@@ -105,10 +105,10 @@ export function releasePaneChannels(owner: string): void {
   for (const { target } of holds.values()) releasePaneTarget(owner, target)
 }
 
-/** The channels that would close with this owner. */
-export function paneChannels(owner: string): string[] {
+/** The channels that would close with these owners. */
+export function paneChannels(...closing: string[]): string[] {
   return [...holds.values()].flatMap(({ owners, sftpId }) =>
-    sftpId && owners.size === 1 && owners.has(owner) ? sftpId : [],
+    sftpId && owners.size > 0 && [...owners].every((owner) => closing.includes(owner)) ? sftpId : [],
   )
 }
 

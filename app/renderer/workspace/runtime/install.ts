@@ -1,10 +1,10 @@
 import type { EventPayload } from '#contract/ipc/messages'
 import { hasAttemptEnded } from '#core-model/connect/connect-progress'
-import { invoke, on } from '../../bridge.ts'
+import { on } from '../../bridge.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { subscribeOsScheme } from '../../theme/theme.ts'
-import { ignoreFailure, stopAll } from '../../state/subscriptions.ts'
+import { stopAll } from '../../state/subscriptions.ts'
 import { onAppUnblocked } from '../../state/lock.ts'
 import { usePromptsStore } from '../../state/prompts.ts'
 import { useSettings } from '../../state/settings.ts'
@@ -16,16 +16,7 @@ import { followLeftBehind } from '../left-behind.ts'
 import type { Pane } from '../panes.ts'
 import { takeRestoreSpec } from '../restore-specs.ts'
 import { forgetKept } from '../../state/kept.ts'
-import {
-  applySessionState,
-  forgetPane,
-  hasCommand,
-  markSeen,
-  paneOfSession,
-  paneStatus,
-  patchPane,
-  useWorkspaceStatus,
-} from '../status.ts'
+import { applySessionState, forgetPane, markSeen, paneOfSession, paneStatus, patchPane } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { type Workspace, useTabsStore } from '../tabs-store.ts'
 import { closeSession, connect } from './connection.ts'
@@ -47,7 +38,6 @@ export function installTerminalRuntime(): () => void {
     on('entities.changed', ({ types }) => (types.includes('host') || types.includes('group')) && reloadHosts()),
     useTabsStore.subscribe(followTabs),
     useUiStore.subscribe(markVisibleSeen),
-    reportCommands(),
     subscribeOsScheme(applySettingsToAll),
     useSettings.subscribe(applySettingsToAll),
     useSessionAppearanceStore.subscribe(applySettingsToAll),
@@ -56,17 +46,6 @@ export function installTerminalRuntime(): () => void {
     }),
     () => Object.values(useTabsStore.getState().panes).forEach(endPane),
   )
-}
-
-/** Closing the window asks first while a command runs in it. */
-function reportCommands(): () => void {
-  let reported = 0
-  return useWorkspaceStatus.subscribe(({ panes }) => {
-    const terminals = Object.values(panes).filter(hasCommand).length
-    if (terminals === reported) return
-    reported = terminals
-    ignoreFailure(invoke('window.setRunning', { terminals }))
-  })
 }
 
 function followTabs({ panes }: Workspace, before: Workspace): void {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
+import { type InvokeTable, Nothing } from '../conventions.ts'
 import { MenuNode } from '../views/menu.ts'
 import { TitleBarLook, WindowChromeView, WindowControlAction, WindowResizeDrag } from '../views/window.ts'
 
@@ -43,8 +43,11 @@ export const shellInvokes = {
   'window.new': { in: Nothing, out: z.object({ windowId: z.number() }) },
   /** Whether closing the window would lose something that was typed in it. */
   'window.setUnsaved': { in: z.object({ unsaved: z.boolean() }), out: Nothing },
-  /** In how many terminals of the window closing it would end a command. */
-  'window.setRunning': { in: z.object({ terminals: UInt }), out: Nothing },
+  /** Asks the person before something is closed, if that ends what runs. */
+  'window.mayClose': {
+    in: z.object({ sessionIds: z.array(z.string()), sftpIds: z.array(z.string()) }),
+    out: z.object({ mayClose: z.boolean() }),
+  },
   /** Some platforms cannot exclude a window from screenshots. */
   'window.setContentProtection': { in: Enabled, out: z.object({ isProtected: z.boolean() }) },
   'window.chrome': { in: Nothing, out: WindowChromeView },

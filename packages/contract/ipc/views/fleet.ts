@@ -122,7 +122,8 @@ export const MacroView = z.object({
   total: UInt,
   /** The line number in the script; 0 when the macro is done. */
   line: UInt,
-  state: z.enum(['running', 'waiting', 'pausing', 'done', 'failed', 'cancelled']),
+  /** "held": it would type, but the application was locked. It waits for the person. */
+  state: z.enum(['running', 'waiting', 'pausing', 'held', 'done', 'failed', 'cancelled']),
   /** The output that the macro is waiting for. */
   pattern: z.string().optional(),
   failure: MacroFailure.optional(),

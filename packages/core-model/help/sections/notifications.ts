@@ -123,6 +123,11 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
       'When the app opens and finds transfers that an earlier run left unfinished, it says so once, so that you can resume or discard them.',
     default: 'On.',
   },
+  'settings.notifications.cutShort': {
+    summary:
+      'When the app opens after it was ended in the middle of a macro or of a run on several hosts, it names the hosts on which that had begun, and those on which it never ran.',
+    default: 'On.',
+  },
   'settings.notifications.lockedWithTransfers': {
     summary: 'The app locked while file transfers are still running. They go on behind the lock.',
     default: 'Off.',

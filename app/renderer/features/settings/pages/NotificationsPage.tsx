@@ -148,6 +148,7 @@ const LABELS = {
   'share.request': 'shareRequest',
   'app.update': 'appUpdate',
   'app.unfinishedTransfers': 'unfinishedTransfers',
+  'app.cutShort': 'cutShort',
   'app.lockedWithTransfers': 'lockedWithTransfers',
 } as const satisfies Record<SwitchableKind, string>
 

@@ -4,6 +4,7 @@ import { messageOf } from '#core-model/errors'
 import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
 import type { Host, Tag } from '#core-model/hosts/hosts'
 import { isForeign } from '#core-model/records/vault-records'
+import { filledSnippet } from '#core-model/snippets/snippet-template'
 import { invoke } from '../../../bridge.ts'
 import { FleetTargetPicker } from '../../../fleet/FleetTargetPicker.tsx'
 import { type FleetTargets, fleetHosts, fleetRequest, hasTooMany, tickedTargets } from '../../../fleet/targets.ts'
@@ -30,7 +31,7 @@ import { noteTerminalRun } from './TerminalRunBar.tsx'
 interface RunOnHostsDialogProps {
   snippet: Snippet
   values: SnippetValues
-  /** The hosts that were chosen before the snippet. Its script is then shown, since the person may not have seen it. */
+  /** The hosts that were chosen before the snippet. */
   hostIds?: readonly string[]
   /** Called with the started run, whose results can then be shown. */
   onRun: (runId: string) => void
@@ -82,7 +83,7 @@ export function RunOnHostsDialog({ snippet, values, hostIds, onRun, onClose }: R
       {...form.dialog}
       error={isOverTerminals ? t('runOnHosts.tooManyTerminals', { max: TERMINALS_MAX }) : form.error}
     >
-      {hostIds && <CodeBlock>{snippet.script}</CodeBlock>}
+      <CodeBlock>{filledSnippet(snippet.script, values)}</CodeBlock>
       <FleetTargetPicker
         value={targets}
         onChange={(next) => form.change({ targets: next })}
@@ -128,12 +129,12 @@ function savedTargets(snippet: Snippet, hosts: readonly Host[], tags: readonly T
 /** An error does not stop the run. A shared snippet, for example, cannot store hosts of another vault. */
 async function keepTargets(snippet: Snippet, targets: FleetTargets): Promise<void> {
   try {
-    await updateEntity(snippet, (newest) => {
-      const { targetTagRule: _, ...others } = newest
-      return targets.mode === 'tags'
-        ? { ...others, targetHostIds: [], targetTagRule: targets.rule }
-        : { ...others, targetHostIds: [...targets.hostIds] }
-    })
+    const { targetTagRule: _, ...others } = snippet
+    const chosen =
+      targets.mode === 'tags'
+        ? { targetHostIds: [], targetTagRule: targets.rule }
+        : { targetHostIds: [...targets.hostIds] }
+    await updateEntity(snippet, { ...others, ...chosen })
   } catch (error) {
     toast({ title: messageOf(error), variant: 'error' })
   }

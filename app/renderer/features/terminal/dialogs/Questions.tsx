@@ -10,15 +10,11 @@ import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
 import { codeClass } from '../../../kit/styles.ts'
 import { type WorkspaceDialog, closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
-import { disconnect } from '../../../workspace/runtime/connection.ts'
 import { pasteApproved, targetsOf, writeTo } from '../../../workspace/runtime/input.ts'
 import { allowOsc52, pauseOsc52 } from '../../../workspace/runtime/output.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
-import { tabs } from '../../../workspace/tabs.ts'
 import { LINE_BREAK } from '../../../workspace/terminal/paste-guard.ts'
 
-const CLOSE_BODIES = { command: 'body', transfers: 'transfersBody', both: 'bothBody' } as const
-const CLOSE_ENDINGS = { tab: (id: string) => tabs.closeTab(id), pane: (id: string) => tabs.closePane(id), disconnect }
 const PREVIEW_LINES = 12
 const PREVIEW_LENGTH = 2000
 const ERASE_LINE = '\x15'
@@ -59,39 +55,6 @@ export function Question({ close, onConfirm, ...props }: QuestionProps) {
     onConfirm()
   }
   return <ConfirmDialog open {...props} onCancel={close} onConfirm={confirm} />
-}
-
-export function ConfirmCloseDialog({ scope, id, title, busy, close }: QueuedProps<'confirmClose'>) {
-  const { t } = useTranslation('terminal')
-  return (
-    <Question
-      destructive
-      title={t(`closeConfirm.${scope}Title`, { title })}
-      description={t(`closeConfirm.${scope === 'disconnect' ? 'disconnectBody' : CLOSE_BODIES[busy]}`)}
-      confirmLabel={t(scope === 'disconnect' ? 'closeConfirm.disconnect' : 'closeConfirm.confirm')}
-      onConfirm={() => CLOSE_ENDINGS[scope](id)}
-      close={close}
-    />
-  )
-}
-
-export function ConfirmCloseManyDialog({ tabIds, running, transfers, close }: QueuedProps<'confirmCloseMany'>) {
-  const { t } = useTranslation('terminal')
-  return (
-    <Question
-      destructive
-      title={t('closeConfirm.manyTitle', { count: tabIds.length })}
-      description={t(transfers ? 'closeConfirm.manyBusyBody' : 'closeConfirm.manyBody')}
-      confirmLabel={t('closeConfirm.confirm')}
-      onConfirm={() => tabIds.forEach((id) => tabs.closeTab(id))}
-      close={close}
-    >
-      <div>
-        <p>{t(transfers ? 'closeConfirm.manyBusy' : 'closeConfirm.manyRunning', { count: running.length })}</p>
-        <Titles titles={running} />
-      </div>
-    </Question>
-  )
 }
 
 export function TelnetWarningDialog({ hostId, label, proceed, close }: QueuedProps<'telnetWarning'>) {

@@ -1,0 +1,84 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished } from 'vitest'
+import { eventually, openRequest } from '../../../test/core/sessions.ts'
+import { containerForTest } from '../../../test/main/container.ts'
+import { containerWithHosts } from '../../../test/main/files.ts'
+import { snippetIn } from '../../../test/profile/records.ts'
+import { homeOf, startSshServer } from '../../../test/servers/sshd.ts'
+import { asRoot as test } from '../../../test/system/as-root.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import type { Closing } from './sessions.ts'
+import { unfinishedWork } from './unfinished.ts'
+
+test('the next start tells what was cut short', async () => {
+  const server = await startSshServer()
+  onTestFinished(() => server.stop())
+  const dir = temporaryFolder()
+  const { container, invoke, addHost, close } = await containerWithHosts({ dir })
+  const { entities, vaults } = container.app
+  const hostIds = await Promise.all(['a', 'b', 'c', 'd', 'e', 'f'].map((label) => addHost(server, { label })))
+  const snippet = await entities.save(snippetIn(await vaults.personal(), { name: 'Upgrade', script: 'sleep 600' }))
+  await invoke('fleet.run.start', { snippetId: snippet.id, values: {}, hostIds })
+  await eventually(async () => (await unfinishedWork(container)).some(({ names }) => names.length === 4))
+  await close()
+
+  const next = await containerForTest({ dir })
+  const { items } = await eventually(async () => {
+    const snapshot = await next.container.notifications.hub.snapshot()
+    return snapshot.items.length > 0 && snapshot
+  })
+  expect(items).toMatchObject([
+    {
+      title: 'Upgrade did not come to its end',
+      body: 'Velmarch ended before it ran on: e, f. It had begun on: a, b, c, d.',
+    },
+  ])
+})
+
+test('whatever has not come to its end is named, also what still waits', async () => {
+  const server = await startSshServer()
+  onTestFinished(() => server.stop())
+  const { container, invoke, dir, addHost, addSlowHost } = await containerWithHosts()
+  const { entities, vaults } = container.app
+  const personal = await vaults.personal()
+  const snippet = async (script: string, kind: 'command' | 'macro') =>
+    (await entities.save(snippetIn(personal, { script, kind }))).id
+  const work = async (closing?: Closing) =>
+    Object.fromEntries((await unfinishedWork(container, closing)).map(({ kind, names }) => [kind, names.toSorted()]))
+
+  const hostIds = await Promise.all(['a', 'b', 'c', 'd', 'e', 'f'].map((label) => addHost(server, { label })))
+  const openAt = async (hostId: string) => (await invoke('session.open', openRequest({ hostId }))).sessionId
+  const [first, second] = [await openAt(hostIds[0]!), await openAt(hostIds[1]!)]
+  await eventually(() => !container.liveSessions!.session(first).typingProblem())
+  expect(await work()).toEqual({})
+
+  const snippetId = await snippet('pause 600s\nsend typed', 'macro')
+  await invoke('macro.start', { snippetId, sessionId: first, values: {} })
+  await invoke('session.recording.start', { sessionId: second, input: false })
+  await invoke('fleet.run.start', { snippetId: await snippet('sleep 600', 'command'), values: {}, hostIds })
+  await eventually(async () => (await work())['hosts']?.length === 4)
+  expect(await work()).toEqual({
+    macros: ['a'],
+    recordings: ['b'],
+    hosts: ['a', 'b', 'c', 'd'],
+    waiting: ['e', 'f'],
+  })
+  expect(await work({ sessionIds: [first], sftpIds: [] })).toEqual({ macros: ['a'] })
+  expect(await work({ sessionIds: [second], sftpIds: [] })).toEqual({ recordings: ['b'] })
+
+  const { hostId } = await addSlowHost(server)
+  const { sftpId } = await invoke('sftp.open', { hostId })
+  const file = join(homeOf(server), 'big')
+  writeFileSync(file, Buffer.alloc(10_000_000))
+  const { xferId } = await invoke('xfer.start', {
+    src: { target: { kind: 'sftp', sftpId }, paths: [file] },
+    dst: { target: { kind: 'local' }, dir },
+    conflict: 'replace',
+  })
+  const files = { sessionIds: [], sftpIds: [sftpId] }
+  expect(await work(files)).toEqual({ transfers: ['big'] })
+  await invoke('xfer.pause', { xferId })
+  // It can go on after the next start.
+  expect(await work(files)).toEqual({})
+})

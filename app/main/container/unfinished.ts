@@ -1,0 +1,65 @@
+import type { UnfinishedKind } from '#core-model/notifications/notify-text'
+import { baseNameOf } from '#sessions/remote-files'
+import { runsCommand } from '#sessions/session/running-command'
+import { isMoving } from '#sessions/transfers/service'
+import { hostLabel } from '../fleet/job.ts'
+import type { AppContainer } from './container.ts'
+import type { Closing } from './sessions.ts'
+
+export interface Unfinished {
+  kind: UnfinishedKind
+  /** One for each, so some may be equal. */
+  names: string[]
+}
+
+/**
+ * What would not come to its end: with these terminals and file channels, or else with the profile. Every way to close
+ * something asks this, so whatever can run for a person belongs here.
+ */
+export async function unfinishedWork(container: AppContainer, closing?: Closing): Promise<Unfinished[]> {
+  const { live } = container.sessionLayer
+  // Nothing runs without the core.
+  if (!live) return []
+  const { files, recordings, shares, snippets } = container
+  const sessions = live
+    .list()
+    .filter(({ sessionId }) => !closing || closing.sessionIds.includes(sessionId))
+    .map(({ sessionId }) => live.session(sessionId))
+  const labelsOf = (isMeant: (sessionId: string) => boolean) =>
+    sessions.filter(({ id }) => isMeant(id)).map(({ label }) => label)
+
+  const running = await Promise.all(sessions.map((session) => runsCommand(session, live.connections)))
+  const watched = shares.list().flatMap((share) => {
+    return share.role === 'host' && share.participants.length > 0 ? share.sessionId : []
+  })
+  const copies = live.transfers.list().filter((copy) => {
+    const isMeant = ({ target }: Pick<typeof copy.src, 'target'>) =>
+      target.kind === 'sftp' && closing?.sftpIds.includes(target.sftpId)
+    return isMoving(copy) && (!closing || isMeant(copy.src) || isMeant(copy.dst))
+  })
+  const found: Unfinished[] = [
+    { kind: 'terminals', names: sessions.filter((_, at) => running[at]).map(({ label }) => label) },
+    { kind: 'macros', names: labelsOf((id) => snippets.macros.sessionIds.has(id)) },
+    { kind: 'snippets', names: labelsOf((id) => snippets.waitingIn.has(id)) },
+    { kind: 'transfers', names: copies.map(({ src }) => baseNameOf(src.paths[0]!)) },
+    { kind: 'shares', names: labelsOf((id) => watched.includes(id)) },
+    { kind: 'recordings', names: labelsOf((id) => Boolean(recordings.live?.recordingOf(id))) },
+  ]
+  if (!closing) {
+    const runs = snippets.fleetRuns.list()
+    const forwards = live.forwards.status().filter(({ activeConnections }) => activeConnections > 0)
+    found.push(
+      { kind: 'hosts', names: hostsOf(runs, ['running']) },
+      { kind: 'waiting', names: hostsOf(runs, NOT_BEGUN) },
+      { kind: 'copies', names: hostsOf([...files.push.list(), ...files.pull.list()], NOT_BEGUN) },
+      { kind: 'forwards', names: await Promise.all(forwards.map(({ ruleId }) => hostLabel(container.app, ruleId))) },
+    )
+  }
+  return found.filter(({ names }) => names.length > 0)
+}
+
+const NOT_BEGUN = ['waiting', 'connecting']
+
+function hostsOf(runs: { hosts: { label: string; status: string }[] }[], states: readonly string[]): string[] {
+  return runs.flatMap(({ hosts }) => hosts.filter(({ status }) => states.includes(status)).map(({ label }) => label))
+}

@@ -1,0 +1,62 @@
+import { z } from 'zod'
+import { createLogger } from '#core-model/logger'
+import { TaskQueue } from '#core-model/task-queue'
+import type { NotificationInput } from '#sessions/notifications/service'
+import type { SessionDeps } from '#sessions/connect/ports'
+
+const logger = createLogger('container')
+const META_KEY = 'runs.cutShort'
+const HOSTS_SHOWN = 6
+
+const UnendedRun = z.object({
+  name: z.string(),
+  /** Where it has begun. */
+  begun: z.array(z.string()),
+  /** Where it has yet to begin. */
+  waiting: z.array(z.string()),
+})
+export type UnendedRun = z.infer<typeof UnendedRun>
+
+type Meta = Pick<SessionDeps['meta'], 'get' | 'set'>
+
+/** Notes what runs for the person, so that the next start can tell what a crash or a logout has cut short. */
+export class RunNotes {
+  readonly #meta: Meta
+  readonly #writes = new TaskQueue()
+  #noted = '[]'
+
+  constructor(meta: Meta) {
+    this.#meta = meta
+  }
+
+  note(runs: readonly UnendedRun[]): void {
+    const text = JSON.stringify(runs)
+    if (text === this.#noted) return
+    this.#noted = text
+    this.#writes
+      .run(() => this.#meta.set(META_KEY, runs))
+      .catch((error: unknown) => logger.warn('noting what runs failed', { error }))
+  }
+
+  settled(): Promise<void> {
+    return this.#writes.settled()
+  }
+}
+
+/** One for each run that the last session of the application did not finish. Each is told once. */
+export async function cutShortRuns(meta: Meta): Promise<NotificationInput[]> {
+  const runs = z
+    .array(UnendedRun)
+    .catch([])
+    .parse(await meta.get(META_KEY))
+  if (runs.length > 0) await meta.set(META_KEY, [])
+  return runs.map(({ name, begun, waiting }) => ({
+    kind: 'app.cutShort',
+    params: { name, host: shown(begun), detail: shown(waiting) },
+  }))
+}
+
+function shown(hosts: readonly string[]): string {
+  const more = hosts.length - HOSTS_SHOWN
+  return hosts.slice(0, HOSTS_SHOWN).join(', ') + (more > 0 ? ` +${more}` : '')
+}
