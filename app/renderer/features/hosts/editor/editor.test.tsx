@@ -79,7 +79,7 @@ test('inherited, none and empty are saved as different values, and typing replac
 })
 
 test('a pasted command fills in the form, and Tab leads from field to field whatever is in them', async () => {
-  const { save } = await edit({ host: { ...web, config: {} } })
+  const { save } = await edit({ host: { ...web, config: {} } }, { 'hosts.saveJumpHosts': () => [gate.id] })
   await field('Address').click()
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', 'ssh -p 2222 \\\n  -J gate.example deploy@10.1.2.3')
