@@ -17,7 +17,6 @@ export const ERROR_TEXT = {
   COMMAND_SIGNAL: 'The command was ended by the signal {{signal}}.',
   COMMAND_STOPPED: 'Stopped before its end',
   COMMAND_STOPPED_PARTLY: 'Only a part of the command could be stopped. The rest went on to its end.',
-  CONFLICT_edited: 'This item has changed meanwhile.',
   CONFLICT_move: 'What was moved has been changed since. Move it back instead.',
   CONFLICT_undo: 'This has been changed since, so there is nothing to undo.',
   CROSS_VAULT_REF: 'This item refers to something in another vault.',
@@ -83,6 +82,7 @@ export const ERROR_TEXT = {
   SNAPSHOT_UNREADABLE:
     "This snapshot does not open with this profile's key: it is from an earlier profile, or damaged.",
   SNIPPET_VAR_MISSING: 'This snippet has no value for {{names}}.',
+  SQLITE_FULL: 'No space left on the disk',
   STEP_UP_REQUIRED: "This change needs you to confirm it's you.",
   TAG_DUPLICATE: 'There is already a tag with this name.',
   TEAM_2FA_REQUIRED:

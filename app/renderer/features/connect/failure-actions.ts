@@ -47,15 +47,15 @@ export async function supplyHost(action: LoginSupply, hostId: string): Promise<b
     await patchSettings({ 'ssh.systemAgent': true })
     return true
   }
-  const host = { id: hostId, type: 'host' } as const
+  const host = await invoke('entities.get', { id: hostId, isFollowed: true })
+  if (host?.type !== 'host') return false
   if (action === 'legacy') {
-    await updateEntity(host, (newest) => ({ ...newest, config: { ...newest.config, legacyAlgorithms: true } }))
+    await updateEntity(host, { ...host, config: { ...host.config, legacyAlgorithms: true } })
     return true
   }
   const filePath = await pickPath({ startIn: 'ssh' })
   if (filePath === undefined) return false
-  const saved = await invoke('entities.get', { id: hostId, isFollowed: true })
-  const { id: keyId } = await invoke('keys.import', { filePath, vaultId: saved?.vaultId })
-  await updateEntity(host, (newest) => ({ ...newest, config: { ...newest.config, keyId } }))
+  const { id: keyId } = await invoke('keys.import', { filePath, vaultId: host.vaultId })
+  await updateEntity(host, { ...host, config: { ...host.config, keyId } })
   return true
 }

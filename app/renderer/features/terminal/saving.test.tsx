@@ -160,7 +160,7 @@ test('a workspace is renamed once, not after Escape, and deleted only by a secon
   await button('Delete').dblClick()
   expect([store['entities.list'](), main.asked('entities.save')]).toMatchObject([[{ name: 'new' }], { length: 2 }])
   await button('Confirm delete').click()
-  await expect.poll(() => tabs.listTabs()[0]?.templateId).toBeNull()
+  await expect.poll(() => tabs.listTabs()[0]?.template).toBeNull()
   expect(store['entities.list']()).toEqual([])
 })
 

@@ -48,7 +48,7 @@ export async function connect(paneId: string): Promise<void> {
     if (runtime) await loadHostOverrides(runtime)
     if (!runtime || !isWanted()) return
     // The text of the last session stays, and its last line may be a prompt.
-    runtime.ctl.startOver()
+    runtime.ctl.startOver(protocol === 'mosh')
     const { cols, rows } = runtime.ctl.raw
     const tmux = protocol === 'ssh' && tmuxSession ? { tmuxSession } : {}
     const { sessionId } = await invoke('session.open', { target, protocol, cols, rows, paneId, ...tmux })

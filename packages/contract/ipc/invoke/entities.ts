@@ -3,7 +3,7 @@ import { EntityType, HostAddress, Id, Port } from '#core-model/base'
 import { Vault } from '#core-model/records/entities'
 import { ResolvedHost } from '#core-model/hosts/resolved-host'
 import { type InvokeTable, Nothing } from '../conventions.ts'
-import { BulkHostEdit, EntityInput, EntityView, InverseOp, MoveCopyInput } from '../views/entities.ts'
+import { BulkHostEdit, EntityInput, EntityView, InverseOp, MoveCopyInput, OpenedEntity } from '../views/entities.ts'
 
 const ids = z.array(Id).min(1)
 const JumpAddress = z.object({ username: z.string().nullable(), address: HostAddress, port: Port.nullable() })
@@ -18,11 +18,11 @@ export const entityInvokes = {
   /** With `isFollowed`, a record that has moved to another vault is found under its old id, too. */
   'entities.get': { in: z.object({ id: Id, isFollowed: z.boolean().optional() }), out: EntityView.nullable() },
   /**
-   * An edit names the `updatedAt` of the version that it `replaces`, and is refused with CONFLICT if the record has
-   * another one by now, or is gone.
+   * An edit names the version that the person had `opened`, so that what others have changed since is kept. It fails with
+   * NOT_FOUND if the record was deleted.
    */
   'entities.save': {
-    in: z.object({ entity: EntityInput, replaces: z.int().optional() }),
+    in: z.object({ entity: EntityInput, opened: OpenedEntity.optional() }),
     out: EntityView,
   },
   'entities.delete': { in: z.object({ ids }), out: Nothing },

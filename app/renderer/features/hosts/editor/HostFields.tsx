@@ -2,6 +2,7 @@ import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { parseConnectInput } from '#core-model/connect/connect-input'
 import { OS_CATALOG, OS_IDS, canonicalOsId, resolveOs } from '#core-model/hosts/os-catalogue'
+import { TAG_NAME_MAX } from '#core-model/records/record-name'
 import { isComposing } from '../../../commands/accelerators.ts'
 import { compareNames } from '../../../format/collate.ts'
 import { Chip } from '../../../kit/controls/Chip.tsx'
@@ -108,7 +109,7 @@ export function OrganiseFields({ editing }: { editing: HostEditing }) {
           ]}
         />
       </Field>
-      <Field label={t('editor.notes')} htmlFor="host-notes" help="host.notes">
+      <Field label={t('editor.notes')} htmlFor="host-notes" help="host.notes" {...check('notes')}>
         <Textarea id="host-notes" value={draft.notes} onChange={({ target }) => change({ notes: target.value })} />
       </Field>
     </>
@@ -122,9 +123,7 @@ interface TagInputProps {
   suggestions: readonly string[]
 }
 
-/** The limits of a host's tags and of a tag's name. */
 const MAX_TAGS = 64
-const MAX_NAME_LENGTH = 64
 /** The others appear after typing a few letters. */
 const SHOWN_SUGGESTIONS = 8
 
@@ -168,7 +167,7 @@ function TagInput({ id, value, onChange, suggestions }: TagInputProps) {
       <Input
         id={id}
         autoComplete="off"
-        maxLength={MAX_NAME_LENGTH}
+        maxLength={TAG_NAME_MAX}
         placeholder={t('tags.placeholder')}
         value={text}
         onChange={({ target }) => setText(target.value)}
