@@ -16,8 +16,8 @@ import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
 import { telnetSpec } from '../connect/spec.ts'
-import { stillLeads } from '../connect/still-leads.ts'
-import type { ResolvedTarget } from '../connect/target.ts'
+import { leadsLike, stillLeads } from '../connect/still-leads.ts'
+import { type ResolvedTarget, resolveTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
 import { askForReader } from '../typing/shell-question.ts'
 import { HiddenOutput } from './hidden-output.ts'
@@ -37,6 +37,8 @@ const HIDDEN_MS = 10_000
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
 
+/** A connection that breaks sooner counts as a failed attempt. A firewall may cut each one after a look at it. */
+const LASTING_MS = 30_000
 const PASTE_MARKS = /\x1b\[20[01]~/g
 
 const lossyUtf8 = new TextDecoder()
@@ -98,6 +100,9 @@ export class Session {
   #generation = new AbortController()
   /** The timer for the next automatic attempt. */
   #waiting: NodeJS.Timeout | undefined
+  #attachedAt = 0
+  /** How many streams in a row have broken soon after the login. */
+  #soonLost = 0
   /** Where the last stream led. */
   #machine: MachineMarks | undefined
   /** Whether the current attempts follow a change of the network. */
@@ -138,6 +143,11 @@ export class Session {
   /** Whether the session has ended, though it may be reconnected. */
   get hasEnded(): boolean {
     return this.#state === 'closed' || this.#state === 'error'
+  }
+
+  /** Whether it is lost again after each login. What a login starts is then not started each time. */
+  get keepsBreaking(): boolean {
+    return this.#soonLost > 1
   }
 
   get isAttached(): boolean {
@@ -206,6 +216,16 @@ export class Session {
   follow(newIds: Readonly<Record<string, string>>): void {
     const { target } = this.request
     if ('hostId' in target) target.hostId = newIds[target.hostId] ?? target.hostId
+  }
+
+  /** The person has saved this quick connection. Returns whether the host leads to the same machine and account. */
+  async becomeHost(hostId: string): Promise<boolean> {
+    const { deps } = this.#context
+    const { target } = this.request
+    if (!('quick' in target) || !(await leadsLike(deps, hostId, target))) return false
+    this.request.target = { hostId }
+    this.#resolved = await resolveTarget(deps, { hostId })
+    return true
   }
 
   /** The first connect, which is never retried automatically. */
@@ -496,6 +516,7 @@ export class Session {
       return hooks.data.fire(bytes)
     }
     this.#attached = { ...opened, watch, show }
+    this.#attachedAt = performance.now()
     this.#machine = opened.machine
     this.#sid = stream.sid
     this.#isFreshRound = false
@@ -524,7 +545,8 @@ export class Session {
     this.#exitCode = exitCode
     if (reason === 'exited') return this.#finish('closed', error)
     this.#error = error ?? connectionLost(`Session ended (${reason})`).toData()
-    if (this.#reconnectsByItself()) this.#schedule(1)
+    this.#soonLost = performance.now() - this.#attachedAt < LASTING_MS ? this.#soonLost + 1 : 0
+    if (this.#reconnectsByItself()) this.#schedule(Math.max(1, this.#soonLost))
     else this.#finish('error', this.#error)
   }
 
@@ -619,11 +641,11 @@ export class Session {
   }
 }
 
-/** Of a quick connection, the address is kept, but not its jump hosts. */
-function historyOf({ target, protocol }: SessionOpenRequest): Pick<ConnectionHistory, 'protocol' | 'quick'> {
+function historyOf({ target, protocol }: SessionOpenRequest): Pick<ConnectionHistory, 'protocol' | 'quick' | 'routed'> {
   if (!('quick' in target)) return { protocol }
-  const { username, address, port } = target.quick
-  return { protocol, quick: { username, address, port } }
+  const { username, address, port, ...more } = target.quick
+  const isPlain = Object.values(more).every((value) => value === undefined)
+  return isPlain ? { protocol, quick: { username, address, port } } : { protocol, routed: target.quick }
 }
 
 /** Erases the row of the cursor and those above it, up to this number. */

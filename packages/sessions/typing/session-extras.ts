@@ -194,7 +194,7 @@ export class SessionExtras {
     // The prompt of the new shell in tmux cannot be read here.
     const place = { isNewShell: tmux === 'created' }
     // An existing tmux session has already run its startup command.
-    if (plan?.startup && tmux !== 'attached') {
+    if (plan?.startup && tmux !== 'attached' && !entry.session.keepsBreaking) {
       const verb = plan.startup.isNote ? 'paste' : 'run'
       await this.#runner[verb](typist, plan.startup, place).catch((error: unknown) => {
         if (!signal.aborted) logger.warn('startup snippet not run', { code: toErrorData(error).kind })

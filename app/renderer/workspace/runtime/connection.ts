@@ -80,9 +80,15 @@ export async function reconnect(paneId: string): Promise<void> {
     if (state === 'closed' || told) return
     if (!isVelmarchError(error, 'NOT_FOUND')) return failPane(paneId, error)
     logger.info('session.reconnect failed; opening a new session')
-    release(paneId, sessionId)
-    return connect(paneId)
+    return connectAnew(paneId)
   }
+}
+
+/** With a new session: the old one keeps the target that it was opened with. */
+export function connectAnew(paneId: string): Promise<void> {
+  const sessionId = sessionOfPane(paneId)
+  if (sessionId) release(paneId, sessionId)
+  return connect(paneId)
 }
 
 /**
