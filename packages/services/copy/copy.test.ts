@@ -250,6 +250,20 @@ test('an undone move leaves everything as it was, unless somebody has changed wh
   expect(await entities.get(key.id)).toBeDefined()
 })
 
+test('an undone move keeps what a colleague has saved where the record was, but no older version', async () => {
+  const { entities, team, personal, store, save } = profile
+  const [edited, older] = await save(hostIn(team), hostIn(team, { notes: 'newest' }))
+  const move = await moveEntities(entities, { ids: [edited!.id, older!.id], targetVaultId: personal.id })
+  const returned = (record: typeof edited, updatedAt: number) =>
+    store.putItem(Object.assign({}, record, { notes: 'returned', updatedAt }), { fromSync: { revision: 9 } })
+  await returned(edited, edited!.updatedAt + 1)
+  await returned(older, older!.updatedAt - 1)
+  await undoMove(entities, move)
+  expect(await entities.get(edited!.id)).toMatchObject({ notes: 'returned' })
+  expect(await entities.get(older!.id)).toMatchObject({ notes: 'newest' })
+  expect(await entities.list('host', personal.id)).toEqual([])
+})
+
 test('tags with the same name from two vaults are merged', async () => {
   const { entities, team, personal } = profile
   const target = await profile.addVault()
