@@ -252,12 +252,16 @@ test('an undone move leaves everything as it was, unless somebody has changed wh
 
 test('an undone move keeps what a colleague has saved where the record was, but no older version', async () => {
   const { entities, team, personal, store, save } = profile
-  const [edited, older] = await save(hostIn(team), hostIn(team, { notes: 'newest' }))
-  const move = await moveEntities(entities, { ids: [edited!.id, older!.id], targetVaultId: personal.id })
-  const returned = (record: typeof edited, updatedAt: number) =>
-    store.putItem(Object.assign({}, record, { notes: 'returned', updatedAt }), { fromSync: { revision: 9 } })
-  await returned(edited, edited!.updatedAt + 1)
-  await returned(older, older!.updatedAt - 1)
+  const ids = (await save(hostIn(team), hostIn(team, { notes: 'newest' }))).map(({ id }) => id)
+  const move = await moveEntities(entities, { ids, targetVaultId: personal.id })
+  const [edited, older] = ids.map((id) => move.originals.find((original) => original.id === id))
+  for (const [record, later] of [
+    [edited, 1],
+    [older, -1],
+  ] as const) {
+    const returned = Object.assign({}, record, { notes: 'returned', updatedAt: record!.updatedAt + later })
+    await store.putItem(returned, { fromSync: { revision: 9 } })
+  }
   await undoMove(entities, move)
   expect(await entities.get(edited!.id)).toMatchObject({ notes: 'returned' })
   expect(await entities.get(older!.id)).toMatchObject({ notes: 'newest' })
