@@ -39,6 +39,7 @@ const INVOKES = {
   'tags.deleteGlobal': 'unlocked',
   'session.open': 'unlocked',
   'session.resize': 'unlocked',
+  'session.shown': 'locked',
   'session.close': 'unlocked',
   'session.reconnect': 'unlocked',
   'session.openSftp': 'unlocked',

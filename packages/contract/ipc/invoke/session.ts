@@ -20,6 +20,8 @@ const TypingRequest = OneSession.extend({ row: z.string() })
 export const sessionInvokes = {
   'session.open': { in: SessionOpenRequest, out: OneSession },
   'session.resize': { in: OneSession.extend(terminalSize), out: Nothing },
+  /** The window has a terminal for a session that it did not open itself. Its output is held until then. */
+  'session.shown': { in: OneSession, out: Nothing },
   'session.close': { in: OneSession, out: Nothing },
   'session.reconnect': { in: OneSession, out: Nothing },
   'session.connectionLog': { in: OneSession, out: z.object({ entries: z.array(ConnLogEntry) }) },
