@@ -98,9 +98,9 @@ export function sshError(failure: SshFailure, progress: SshProgress): RpcError {
   if (level === 'client-authentication' || (typeof code === 'number' && methodsTried.length > 0)) {
     return withWords('AUTH_FAILED', message, said, { methodsTried, serverMethods })
   }
-  if (level === 'handshake' && !hasAgreedOnAlgorithms) return new RpcError('ALGORITHM_NEGOTIATION_FAILED', message)
+  if (level === 'handshake' && !hasAgreedOnAlgorithms) return withWords('ALGORITHM_NEGOTIATION_FAILED', message, said)
   if (code === KEY_EXCHANGE_FAILED) return withWords('ALGORITHM_NEGOTIATION_FAILED', message, said)
-  if (level === 'client-socket') return new RpcError(code ? 'CONNECTION_RESET' : 'CONNECTION_CLOSED', message)
+  if (level === 'client-socket') return withWords(code ? 'CONNECTION_RESET' : 'CONNECTION_CLOSED', message, said)
   if (typeof code === 'number' && code !== MAC_ERROR) return withWords('CONNECTION_CLOSED', message, said)
   // All that is left are packets that either side found to be damaged.
   return withWords('DATA_ALTERED', message, said)
@@ -138,7 +138,8 @@ export function withWords(
   return new RpcError(kind, said ? `${message}: ${said}` : message, said ? { ...details, said } : details)
 }
 
-function wordsOf(text = ''): string | undefined {
+/** The other side's words as plain text. Notices often have many blank lines. */
+export function wordsOf(text = ''): string | undefined {
   const plain = stripControlChars(stripVTControlCharacters(text), { keepNewlines: true })
-  return plain.trim().slice(0, MOST_SAID) || undefined
+  return plain.replace(/\s*\n/g, '\n').trim().slice(0, MOST_SAID) || undefined
 }

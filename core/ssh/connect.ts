@@ -8,6 +8,7 @@ import { agentIdentities, forwardedAgent, systemAgentPath } from './agent.ts'
 import { Conversation } from './conversation.ts'
 import { type Hop, openHop } from './hop.ts'
 import { type KeyCallbacks, identitiesOf } from './identities.ts'
+import type { KeySources } from './login.ts'
 import { routeTo } from './route.ts'
 import { type Identity, socketOf } from './ssh2.ts'
 
@@ -41,14 +42,13 @@ export async function connect(
       sock = await reach(endpoint, stop, () => conversation.progress('dial'))
       const onReached = (): void => conversation.progress('transport')
       if (!isUncertain) onReached()
-      const identities = identitySources(hop, conversation)
       const isLast = index === spec.hops.length - 1
       const serveAgent = isLast ? agentForwarding(spec, conversation) : undefined
       hops.push(
         await openHop({
           spec: hop,
           sock,
-          identities,
+          keys: keySources(hop, conversation),
           keepalive,
           clientVersion,
           serveAgent,
@@ -74,10 +74,13 @@ function atHop(error: RpcError, hop: number, label: string): RpcError {
   return new RpcError('HOP_FAILED', `${label}: ${error.message}`, { hop, cause: error.toData() })
 }
 
-function identitySources({ auth }: HopSpec, callbacks: KeyCallbacks): (() => Promise<Identity[]>)[] {
-  const sources = (auth.keys ?? []).map((material) => () => identitiesOf(material, callbacks))
+function keySources({ auth }: HopSpec, callbacks: KeyCallbacks): KeySources {
   const agentPath = auth.useSystemAgent ? (auth.agentPath ?? systemAgentPath()) : undefined
-  return agentPath ? [...sources, () => agentIdentities(agentPath, SYSTEM_AGENT, callbacks.signal)] : sources
+  const agentKeys = async () => (agentPath ? agentIdentities(agentPath, SYSTEM_AGENT, callbacks.signal) : [])
+  return {
+    own: (auth.keys ?? []).map((material) => () => identitiesOf(material, callbacks, agentKeys)),
+    agent: [agentKeys],
+  }
 }
 
 /**

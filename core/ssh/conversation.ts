@@ -4,6 +4,7 @@ import type { Params } from '#rpc/methods'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { HopSpec, LogLevel } from '#rpc/types'
 import type { TimeLimit } from '../time-limit.ts'
+import { wordsOf } from '../connect-errors.ts'
 import type { HostKey } from './hop.ts'
 import type { Question } from './login.ts'
 import { md5Fingerprint, sha256Fingerprint } from './public-key.ts'
@@ -41,6 +42,12 @@ export class Conversation {
   log(level: LogLevel, msg: string): void {
     const { connId, isVerbose } = this.#subject
     if (isVerbose) this.#app.notify('conn.log', { connId, ts: Date.now(), level, msg: shownText(msg) })
+  }
+
+  said(text: string): void {
+    const { connId, hop } = this.#subject
+    const words = wordsOf(text)
+    if (words) this.#app.notify('conn.said', { connId, hop, text: words })
   }
 
   async verifyHostKey({ keyType, publicKey, cert }: HostKey): Promise<boolean> {

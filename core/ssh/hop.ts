@@ -6,7 +6,7 @@ import type { ConnectSpec, HopSpec } from '#rpc/types'
 import { type SshFailure, sshError } from '../connect-errors.ts'
 import { algorithmsOf } from './algorithms.ts'
 import { isCertificateType, readCertificate } from './certificate.ts'
-import { endsLogin, Login, type LoginCallbacks } from './login.ts'
+import { endsLogin, type KeySources, Login, type LoginCallbacks } from './login.ts'
 import { sha256Fingerprint } from './public-key.ts'
 import {
   type Client,
@@ -39,7 +39,7 @@ export interface HopRequest {
   spec: HopSpec
   /** Connected to the hop's SSH server. */
   sock: Duplex
-  identities: readonly (() => Promise<Identity[]>)[]
+  keys: KeySources
   keepalive?: ConnectSpec['keepalive']
   clientVersion?: string
   /** Serves the agent that the server may use, once this key has logged in. */
@@ -59,39 +59,34 @@ export interface Hop {
 
 /** Opens an SSH connection, has the host key checked and logs in. */
 export function openHop(request: HopRequest): Promise<Hop> {
-  const {
-    spec,
-    sock,
-    identities,
-    keepalive,
-    clientVersion = 'Velmarch_1',
-    serveAgent,
-    callbacks,
-    onAnswer,
-    signal,
-  } = request
+  const { spec, sock, keys, keepalive, clientVersion = 'Velmarch_1', serveAgent, callbacks, onAnswer, signal } = request
   const { username } = spec.auth
   const client = newClient()
-  const login = new Login(spec, identities, callbacks)
+  const login = new Login(spec, keys, callbacks)
 
   return new Promise((resolve, reject) => {
     let hostKey: HostKey | undefined
     let greeting: Buffer = Buffer.alloc(0)
+    /** A server that refuses a login may have said why before. */
+    let banner = ''
+    /** The server's algorithms of the kind that was compared last. */
+    let offered = ''
     const fail = (error: unknown): void => {
       signal.removeEventListener('abort', abort)
       reject(error)
       sock.destroy()
     }
-    const failBy = (failure: SshFailure): void => {
+    const failBy = ({ message, code, level, said = '' }: SshFailure): void => {
       const { methodsTried, serverMethods = [] } = login
-      fail(
-        sshError(failure, {
-          greeting: hasIdentified(client) ? undefined : greeting,
-          hasAgreedOnAlgorithms: hasAgreedOnAlgorithms(client),
-          methodsTried: [...methodsTried],
-          serverMethods,
-        }),
-      )
+      const hasAgreed = hasAgreedOnAlgorithms(client)
+      const progress = {
+        greeting: hasIdentified(client) ? undefined : greeting,
+        hasAgreedOnAlgorithms: hasAgreed,
+        methodsTried: [...methodsTried],
+        serverMethods,
+      }
+      const words = (hasAgreed ? banner : offered) + said
+      fail(sshError({ message, code, level, said: words }, progress))
     }
     const abort = (): void => {
       const { reason } = signal
@@ -118,7 +113,11 @@ export function openHop(request: HopRequest): Promise<Hop> {
     // A tunnel stays half open if the server behind it goes away, and the loss would go unnoticed.
     client.on('end', () => sock.destroy())
     client.on('close', () => failBy({ message: 'The server closed the connection', level: 'client-socket' }))
-    client.on('banner', (text) => callbacks.log('info', text.trimEnd()))
+    client.on('banner', (text) => {
+      banner = `${banner}${text}\n`.slice(0, LONGEST_GREETING)
+      callbacks.log('info', text.trimEnd())
+      callbacks.said(text)
+    })
 
     const config: ClientConfig = {
       sock,
@@ -130,7 +129,10 @@ export function openHop(request: HopRequest): Promise<Hop> {
       // With 0 the library would give up before the first keepalive.
       keepaliveCountMax: Math.max(1, keepalive?.countMax ?? 3),
       algorithms: algorithmsOf(spec.algorithms),
-      debug: (message) => callbacks.log('debug', message),
+      debug(message) {
+        callbacks.log('debug', message)
+        offered = /^Handshake: \(remote\) (.*)/.exec(message)?.[1] ?? offered
+      },
       authHandler: (_methods, _partial, done) => void login.next().then(done, fail),
       hostVerifier(blob: Buffer, done: (isAccepted: boolean) => void) {
         const presented = readHostKey(blob)

@@ -20,15 +20,23 @@ export interface KeyCallbacks {
 
 /**
  * The identities that a key can log in with: its certificates, then the key itself. The private key is decrypted only
- * when the server wants a signature, or earlier if its file does not reveal the public key.
+ * when the server wants a signature, or earlier if its file does not reveal the public key. An agent that holds the key
+ * signs without its passphrase.
  */
-export async function identitiesOf(material: KeyMaterial, callbacks: KeyCallbacks): Promise<Identity[]> {
-  const { keyRef, privateKey, certificates = [] } = material
+export async function identitiesOf(
+  material: KeyMaterial,
+  callbacks: KeyCallbacks,
+  agentKeys: () => Promise<Identity[]> = async () => [],
+): Promise<Identity[]> {
+  const { keyRef, privateKey, passphrase, certificates = [] } = material
   const file = readKeyFile(privateKey)
   let opened: Promise<PrivateKey> | undefined
   const open = (): Promise<PrivateKey> => (opened ??= openAsking(file, material, callbacks))
   const blob = file.blob ?? (await open()).blob
   const sign = async (data: Buffer, algorithm: string): Promise<Buffer> => {
+    const held = file.isEncrypted && passphrase === undefined ? await agentKeys().catch(() => []) : []
+    const same = held.find((identity) => identity.blob.equals(blob))
+    if (same) return same.sign(data, algorithm)
     const key = await open()
     if (!isOnSecurityKey(key)) return signWith(key, data, algorithm)
     return signOnSecurityKey(key, data, {

@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
@@ -194,6 +194,10 @@ test('an agent logs in, but a terminal gets only keys that are not in it', async
     // The agent signs with all of them, and ssh-add verifies the signatures.
     expect(await run(`ssh-add -T ${files.join(' ')} && echo fine`)).toBe('fine')
   }
+  // Its file would need a passphrase, which the agent does not.
+  keygen('-p', '-P', '', '-N', 'sesame', '-f', join(server.folder, 'login_ed25519'))
+  core.setReverseHandler('auth.passphrase', () => ({ cancel: true }))
+  await open(server, { keys: [keyFrom(join(server.folder, 'login_ed25519'))], useSystemAgent: true, agentPath })
   agent.kill()
 
   function add(file: string): boolean {
@@ -204,6 +208,47 @@ test('an agent logs in, but a terminal gets only keys that are not in it', async
       return false
     }
   }
+})
+
+asRoot('a host with a password is not locked out by the many keys of an agent', async () => {
+  const server = await start({ config: ['PasswordAuthentication yes', 'KbdInteractiveAuthentication no'] })
+  const agentPath = join(server.folder, 'agent')
+  const agent = spawn('ssh-agent', ['-D', '-a', agentPath])
+  onTestFinished(() => void agent.kill())
+  const env = { SSH_AUTH_SOCK: agentPath }
+  const files = Array.from({ length: 8 }, (_, index) => makeKey(join(server.folder, `other${index}`)))
+  await expect
+    .poll(() => spawnSync('ssh-add', ['-q', ...files, join(server.folder, 'login_ed25519')], { env }).status)
+    .toBe(0)
+  const auth = { keys: [], useSystemAgent: true, agentPath }
+  const saved = await open(server, { ...auth, password: TEST_PASSWORD })
+  core.setReverseHandler('auth.prompt', () => ({ answers: [TEST_PASSWORD] }))
+  const typed = await open(server, { ...auth, allowPrompt: true })
+  expect([...saved.hops, ...typed.hops]).toMatchObject([{ auth: 'password' }, { auth: 'password' }])
+})
+
+asRoot('what a server says during the login is passed on, and explains a refusal', async () => {
+  const notice = join(temporaryFolder(), 'notice')
+  writeFileSync(notice, 'Closed\x1b[31m for maintenance\n\n\nuntil Monday\n')
+  const server = await start({
+    config: [`Banner ${notice}`, 'KbdInteractiveAuthentication yes', 'AuthenticationMethods keyboard-interactive'],
+    pam: [
+      'auth optional pam_echo.so Enter the number 42',
+      'auth required pam_permit.so',
+      'account required pam_permit.so',
+      'session required pam_permit.so',
+    ],
+  })
+  const said: unknown[] = []
+  onTestFinished(core.onNotification('conn.said', ({ hop, text }) => said.push([hop, text])))
+  core.setReverseHandler('auth.prompt', () => ({ answers: [] }))
+  await open(server, { allowPrompt: true })
+  const closed = 'Closed for maintenance\nuntil Monday'
+  expect(said).toEqual([
+    [0, closed],
+    [0, 'Enter the number 42'],
+  ])
+  await expect(open(server, { allowPrompt: false })).rejects.toMatchObject({ details: { said: closed } })
 })
 
 test('the connection survives repeated key exchanges', async () => {

@@ -24,6 +24,16 @@ export interface LoginCallbacks {
   ask(question: Question): Promise<string[]>
   progress(step: 'auth' | 'auth-failed' | 'authenticated', details?: { method: AuthMethod; keyRef?: string }): void
   log(level: LogLevel, message: string): void
+  /** The server says something without asking. */
+  said(text: string): void
+}
+
+/** Where keys come from. Each place is read when its turn comes. */
+export interface KeySources {
+  /** What the host is meant to be logged in to with. */
+  own: (() => Promise<Identity[]>)[]
+  /** Holds any number of keys, most of them for other hosts. */
+  agent: (() => Promise<Identity[]>)[]
 }
 
 interface Try {
@@ -38,6 +48,8 @@ interface Try {
 
 /** OpenSSH's server accepts no more answers, and a thousand questions freeze the window for seconds. */
 const MOST_PROMPTS = 100
+/** OpenSSH's server ends the connection at the sixth refusal. One attempt is left for a password that is typed. */
+const MOST_KEYS_BEFORE_QUESTION = 5
 const PASSWORD: Prompt = { prompt: 'Password:', echo: false }
 const NEW_PASSWORD: Prompt[] = [
   { prompt: 'New password:', echo: false },
@@ -56,20 +68,17 @@ export class Login {
   readonly #spec: AuthSpec
   readonly #prefs: HopSpec['algorithms']
   readonly #callbacks: LoginCallbacks
-  readonly #sources: (() => Promise<Identity[]>)[]
+  readonly #ownKeys: AsyncIterator<Identity, undefined>
+  readonly #agentKeys: AsyncIterator<Identity, undefined>
   readonly #offered = new Set<string>()
-  #loaded: Identity[] = []
   #password: string | undefined
   #canInteract = true
 
-  constructor(
-    { auth: spec, algorithms }: HopSpec,
-    sources: readonly (() => Promise<Identity[]>)[],
-    callbacks: LoginCallbacks,
-  ) {
+  constructor({ auth: spec, algorithms }: HopSpec, { own, agent }: KeySources, callbacks: LoginCallbacks) {
     this.#spec = spec
     this.#prefs = algorithms
-    this.#sources = [...sources]
+    this.#ownKeys = this.#read(own)
+    this.#agentKeys = this.#read(agent)
     this.#callbacks = callbacks
     this.#password = spec.password
   }
@@ -126,7 +135,8 @@ export class Login {
       }
     }
     if (!this.#spec.allowPrompt) return prompts.map(() => '')
-    // Some servers explain a wrong answer in a round without prompts.
+    // Some servers explain a wrong answer in a round without prompts, or say what to do on a phone.
+    if (prompts.length === 0) this.#callbacks.said([name, instruction].join('\n'))
     this.current!.hasAsked ||= prompts.length > 0
     const answers = await this.#callbacks.ask({ kind: 'keyboard-interactive', name, instruction, prompts })
     return prompts.map((_, index) => answers[index] ?? '')
@@ -185,25 +195,34 @@ export class Login {
     return password
   }
 
+  /** The host's own login comes before the keys of the agent, which could use up the attempts that a server allows. */
   async #nextIdentity(): Promise<Identity | undefined> {
-    for (;;) {
-      const identity = this.#loaded.shift()
-      if (identity) {
-        const blob = identity.blob.toString('base64')
-        // An agent often holds a key that was already offered, and servers limit the attempts.
-        if (this.#offered.has(blob)) continue
-        this.#offered.add(blob)
-        return identity
-      }
-      const load = this.#sources.shift()
-      if (!load) return undefined
+    const own = await this.#ownKeys.next()
+    if (own.value) return own.value
+    const canAsk = this.#spec.allowPrompt && this.#offered.size >= MOST_KEYS_BEFORE_QUESTION
+    const takesPassword = this.#accepts('password') || (this.#accepts('keyboard-interactive') && this.#canInteract)
+    if (takesPassword && (this.#password !== undefined || canAsk)) return undefined
+    return (await this.#agentKeys.next()).value
+  }
+
+  async *#read(sources: KeySources['own']): AsyncGenerator<Identity, undefined> {
+    for (const load of sources) {
+      let identities: Identity[] = []
       try {
-        this.#loaded = await load()
+        identities = await load()
       } catch (error) {
         if (endsLogin(error)) throw error
         this.#callbacks.log('warn', `A key is left out: ${messageOf(error)}`)
       }
+      for (const identity of identities) {
+        const blob = identity.blob.toString('base64')
+        // An agent often holds a key that was already offered, and servers limit the attempts.
+        if (this.#offered.has(blob)) continue
+        this.#offered.add(blob)
+        yield identity
+      }
     }
+    return undefined
   }
 }
 

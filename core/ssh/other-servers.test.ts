@@ -167,7 +167,10 @@ test('a wrong code can be tried again, also where a round without prompts says t
 test('plain zlib is among the old algorithms', async () => {
   const server = await startScriptedServer(sshd, () => {}, { algorithms: { compress: ['zlib'] } })
   const open = (legacy: boolean): Promise<unknown> => core.methods['conn.open']({ hops: [withRsaKey(server, legacy)] })
-  await expect(open(false)).rejects.toMatchObject({ code: 'ALGORITHM_NEGOTIATION_FAILED' })
+  await expect(open(false)).rejects.toMatchObject({
+    code: 'ALGORITHM_NEGOTIATION_FAILED',
+    details: { said: 'C->S compression: zlib' },
+  })
   await open(true)
 })
 

@@ -23,6 +23,7 @@ test('a mosh session outlives its SSH connection, and leaves no server behind', 
   const { sid } = await core.methods['mosh.open']({ connId, cols: 80, rows: 24, portRange: '61100:61900' })
   const stream = core.stream(sid)
   const { until } = readStream(stream)
+  expect(await until('2004h')).not.toContain('1049h')
   stream.write('echo "<$((6*7)) $PPID>"\n')
   const [, pid] = /<42 (\d+)>/.exec(await until(/<42 \d+>/))!
   await core.methods['conn.close']({ connId })

@@ -62,6 +62,8 @@ async function open(
     ...process.env,
     MOSH_KEY: key,
     MOSH_PREDICTION_DISPLAY: predict,
+    // Otherwise it takes the alternate screen, which has no scrollback, and on which a wheel types.
+    MOSH_NO_TERM_INIT: '1',
     // Mosh refuses to run with any other charset.
     LC_ALL: 'C.UTF-8',
   }

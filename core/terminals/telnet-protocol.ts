@@ -46,6 +46,11 @@ export class TelnetProtocol {
     this.#events = events
   }
 
+  /** Whether the server shows what is typed, or hides it on purpose. */
+  get isEchoing(): boolean {
+    return this.#theyDo.has(ECHO)
+  }
+
   receive(chunk: Buffer): void {
     const isPlain = this.#command.length === 0 && !this.#afterReturn && !chunk.includes(IAC) && !chunk.includes(CR)
     if (isPlain) return this.#events.data(chunk)

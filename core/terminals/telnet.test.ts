@@ -66,6 +66,27 @@ async function hostSending(bytes: string, termType: string) {
   return { host, stream, reader: readStream(stream) }
 }
 
+test('what is typed is shown if the server does not offer it, and never twice or as a password', async () => {
+  const { host, stream, reader } = await hostSending('Username: ', 'xterm')
+  host.resume()
+  await reader.until('Username: ')
+  stream.write('amn\x7f\x7fnn\r')
+  await reader.until('Username: amn\b \b\b \bnn\r\n')
+  host.write('Password: ')
+  await reader.until('Password: ')
+  stream.write('sesame\r')
+  host.write('switch>')
+  await reader.until('Password: \r\nswitch>')
+  // From now on, it returns each key without a word about it.
+  host.on('data', (bytes: Buffer) => host.write(bytes))
+  for (const shown of ['s', 'sh', 'sho', 'show']) {
+    stream.write(shown.at(-1)!)
+    await reader.until(`switch>${shown}`)
+  }
+  host.write(' end')
+  await reader.until('switch>show end')
+})
+
 test('a host that does not read the answers to its questions is paused until it does', async () => {
   const askForType = '\xff\xfa\x18\x01\xff\xf0'
   // Large enough to exceed the system's socket buffers.

@@ -6,6 +6,7 @@ import { dial } from '../sockets/dial.ts'
 import { dialThrough } from '../sockets/proxy.ts'
 import { TimeLimit } from '../time-limit.ts'
 import type { Source, Streams } from './streams.ts'
+import { LocalEcho } from './telnet-echo.ts'
 import { TelnetProtocol } from './telnet-protocol.ts'
 
 const DEFAULT_TIMEOUT_MS = 30_000
@@ -52,8 +53,12 @@ async function open(
     isHeld = wanted
     steer()
   }
+  const localEcho = new LocalEcho()
+  const show = (bytes: Buffer): void => {
+    if (bytes.length > 0) stream.output(bytes)
+  }
   const protocol = new TelnetProtocol(termType, cols, rows, {
-    data: (bytes) => stream.output(bytes),
+    data: (bytes) => show(localEcho.output(bytes)),
     send(bytes) {
       unsentAnswerBytes += bytes.length
       socket.write(bytes, () => {
@@ -66,7 +71,10 @@ async function open(
   })
   let isClosing = false
   const source: Source = {
-    write: (bytes) => void socket.write(protocol.encode(bytes)),
+    write(bytes) {
+      socket.write(protocol.encode(bytes))
+      if (!protocol.isEchoing) show(localEcho.typed(bytes))
+    },
     resize: (columns, lines) => protocol.resize(columns, lines),
     pause: () => hold(true),
     resume: () => hold(false),

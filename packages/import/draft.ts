@@ -1,10 +1,12 @@
+import { errorWithText } from '#core-model/error-text'
 import type { VelmarchError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import { hostKey } from '#core-model/records/host-key'
-import type { ImportDraft, ImportKind, ImportWarning } from '#core-model/records/import-records'
+import { type ImportDraft, type ImportKind, type ImportWarning, LOST_HOP } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { validationError } from '#services/vault-rules'
+import { cutText } from '#core-model/text/cut-text'
 import { stripControlChars } from '#core-model/text/unsafe-text'
 import { forwardLabel, type ForwardSpec, type Target } from './addresses.ts'
 import { partsOf, portOf } from './text.ts'
@@ -48,7 +50,7 @@ export class DraftBuilder {
   readonly #readFile: ReadFile
   readonly #groupIds = new Map<string, string>()
   readonly #groupDepths = new Map<string | null, number>()
-  readonly #keyTexts = new Map<string, string | null>()
+  readonly #keyFiles = new Map<string, Omit<ImportDraft['keysToParse'][number], 'draftId'> | undefined>()
   readonly #sharedKeyIds = new Map<string, string | undefined>()
   readonly #truncated = new Set<string>()
   #lastId = 0
@@ -131,6 +133,15 @@ export class DraftBuilder {
     return host
   }
 
+  /**
+   * For a host whose way no record can hold. It connects nowhere until a person has chosen another one: without any, its
+   * address would be looked for in this network.
+   */
+  loseWay(host: DraftHost, way: string, place?: Place): void {
+    host.chainDraftIds = [LOST_HOP]
+    this.warn(errorWithText('IMPORT_lostWay', { host: host.label, way: cutText(way, 200) }), place)
+  }
+
   /** The settings for a host's protocol and port, as a list of hosts writes them. */
   connectionConfig(label: string, protocol = '', port = '', place?: Place): ConfigOverrides {
     const kind = protocol.toLowerCase()
@@ -144,18 +155,30 @@ export class DraftBuilder {
   }
 
   /** Returns the draft id of a new key. Undefined if its file cannot be read. */
-  async addKey(path: string): Promise<string | undefined> {
-    if (!this.#keyTexts.has(path)) this.#keyTexts.set(path, await this.#readFile(path))
-    const content = this.#keyTexts.get(path)
-    if (typeof content !== 'string') return undefined
+  async addKey(path: string, certificateFiles: readonly string[] = []): Promise<string | undefined> {
+    if (!this.#keyFiles.has(path)) this.#keyFiles.set(path, await this.#readKey(path, certificateFiles))
+    const file = this.#keyFiles.get(path)
+    if (!file) return undefined
     const draftId = this.nextId()
-    this.#draft.keysToParse.push({ draftId, path, content })
+    this.#draft.keysToParse.push({ draftId, ...file })
     return draftId
   }
 
+  async #readKey(path: string, certificateFiles: readonly string[]) {
+    const content = await this.#readFile(path)
+    if (typeof content !== 'string') return undefined
+    const publicKey = await this.#readFile(`${path}.pub`)
+    const certificates = []
+    for (const file of [`${path}-cert.pub`, ...certificateFiles]) {
+      const certificate = await this.#readFile(file)
+      if (certificate) certificates.push(certificate)
+    }
+    return { path, content, ...(publicKey && { publicKey }), ...(certificates.length > 0 && { certificates }) }
+  }
+
   /** Like `addKey`, but hosts with the same path share a key. */
-  async shareKey(path: string): Promise<string | undefined> {
-    if (!this.#sharedKeyIds.has(path)) this.#sharedKeyIds.set(path, await this.addKey(path))
+  async shareKey(path: string, certificateFiles?: readonly string[]): Promise<string | undefined> {
+    if (!this.#sharedKeyIds.has(path)) this.#sharedKeyIds.set(path, await this.addKey(path, certificateFiles))
     return this.#sharedKeyIds.get(path)
   }
 

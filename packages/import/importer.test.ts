@@ -61,6 +61,15 @@ test.each([
   expect(hosts).toMatchObject([{ label: 'a;b, c', address: 'w1', tagNames: ['x', 'y'] }])
 })
 
+test.each([
+  ['Name;Hostname;Username;Port;Group', 'a;a.example;ann;2222;Prod'],
+  ['Host,IP,User,SSH Port,Folder', 'a,a.example,ann,2222,Prod'],
+  ['Name\tIP-Adresse\tServer\tBenutzer\tPort\tGruppe', 'a\t\ta.example\tann\t2222\tProd'],
+])('CSV with the headings that others use: %s', async (header, row) => {
+  const { hosts } = outline(await parse('csv', `${header}\n${row}`))
+  expect(hosts).toEqual({ 'Prod/a': { address: 'a.example', username: 'ann', sshPort: 2222 } })
+})
+
 test('CSV: what is not taken over is named, and a telnet host stays one without a port', async () => {
   const draft = await parse('csv', 'label,address,protocol,Notes,vault\na,[::1],telnet,x,\nb,COM1,serial,,')
   expect(outline(draft)).toMatchObject({
@@ -210,6 +219,39 @@ test.each([
   ['Host a\nProxyJump 1.x,2.x,3.x,4.x,5.x,6.x,7.x,8.x,9.x', '1.x,2.x,3.x,4.x,5.x,6.x,7.x,8.x'],
 ])('the jump hosts of %j are %s', async (content, via) => {
   expect(outline(await parse('ssh_config', content)).hosts['Imported/a'].via).toBe(via)
+})
+
+test.each<[command: string, via: string, proxy?: object]>([
+  ['ssh -q -W %h:%p ann@gate 2>/dev/null', 'ann@gate'],
+  ['exec /usr/bin/ssh -p 2222 gate nc -w 5 %h %p', 'gate'],
+  ['nc -X connect -x proxy.example:8080 %h %p', '', { type: 'http', host: 'proxy.example', port: 8080 }],
+  ['nc -x [::1] %h %p', '', { type: 'socks5', host: '::1', port: 1080 }],
+  ['nc %h %p', ''],
+  ['none', ''],
+  ...[
+    'ssh gate',
+    'ssh -o ProxyCommand=x -W %h:%p gate',
+    'ssh -W other:22 gate',
+    'ssh -W %h:%p gate; id',
+    'nc -x proxy other 22',
+    'cloudflared access ssh --hostname %h',
+  ].map((command): [string, string] => [command, 'lost']),
+])('a host behind the ProxyCommand %j is reached through it, or not at all', async (command, via, proxy) => {
+  const { hosts, warnings } = await parse('ssh_config', `Host a\nProxyCommand ${command}\nProxyJump no\nHost gate`)
+  const [host] = hosts
+  const hops = host!.chainDraftIds.map((id) => hosts.find(({ draftId }) => draftId === id)?.label ?? 'lost')
+  expect([hops.join(), host!.config.proxy]).toEqual([via, proxy])
+  expect(warnings.map(({ code }) => code)).toEqual(via === 'lost' ? ['IMPORT'] : [])
+})
+
+test('a Match block that only ssh can check costs a host its way, unless an earlier line has settled it', async () => {
+  const content = 'Host a b\nHost b\nProxyJump none\nMatch originalhost a,b exec true\nProxyJump a\nHost c'
+  const { hosts } = await parse('ssh_config', content)
+  expect(hosts.map(({ label, chainDraftIds }) => [label, chainDraftIds])).toEqual([
+    ['a', ['lost']],
+    ['b', []],
+    ['c', []],
+  ])
 })
 
 test('an Include of itself or with many wildcards does not run forever', async () => {

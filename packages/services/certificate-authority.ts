@@ -24,7 +24,7 @@ import type { EntityService } from './context.ts'
 import { commitKnownHosts } from './known-hosts.ts'
 import { keepsItemsInTeam, policyOfVault } from './vault-policy.ts'
 
-type Issued = Result<'keys.signCert'>
+export type Issued = Result<'keys.signCert'>
 export type CertSigner = (request: Params<'keys.signCert'>) => Promise<Issued>
 export type CertSignRequest = InvokeInput<'ca.sign'>
 
@@ -209,7 +209,11 @@ function fieldsOf(request: CertSignRequest, subject: SshKey, maxValiditySec: num
   return { certType, principals, validitySec, maxValiditySec, keyId, forceCommand, sourceAddress, extensions }
 }
 
-async function attach(entities: EntityService, keyId: string, { certificate, info }: Issued): Promise<Certificate> {
+export async function attach(
+  entities: EntityService,
+  keyId: string,
+  { certificate, info }: Issued,
+): Promise<Certificate> {
   const { vaultId } = await requireKey(entities, keyId, 'A certificate is attached to a key')
   const own = { type: 'certificate', keyId, certificate, caFingerprintSha256: info.caFingerprintSha256 } as const
   return entities.save({ ...newRecord(vaultId, entities.context.clock()), ...factsOf(info), ...own })

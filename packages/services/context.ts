@@ -4,6 +4,7 @@ import type { Entity } from '#core-model/records/entities'
 import type { Group, Host, Tag } from '#core-model/hosts/hosts'
 import type { ImportDraft, ImportKind } from '#core-model/records/import-records'
 import type { EffectivePolicy } from '#core-model/policy/policy'
+import type { HostRoute } from '#core-model/hosts/route'
 import type { PolicyScope } from '#core-model/policy/policy-catalogue'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { Settings } from '#core-model/settings/settings'
@@ -93,6 +94,7 @@ export interface ExportSource {
   identities: Identity[]
   keys: SshKey[]
   resolve(hostId: string): ResolvedHostConfig
+  routeTo(host: Host): HostRoute
   /** The file name to write for a key. */
   keyPath?(keyId: string): string
 }

@@ -38,7 +38,7 @@ export async function validateDomain(store: Store, { entity, vault, stored, keep
     case 'group':
     case 'host': {
       const before = stored?.type === entity.type ? stored : undefined
-      if (entity.parentGroupId !== (before?.parentGroupId ?? null)) await validateParent(store, entity)
+      if (entity.parentGroupId !== (before?.parentGroupId ?? null)) await validateParent(store, entity, keepsMissing)
       const { hostChain = [] } = entity.config
       const hasNewChain = hostChain.join() !== before?.config.hostChain?.join()
       const hosts = [...targets.values()].filter(({ type, vaultId }) => type === 'host' && vaultId === vault.id)
@@ -84,7 +84,7 @@ function idsIn(record: Readonly<Entity> | undefined): Set<string> {
   return ids
 }
 
-async function validateParent(store: Store, { id, parentGroupId }: Group | Host): Promise<void> {
+async function validateParent(store: Store, { id, parentGroupId }: Group | Host, isRestored: boolean): Promise<void> {
   const ancestors = new Map<string, Group>()
   for (let groupId = parentGroupId; groupId !== null && !ancestors.has(groupId);) {
     const group = await store.getItem(groupId)
@@ -93,5 +93,6 @@ async function validateParent(store: Store, { id, parentGroupId }: Group | Host)
     ancestors.set(groupId, group)
     groupId = group.parentGroupId
   }
-  throwIfInvalid(validateGroupParent(id, parentGroupId, ancestors))
+  // Two devices may have moved two groups into each other. Both are shown at the top, and restored.
+  if (!isRestored) throwIfInvalid(validateGroupParent(id, parentGroupId, ancestors))
 }

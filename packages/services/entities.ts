@@ -97,8 +97,7 @@ class Entities implements EntityService {
       // Increases even if the clock stands still or is set back.
       const next = Math.max(context.clock(), stored ? stored.updatedAt + 1 : 0)
       entity.updatedAt = Math.min(next, Number.MAX_SAFE_INTEGER)
-      if ('config' in entity && entity.parentGroupId !== ownerIdOf(stored ?? entity))
-        entity.config = { ...entity.config, ...(await this.#routeLeftBehind(entity)) }
+      if ('config' in entity) entity.config = { ...entity.config, ...(await this.#routeLeftBehind(entity)) }
     }
     const before = stored && this.#secrets.merge(stored)
     const localOnly = !isEditable(vault) || options.localOnly || (await this.#staysOnDevice(entity, vault, stored))
@@ -134,7 +133,10 @@ class Entities implements EntityService {
       for (const dependant of outlived ? [] : await dependantsOf(record)) doomed.set(dependant.id, dependant)
     }
 
-    for (const record of await outlivingRecords(this, doomed)) await this.save(record)
+    for (const record of await outlivingRecords(this, doomed)) {
+      const route = 'config' in record && (await this.#routeLeftBehind(record, { isChosen: false }))
+      await this.save(route ? { ...record, config: { ...record.config, ...route } } : record)
+    }
     await store.deleteItems([...doomed.keys()].map((id) => ({ id })))
     for (const { id, type } of doomed.values()) {
       await yieldIfOverdue()
@@ -167,10 +169,10 @@ class Entities implements EntityService {
     return this.#secrets.mergeAll(await withoutHeld(this.context, records))
   }
 
-  async #routeLeftBehind(moved: Host | Group): Promise<ConfigOverrides> {
-    const stored = await this.get(moved.id)
-    if (!stored || !('config' in stored)) return {}
-    return routeLeftBehind(this, { ...stored, config: { ...stored.config, ...moved.config } }, moved)
+  async #routeLeftBehind(moved: Host | Group, options?: { isChosen: boolean }): Promise<ConfigOverrides> {
+    const stored = await this.context.store.getItem(moved.id)
+    if (!stored || !('config' in stored) || stored.parentGroupId === moved.parentGroupId) return {}
+    return routeLeftBehind(this, { ...stored, config: { ...stored.config, ...moved.config } }, moved, options)
   }
 
   async #staysOnDevice(entity: Entity, vault: Vault, stored: StoredRecord | undefined): Promise<boolean> {

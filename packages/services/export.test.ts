@@ -84,6 +84,15 @@ test('a backup brings back records whose ids other vaults have, and replaces non
   expect(await restore(there, file)).toMatchObject({ created: {}, warnings: [] })
 })
 
+test('groups that two devices have moved into each other are both restored', async () => {
+  const [one, other] = [groupIn(here.personal), groupIn(here.personal)]
+  // As if they arrived through sync: saving them here would be refused.
+  await here.store.putItem({ ...one, parentGroupId: other.id })
+  await here.store.putItem({ ...other, parentGroupId: one.id })
+  const file = await here.app.exporter.backup('secret')
+  expect(await restore(there, file)).toMatchObject({ created: { group: 2 }, warnings: [] })
+})
+
 test("an owner's team vault is restored into the personal one, a member's only into its team", async () => {
   const joined = await here.addVault()
   const tags = await here.save(tagIn(here.personal, 'prod'), tagIn(here.team, 'PROD'))

@@ -4,6 +4,7 @@ import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { ImportReport } from '#core-model/records/import-records'
 import type { RestoreChoices } from '#core-model/records/restore-plan'
+import { routeOf } from '#core-model/hosts/route'
 import { type ExchangeSnippet, writeSnippetsFile } from '#core-model/snippets/snippets-file'
 import { createBackup, openBackup } from '#crypto/backup'
 import { type KdfCost, KDF_MODERATE, kdfFloorFor } from '#crypto/kdf'
@@ -23,7 +24,11 @@ interface ExportOptions {
 }
 
 /** Without a vault id, includes every vault that may be exported. */
-type HostSelection = { vaultId?: string | undefined } & Pick<ExportSource, 'keyPath'>
+type HostSelection = Pick<ExportSource, 'keyPath'> & {
+  vaultId?: string | undefined
+  /** Those of the person's ssh_config file, by host id. */
+  proxyCommands?: ReadonlyMap<string, string | undefined>
+}
 
 /** Exports the library as plain text for other programs, or as an encrypted backup that can be restored. */
 export class ExportService {
@@ -114,7 +119,7 @@ export class ExportService {
     this.#opened = undefined
   }
 
-  async #source({ vaultId, keyPath }: HostSelection): Promise<ExportSource> {
+  async #source({ vaultId, keyPath, proxyCommands }: HostSelection): Promise<ExportSource> {
     const isExported = await this.#plaintextFilter(vaultId)
     const snapshot = await loadResolveSnapshot(this.#entities)
     return {
@@ -124,6 +129,9 @@ export class ExportService {
       identities: [...snapshot.identities.values()].filter(isExported),
       keys: [...snapshot.keys.values()].filter(isExported),
       resolve: (hostId) => snapshot.resolve(hostOf(snapshot, hostId)),
+      routeTo: (host) => {
+        return { ...routeOf(host, snapshot.resolve(host), snapshot.hosts), command: proxyCommands?.get(host.id) }
+      },
       ...(keyPath && { keyPath }),
     }
   }

@@ -112,14 +112,15 @@ test('a host or group that leaves its group is still reached as before, whicheve
   const { entities, personal, app, save } = profile
   const gate = hostIn(personal, { label: 'gate' })
   const proxy = { type: 'socks5', host: 'proxy', port: 1080, password: 'hunter2' } as const
-  const outer = groupIn(personal, { config: { hostChain: [gate.id], proxy } })
+  const top = groupIn(personal, { config: { sshPort: 2200, hostChain: [] } })
+  const outer = groupIn(personal, { parentGroupId: top.id, config: { hostChain: [gate.id], proxy, sshPort: 2222 } })
   const inner = groupIn(personal, { parentGroupId: outer.id })
   const direct = groupIn(personal, { config: { hostChain: [], proxy: null } })
   const host = hostIn(personal, { parentGroupId: inner.id })
-  await save(gate, outer, inner, direct, host)
+  await save(gate, top, outer, inner, direct, host)
   const routeOf = async () => {
     const { hops, resolved } = await app.hosts.buildConnectContext(host.id)
-    return [hops.map((hop) => hop.host.label), resolved.proxy.value]
+    return [hops.map((hop) => hop.host.label), resolved.proxy.value, resolved.sshPort.value]
   }
   const before = await library()
 
@@ -130,17 +131,21 @@ test('a host or group that leaves its group is still reached as before, whicheve
   ]
   for (const leave of ways) {
     const inverse = await leave()
-    expect(await routeOf()).toEqual([['gate'], proxy])
+    expect(await routeOf()).toEqual([['gate'], proxy, 2222])
     expect(JSON.stringify(inverse)).not.toContain('hunter2')
     await undo(entities, inverse)
     expect(await library()).toEqual(before)
   }
   // The new group has a route of its own.
   const inverse = await moveToGroup(entities, [host.id], direct.id)
-  expect(await routeOf()).toEqual([[], null])
+  expect(await routeOf()).toEqual([[], null, 2222])
   await undo(entities, inverse)
 
-  await entities.delete([gate.id, inner.id, outer.id])
+  // Nobody has chosen the group above it as its new place, so that one's route does not replace it.
+  await entities.delete([inner.id, outer.id])
+  expect(await routeOf()).toEqual([['gate'], proxy, 2222])
+  expect(await entities.get(host.id)).toMatchObject({ parentGroupId: top.id })
+  await entities.delete([gate.id, top.id])
   expect(await entities.get(host.id)).toMatchObject({ parentGroupId: null, config: { hostChain: [gate.id], proxy } })
   await expect(routeOf()).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
 })

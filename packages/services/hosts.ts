@@ -12,6 +12,7 @@ import {
   type Resolvable,
   type ResolvedHostConfig,
 } from '#core-model/hosts/resolve-host'
+import { routeOf } from '#core-model/hosts/route'
 import type { Vault } from '#core-model/records/entities'
 import { findIn } from '#core-model/records/vault-records'
 import type { Snippet } from '#core-model/snippets/snippets'
@@ -150,18 +151,18 @@ export class HostService {
   async buildConnectContext(hostId: string): Promise<ConnectContext> {
     const snapshot = await loadSnapshotAround(this.#entities, hostId)
     const host = hostOf(snapshot, hostId)
-    const resolved = withoutItself(host, snapshot.resolve(host))
-    // Nobody can tell which jump hosts the host had from a missing group.
-    const hasLostGroup = resolved.missingRefs.some(({ field }) => field === 'parentGroupId')
-    if (hasLostGroup && resolved.hostChain.source.kind === 'default')
-      throw missingJump(host, `The group of ${host.label} no longer exists`)
+    const resolved = snapshot.resolve(host)
     const chain = resolved.hostChain.value ?? []
-    const named = chain.map((id) => ({ id }))
-    throwIfInvalid(validateHostChain(host, chain, named))
+    throwIfInvalid(
+      validateHostChain(
+        host,
+        chain,
+        chain.map((id) => ({ id })),
+      ),
+    )
     const hops: ConnectContext['hops'] = []
-    for (const id of chain) {
-      const hop = findIn(host.vaultId, snapshot.hosts, id)
-      if (!hop) throw missingJump(host, whyNoHop(host, snapshot.hosts.get(id)))
+    for (const [index, hop] of routeOf(host, resolved, snapshot.hosts).hops.entries()) {
+      if (!hop) throw missingJump(host, whyNoHop(host, chain[index], snapshot))
       hops.push({ host: hop, ...(await this.#leg(hop, snapshot.resolve(hop))) })
     }
     const keyIds = new Set(
@@ -202,7 +203,9 @@ const LOGIN_TYPES: { readonly [Field in MissingRef['field']]?: 'identity' | 'key
   'identity.keyId': 'key',
 }
 
-function whyNoHop({ label }: Host, elsewhere: Host | undefined): string {
+function whyNoHop({ label }: Host, id: string | undefined, { hosts }: ResolveSnapshot): string {
+  if (id === undefined) return `The group of ${label} no longer exists`
+  const elsewhere = hosts.get(id)
   return elsewhere
     ? `The jump host ${elsewhere.label} is in another vault than ${label}`
     : `A jump host of ${label} no longer exists`
@@ -216,13 +219,6 @@ export function hostOf({ hosts }: ResolveSnapshot, id: string): Host {
   const host = hosts.get(id)
   if (!host) throw new VelmarchError('NOT_FOUND', `No host ${id}`, { entityId: id, variant: 'record' })
   return host
-}
-
-/** A jump host may be in the group whose hosts it serves. It is then reached through the jump hosts before it. */
-function withoutItself({ id }: Host, resolved: ResolvedHostConfig): ResolvedHostConfig {
-  const { value, source } = resolved.hostChain
-  const position = source.kind === 'host' ? -1 : (value ?? []).indexOf(id)
-  return position < 0 ? resolved : { ...resolved, hostChain: { value: value!.slice(0, position), source } }
 }
 
 export function subtreeOf(groupId: string, groups: readonly Group[]): Set<string | null> {

@@ -10,6 +10,7 @@ const INDEX_PAGES = [2, 10]
 const PARENT_NOTES = { root: 1, child: 5 }
 const NOTE_BYTES = 5
 const PAGE_SIZE_AT = 16
+const MIN_PAGE_SIZE = 512
 const CHANGES_AT = 24
 const CHANGES_AT_SIZE_AT = 92
 
@@ -25,6 +26,7 @@ export function replaceFirstPage(path: string, from: string): void {
 export function mendInnerPages(path: string): void {
   withFile(path, 'r+', (file) => {
     const size = pageSizeOf(file)
+    if (size < MIN_PAGE_SIZE) return
     const read = (page: number) => readBytes(file, (page - 1) * size, size)
     const write = (page: number, bytes: Buffer) => writeSync(file, bytes, 0, size, (page - 1) * size)
     const { children, lostRoots } = readNotes(file, size)

@@ -118,8 +118,8 @@ async function restoreVaults(sql: SqlHandle): Promise<void> {
     `INSERT OR IGNORE INTO vaults (id, kind, key_version, permission, enc)
      SELECT vault_id, 'local', coalesce((SELECT max(key_version) FROM vault_keys k WHERE k.vault_id = i.vault_id), 0),
        'owner', x''
-     FROM items i GROUP BY vault_id
-     HAVING max(type = 'synced_settings') OR (SELECT count(DISTINCT vault_id) FROM items) = 1`,
+     FROM items i WHERE deleted = 0 GROUP BY vault_id
+     HAVING max(type = 'synced_settings') OR (SELECT count(DISTINCT vault_id) FROM items WHERE deleted = 0) = 1`,
   )
 }
 

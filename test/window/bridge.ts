@@ -4,7 +4,9 @@ import type { Schema } from '#contract/ipc/conventions'
 import type { IpcResult } from '#contract/ipc/envelope'
 import { type InvokeInput, type InvokeResult, invokeContract } from '#contract/ipc/invoke'
 import { type EventPayload, type SendPayload, eventContract, sendContract } from '#contract/ipc/messages'
+import { EntityInput, EntityView } from '#contract/ipc/views/entities'
 import { VelmarchError, isVelmarchError } from '#core-model/errors'
+import { mergeContent } from '#core-model/records/merge-fields'
 
 /** The answers of the main process. A handler can throw a `VelmarchError`; a request without a handler fails. */
 export type Answers = {
@@ -18,6 +20,17 @@ export interface FakeBridge {
   /** The inputs of all requests on a channel so far. */
   asked<C extends InvokeChannel>(channel: C): InvokeInput<C>[]
   sent<C extends SendChannel>(channel: C): SendPayload<C>[]
+}
+
+/** As in the main process, an edit keeps what has changed in the record since it was opened. */
+async function merged(answers: Answers, input: InvokeInput<'entities.save'>): Promise<unknown> {
+  const { entity, opened } = input
+  const answer = opened && (await answers['entities.get']?.({ id: entity.id }))
+  if (answer === null) throw new VelmarchError('NOT_FOUND', 'This item no longer exists.')
+  if (!opened || !answer) return { entity }
+  const newest = EntityView.parse(answer)
+  const whole = Object.assign({}, newest, mergeContent(opened, newest, entity).merged)
+  return { entity: EntityInput.parse(whole) }
 }
 
 /**
@@ -41,7 +54,8 @@ export function installFakeBridge(answers: Answers = {}, platform = 'linux'): Fa
     pathForFile: (file: File) => `/dropped/${file.name}`,
     async invoke(channel: InvokeChannel, input?: unknown): Promise<IpcResult> {
       try {
-        const payload = check(channel, invokeContract[channel].in, input)
+        let payload = check(channel, invokeContract[channel].in, input)
+        if (channel === 'entities.save') payload = await merged(answers, payload as InvokeInput<'entities.save'>)
         received.push({ channel, payload })
         const answer = answers[channel] as ((input: unknown) => unknown) | undefined
         if (!answer) throw new VelmarchError('NOT_IMPLEMENTED', `No answer for ${channel}`)

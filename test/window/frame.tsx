@@ -2,6 +2,7 @@
 import { expect, onTestFinished } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { page } from 'vitest/browser'
+import type { InvokePayload } from '#contract/ipc/invoke'
 import { defaultSettings } from '#core-model/settings/settings'
 import { App } from '../../app/renderer/frame/App.tsx'
 import { type WindowChrome, useChromeStore } from '../../app/renderer/frame/chrome.ts'
@@ -38,7 +39,7 @@ export async function openWindow(
   resetStores()
   useChromeStore.setState({ style: 'frameless', ...chrome })
   const main = installFakeBridge(
-    { 'settings.get': defaultSettings, 'lock.status': () => UNLOCKED, ...answers },
+    { 'settings.get': defaultSettings, 'lock.status': () => UNLOCKED, 'session.target': asTyped, ...answers },
     platform,
   )
   await page.viewport(1200, 700)
@@ -85,4 +86,9 @@ export function destination(id: 'hosts' | 'sessions' | 'sftp' | 'forwarding' | '
 /** Dispatches a key that the test's keyboard cannot press. Returns whether its default was not prevented. */
 export function dispatchKey(init: KeyboardEventInit, target: Element = document.activeElement!): boolean {
   return target.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, cancelable: true, ...init }))
+}
+
+/** Nothing is saved or configured under the typed name. */
+function asTyped({ username, address, port }: InvokePayload<'session.target'>) {
+  return { target: { quick: { username: username ?? '', address, port: port ?? 22 } } }
 }

@@ -1,13 +1,17 @@
 import { mkdir } from 'node:fs/promises'
+import { isVelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { CryptoProvider } from '#crypto/provider'
 import { coreImport } from '#import/importer'
+import type { CoreClient } from '#rpc/client'
 import { VelmarchApp } from '#services/app'
+import type { KeyMaterial } from '#services/import/commit'
+import type { KeyParser } from '#services/import/import'
 import { openNodeSqlite } from '#store/driver'
 import { removeUnfinishedRepair } from '../profile/repair.ts'
 import type { FileSecretStore, SecretMode } from '../profile/secrets-file.ts'
 import { FileSnapshotStorage, copyDatabaseAside } from '../profile/snapshot-storage.ts'
-import type { AppContainerOptions, CorePort } from '../context/options.ts'
+import type { AppContainerOptions } from '../context/options.ts'
 
 const logger = createLogger('container')
 
@@ -34,7 +38,7 @@ export async function openApp(
       sync: options.createSync,
       folderSync: options.createFolderSync,
       importer: coreImport,
-      parseKey: ({ content }) => parseKey(core, content),
+      parseKey: async (file) => parseKey(await core.client(), file),
       signCert: async (request) => (await core.client()).request('keys.signCert', request),
       snapshots: { storage: new FileSnapshotStorage(paths.snapshots), appVersion },
       ...(kdf?.backup && { backupKdf: kdf.backup }),
@@ -52,8 +56,22 @@ export async function openApp(
 }
 
 /** Parses a private key in the core, and returns it in the form in which it is stored. */
-async function parseKey(core: CorePort, content: string) {
-  const read = await (await core.client()).request('keys.parse', { data: content })
+async function parseKey({ methods }: CoreClient, file: Parameters<KeyParser>[0]): Promise<KeyMaterial> {
+  const { content, publicKey: line = '' } = file
+  const read = await methods['keys.parse']({ data: content }).catch(async (error: unknown) => {
+    if (!isVelmarchError(error, 'KEY_PASSPHRASE_REQUIRED') || !line) throw error
+    // The passphrase is then asked for at the login.
+    const { sha256: fingerprintSha256, keyType, bits } = await methods['keys.fingerprint']({ publicKey: line })
+    const publicKey = line.trim()
+    return { keyType, bits, publicKey, fingerprintSha256, comment: '', encrypted: true, normalizedPrivateKey: content }
+  })
   const { keyType, bits, publicKey, fingerprintSha256, comment, encrypted, normalizedPrivateKey = content } = read
-  return { keyType, bits, privateKey: normalizedPrivateKey, publicKey, fingerprintSha256, comment, encrypted }
+  const certificates = []
+  for (const text of file.certificates ?? []) {
+    const certificate = text.trim()
+    const info = await methods['keys.parseCert']({ data: certificate }).catch(() => undefined)
+    if (info?.publicKeyFingerprintSha256 === fingerprintSha256) certificates.push({ certificate, info })
+  }
+  const key = { keyType, bits, publicKey, fingerprintSha256, comment, encrypted }
+  return { ...key, privateKey: normalizedPrivateKey, certificates }
 }

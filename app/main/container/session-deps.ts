@@ -3,6 +3,7 @@ import type { VelmarchApp } from '#services/app'
 import { deviceMeta } from '#services/approvals/approvals'
 import { accountPeople } from '#services/people'
 import type { SessionDeps } from '#sessions/connect/ports'
+import { readKeyFiles, typedConnectOf } from '../import/linked-connect.ts'
 import { agentEnvironment, connectAgentPath } from './agents.ts'
 
 /** The open profile as the session services see it. `app` is called at every use, since profiles change. */
@@ -45,6 +46,8 @@ export function profileDeps(
     vaults: () => app().vaults.list(),
     policy: (scope) => app().policy.effectiveFor(scope),
     connectContext: (hostId) => app().hosts.buildConnectContext(hostId),
+    typedConnect: ({ address, configName = address }) => typedConnectOf(configName, home),
+    readKeyFiles: (paths) => readKeyFiles(paths, home),
     agentPath: () => connectAgentPath(app().settings.get()['ssh.agentSource'], agentEnvironment(app(), home)),
   }
 }

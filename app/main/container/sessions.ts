@@ -221,6 +221,7 @@ export class SessionLayer {
         const { connection } = manager.session(sessionId)
         if (state === 'ready' && connection) void manager.osDetect.detectAndStore(connection)
       }),
+      extras.onWait((sessionId, name) => events.emit('snippets.waits', { sessionId, name })),
       manager.onCutLine((sessionId, isCut) => events.emit('session.cutLine', { sessionId, isCut })),
       manager.onUnsent((text) => events.emit('session.unsent', text)),
       manager.progress.onChange((id, progress) => {

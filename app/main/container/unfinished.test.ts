@@ -20,7 +20,9 @@ test('the next start tells what was cut short', async () => {
   const hostIds = await Promise.all(['a', 'b', 'c', 'd', 'e', 'f'].map((label) => addHost(server, { label })))
   const snippet = await entities.save(snippetIn(await vaults.personal(), { name: 'Upgrade', script: 'sleep 600' }))
   await invoke('fleet.run.start', { snippetId: snippet.id, values: {}, hostIds })
-  await eventually(async () => (await unfinishedWork(container)).some(({ names }) => names.length === 4))
+  await eventually(async () =>
+    (await unfinishedWork(container)).some(({ kind, names }) => kind === 'hosts' && names.length === 4),
+  )
   await close()
 
   const next = await containerForTest({ dir })

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { INVOKE_CHANNELS } from '#contract/ipc/channels'
 import { ENTITY_TYPES } from '#core-model/base'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { newId } from '#core-model/ids'
 import type { Entity, Vault } from '#core-model/records/entities'
 import {
   entitySecretValues,
@@ -12,8 +13,9 @@ import {
   type SecretValue,
   SETTING_SECRETS,
 } from '#core-model/records/entity-secrets'
+import { recordName } from '#core-model/records/record-name'
 import { type TestContainer, startContainer } from '../../../test/main/container.ts'
-import { credentialFor, groupIn, hostIn, identityIn, keyIn } from '../../../test/profile/records.ts'
+import { credentialFor, groupIn, hostIn, identityIn, keyIn, tagIn, vaultWith } from '../../../test/profile/records.ts'
 
 const PROVIDER = { kind: 'openai', baseUrl: 'https://example.com', model: 'any' } as const
 /** Has a value for every secret setting. */
@@ -104,6 +106,90 @@ test.each([
   const { id } = records.find((record) => record.type === type)!
   await main.invoke('entities.save', { entity: Object.assign(await shown(id), change) })
   expect(await storedSecrets(id)).toEqual(secrets)
+})
+
+test.each<[what: string, record: () => Entity, mine: object, theirs: object, stored: object, copy: object | undefined]>(
+  [
+    [
+      'different fields of a host are merged, and so is a secret that only they have replaced',
+      () => records.find(({ type }) => type === 'host')!,
+      { notes: 'mine' },
+      { address: 'theirs', config: { ...config('new'), sshPort: 22 } },
+      { notes: 'mine', address: 'theirs', config: { ...config('new'), sshPort: 22 } },
+      undefined,
+    ],
+    [
+      'the same field is kept in both versions',
+      () => records.find(({ type }) => type === 'group')!,
+      { name: 'mine', config: config('group') },
+      { name: 'theirs', parentGroupId: null },
+      { name: 'mine', config: config('group') },
+      { name: 'theirs (conflict)', config: config('group') },
+    ],
+    [
+      'a user name never gets a password that was saved for another one',
+      () => records.find(({ type }) => type === 'identity')!,
+      { username: 'mine' },
+      { password: 'hidden-theirs' },
+      { username: 'mine', password: null },
+      { label: 'root (conflict)', username: 'root', password: 'hidden-theirs' },
+    ],
+    [
+      'tags that are too many together',
+      () => hostIn(vault),
+      { tagIds: Array.from({ length: 40 }, newId) },
+      { tagIds: Array.from({ length: 40 }, newId), notes: 'theirs' },
+      { notes: '' },
+      { label: 'web (conflict)', notes: 'theirs' },
+    ],
+    [
+      'the other name of a tag is told',
+      () => tagIn(vault, 'db'),
+      { name: 'mine' },
+      { name: 'theirs' },
+      { name: 'mine' },
+      undefined,
+    ],
+  ],
+)('what somebody else has saved since a form was opened stays: %s', async (_, find, mine, theirs, stored, copy) => {
+  const { entities } = main.container.app
+  const record = await entities.save(find())
+  const before = new Set((await entities.listAll(record.type)).map(({ id }) => id))
+  const opened = await shown(record.id)
+  await entities.save(Object.assign({}, record, theirs))
+  await main.invoke('entities.save', { entity: Object.assign({}, opened, mine), opened })
+  expect(await entities.require(record.id)).toMatchObject(stored)
+  const added = (await entities.listAll(record.type)).filter(({ id }) => !before.has(id))
+  expect(added).toMatchObject(copy ? [copy] : [])
+  const isClash = copy || record.type === 'tag'
+  const other = recordName(added[0]) ?? 'theirs'
+  expect(main.heard('entities.clashed')).toMatchObject(
+    isClash ? [{ id: record.id, other, isCopied: Boolean(copy) }] : [],
+  )
+})
+
+test('the other version of a host from ~/.ssh/config stays on this device, and out of that file', async () => {
+  const { entities } = main.container.app
+  const group = await entities.save(groupIn(vault), { localOnly: true })
+  const host = await entities.save(hostIn(vault, { parentGroupId: group.id, label: 'linked' }))
+  const opened = await shown(host.id)
+  await entities.save({ ...host, notes: 'theirs' })
+  await main.invoke('entities.save', { entity: Object.assign({}, opened, { notes: 'mine' }), opened })
+  const copy = (await entities.listAll('host')).find(({ notes }) => notes === 'theirs')
+  expect(copy).toMatchObject({ label: 'linked (conflict)', parentGroupId: null, localOnly: true })
+})
+
+test('an edit follows its record to another vault, and of one that was deleted it says so', async () => {
+  const { entities, store } = main.container.app
+  const [opened, doomed] = [await shown(records[2]!.id), await shown(records[1]!.id)]
+  const other = vaultWith('edit')
+  await store.upsertVault(other)
+  await main.invoke('entities.move', { ids: [opened.id], targetVaultId: other.id })
+  const saved = await main.invoke('entities.save', { entity: Object.assign({}, opened, { notes: 'mine' }), opened })
+  expect(saved).toMatchObject({ vaultId: other.id, notes: 'mine' })
+  await entities.delete([doomed.id])
+  const refused = main.invoke('entities.save', { entity: doomed as never, opened: doomed })
+  await expect(refused).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
 test('the placeholder is never stored, and a resolved password still has its source', async () => {

@@ -1,11 +1,14 @@
 import { errorWithText } from '#core-model/error-text'
 import { copyEntities } from '#services/copy/copy'
+import type { EntityService } from '#services/context'
+import { saveEdit } from '#services/edits'
 import { bulkEditHosts, moveToGroup, undo } from '#services/host-edits'
+import { saveJumpHosts } from '#services/jump-hosts'
 import { checkCopyOut, checkKeysOnly } from '#services/team-rules'
 import { mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
-import { maskResolved, redactEntity, restoreSecrets } from '../ipc/secret-mask.ts'
+import { maskResolved, openedVersion, redactEntity, restoreSecrets } from '../ipc/secret-mask.ts'
 
 /**
  * The records in the vaults. Windows get them without their secrets, and a team's policies are checked before every
@@ -13,6 +16,21 @@ import { maskResolved, redactEntity, restoreSecrets } from '../ipc/secret-mask.t
  */
 export function registerEntityHandlers(router: Router, container: AppContainer): void {
   const entities = () => container.app.entities.by('person')
+  /** Also finds a record that has moved to another vault. */
+  const follow = async (records: EntityService, id: string) => {
+    // A snapshot may have brought the record back under its old id, beside the one that has moved.
+    const record = await records.get(id)
+    const newId = !record && container.app.store.movedTo(id)
+    return newId ? records.get(newId) : record
+  }
+
+  /** No record can hold a ProxyCommand, and without it a copy would lead to whatever has the same address here. */
+  async function checkWay(ids: readonly string[]): Promise<void> {
+    const { hosts, groupId } = await container.sshConfig.state()
+    const chosen = new Set<string | null>(ids)
+    const host = hosts.find(({ hostId, proxyCommand }) => proxyCommand && (chosen.has(hostId) || chosen.has(groupId)))
+    if (host) throw errorWithText('FORBIDDEN_proxyCommand', { host: host.alias })
+  }
 
   router.handle('vaults.list', () => container.app.vaults.list())
   router.handle('entities.list', async ({ type, vaultId, ids }) => {
@@ -21,34 +39,41 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     return mapInSlices(wanted ? records.filter(({ id }) => wanted.has(id)) : records, redactEntity)
   })
   router.handle('entities.get', async ({ id, isFollowed }) => {
-    let record = await entities().get(id)
-    // Only now: a snapshot may have brought the record back under its old id, beside the one that has moved.
-    const newId = !record && isFollowed && container.app.store.movedTo(id)
-    if (newId) record = await entities().get(newId)
+    const record = await (isFollowed ? follow(entities(), id) : entities().get(id))
     return record ? redactEntity(record) : null
   })
   router.handle('hosts.resolve', async ({ hostId }) => maskResolved(await container.app.hosts.resolve(hostId)))
+  router.handle('hosts.saveJumpHosts', ({ vaultId, jump }) => saveJumpHosts(entities(), vaultId, jump))
 
-  router.handle('entities.save', async ({ entity, replaces }) => {
-    await checkKeysOnly(container.app, entity)
-    // In one transaction, or a secret that another window saves between the two would be lost.
-    const saved = await entities().transaction(async (inner) => {
-      const stored = await inner.get(entity.id)
-      if (replaces !== undefined && stored?.updatedAt !== replaces) throw errorWithText('CONFLICT_edited')
-      return inner.save(restoreSecrets(entity, stored))
+  router.handle('entities.save', async ({ entity, opened }, { senderId }) => {
+    const { vaultId = entity.vaultId } = (opened && (await follow(entities(), entity.id))) ?? {}
+    await checkKeysOnly(container.app, { ...entity, vaultId })
+    // In one transaction, or what another window saves between the two would be lost.
+    const { saved, clash } = await entities().transaction(async (inner): ReturnType<typeof saveEdit> => {
+      if (!opened) return { saved: await inner.save(restoreSecrets(entity, await inner.get(entity.id))) }
+      const stored = await follow(inner, entity.id)
+      if (!stored) throw errorWithText('NOT_FOUND_record')
+      const before = openedVersion(opened, stored)
+      return saveEdit(inner, { opened: before, edited: restoreSecrets(entity, before), stored })
     })
+    if (clash) container.options.events.emitTo(senderId, 'entities.clashed', clash)
     return redactEntity(saved)
   })
-  router.handle('entities.duplicate', async ({ id }) => redactEntity(await entities().duplicate(id)))
+  router.handle('entities.duplicate', async ({ id }) => {
+    await checkWay([id])
+    return redactEntity(await entities().duplicate(id))
+  })
   router.handle('entities.delete', ({ ids }) => entities().delete(ids))
   router.handle('tags.deleteGlobal', ({ tagId }) => entities().delete([tagId]))
 
   router.handle('entities.move', async (input) => {
+    await checkWay(input.ids)
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
     return container.moves.move(input)
   })
   router.handle('entities.undoMove', ({ moveId }) => container.moves.undo(moveId))
   router.handle('entities.copy', async (input) => {
+    await checkWay(input.ids)
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
     return copyEntities(entities(), input)
   })

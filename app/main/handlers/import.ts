@@ -32,6 +32,8 @@ export function registerImportHandlers(router: Router, container: AppContainer):
     router.handle(`export.${format}`, async ({ vaultId, path }, { senderId }) => {
       await refusePlaintextExport(container.app, vaultId ? [vaultId] : undefined)
       const file = container.saveGrants.take(senderId, path)
-      await writeWhole(file, await container.app.exporter[format]({ vaultId }))
+      const linked = (await container.sshConfig.state()).hosts
+      const proxyCommands = new Map(linked.map(({ hostId, proxyCommand }) => [hostId, proxyCommand]))
+      await writeWhole(file, await container.app.exporter[format]({ vaultId, proxyCommands }))
     })
 }

@@ -15,6 +15,7 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
     container.bridge.setOwner(sessionId, senderId)
     return { sessionId }
   })
+  router.handle('session.target', async (link) => (await container.sessions()).targetOf(link))
   router.handle('session.resize', async ({ sessionId, cols, rows }) =>
     // A pane may still report its size after it has closed its session.
     (await container.sessions()).find(sessionId)?.resize(cols, rows),
@@ -23,6 +24,9 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
   router.handle('session.close', ({ sessionId }) => container.liveSessions?.close(sessionId))
   router.handle('session.reconnect', async ({ sessionId }) =>
     (await container.sessions()).session(sessionId).reconnect(),
+  )
+  router.handle('session.becomeHost', async ({ sessionId, hostId }) =>
+    (await container.sessions()).session(sessionId).becomeHost(hostId),
   )
   router.handle('session.connectionLog', ({ sessionId }) => ({
     entries: container.liveSessions?.connectionLog(sessionId) ?? [],

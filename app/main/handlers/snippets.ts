@@ -53,6 +53,9 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
     return { results }
   })
   router.handle('snippets.cancelRun', ({ sessionId }) => container.snippets.cancelRun(sessionId))
+  router.handle('snippets.typeNow', async ({ sessionId }) =>
+    (await container.sessionLayer.wiring()).extras.endLogin(sessionId),
+  )
 }
 
 interface SnippetRequest {

@@ -1,37 +1,88 @@
 import { KEY_INPUT_MAX_BYTES } from '#core-model/files/file-limits'
 import { createLogger } from '#core-model/logger'
-import type { LinkedHost } from '#import/ssh-config/linked'
-import type { LinkedConnect } from '#sessions/connect/ports'
+import { parseUserHostPort } from '#import/addresses'
+import { type LinkedHost, parseLinkedConfig } from '#import/ssh-config/linked'
+import { partsOf } from '#import/text'
+import type { KeyMaterial } from '#rpc/types'
+import type { LinkedConnect, TypedConnect } from '#sessions/connect/ports'
 import { LINKED_KEY_PREFIX } from '#sessions/connect/spec'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
+import { UserConfigFile } from './config-file.ts'
 import { loginName } from './login-name.ts'
 
 const DEFAULT_IDENTITIES = ['rsa', 'ecdsa', 'ecdsa_sk', 'ed25519', 'ed25519_sk'].map((type) => `~/.ssh/id_${type}`)
+/** Where a command is pasted from says "key.pem", and means the folder that it was downloaded to. */
+const KEY_FOLDERS = ['~', '~/.ssh', '~/Downloads']
 /** Where an OpenSSH key has its cipher: the length of the name, then the name. */
 const CIPHER_OFFSET = 'openssh-key-v1\0'.length
 const NO_CIPHER = '\0\0\0\x04none'
 
 const logger = createLogger('ssh-config-link')
 
-/** Connection options from the file that no record can hold. A host without a block of its own has none. */
-export async function linkedConnectOf(host: LinkedHost | undefined, home: string): Promise<LinkedConnect> {
-  const defaultUsername = loginName()
-  if (!host) return { defaultUsername }
-  const { alias, identityFiles, proxyCommand, identitiesOnly } = host
+/** Connection options from the file that no record can hold. */
+export async function linkedConnectOf(host: LinkedHost, home: string): Promise<LinkedConnect> {
+  const { proxyCommand, identitiesOnly } = host
+  // Never ask for the passphrase of a key that the file does not name.
+  const keys = await keysOf(host, home, (privateKey) => !encryptedKey(privateKey))
+  return { defaultUsername: loginName(), proxyCommand, identitiesOnly, keys }
+}
+
+/** What `ssh` would do with a name, by the person's own configuration, whether it is linked or not. */
+export async function typedConnectOf(name: string, home: string): Promise<TypedConnect> {
+  const file = new UserConfigFile(home)
+  // For a single name, a thread of its own would take longer than the work.
+  const { hosts } = await parseLinkedConfig(file.path, file, name)
+  const host = hosts[0]!
+  const { address, user: username, port, proxyJump = '', proxyCommand, identitiesOnly } = host
+  const jump = partsOf(proxyJump, ',').map((hop) => {
+    const { user = null, host: hopAddress, port: hopPort = null } = parseUserHostPort(hop)
+    return { username: user, address: hopAddress, port: hopPort }
+  })
+  // Its passphrase is asked for only once the server has accepted it.
+  const keys = await keysOf(host, home, (privateKey) => !/ENCRYPTED/.test(privateKey))
+  return { address, username, port, jump, proxyCommand, identitiesOnly, keys }
+}
+
+/** Keys that a person has named on a command line, or chosen. Those that cannot be read are left out, as by `ssh`. */
+export async function readKeyFiles(paths: readonly string[], home: string): Promise<KeyMaterial[]> {
+  const keys = []
+  for (const path of paths) {
+    const places = /^[~/]/.test(path) ? [path] : KEY_FOLDERS.map((folder) => `${folder}/${path}`)
+    for (const place of places) {
+      const key = await readKey(place, [], home)
+      if (key) keys.push(key)
+      if (key) break
+    }
+  }
+  return keys
+}
+
+async function keysOf(
+  { alias, identityFiles, certificateFiles }: LinkedHost,
+  home: string,
+  isWantedUnnamed: (privateKey: string) => boolean,
+): Promise<KeyMaterial[]> {
   const areNamed = identityFiles.length > 0
   const keys = []
   for (const path of areNamed ? identityFiles : DEFAULT_IDENTITIES) {
-    const file = path.replace(/%[du]/g, (token) => (token === '%d' ? home : defaultUsername))
-    const privateKey = await readChosenFile(expandHome(file, home), { maxBytes: KEY_INPUT_MAX_BYTES }).then(
-      String,
-      () => undefined,
-    )
-    if (!privateKey && areNamed) logger.warn('an IdentityFile could not be read', { host: alias, path })
-    // Never ask for the passphrase of a key that the file does not name.
-    if (privateKey && (areNamed || !encryptedKey(privateKey)))
-      keys.push({ keyRef: LINKED_KEY_PREFIX + path, privateKey })
+    const key = await readKey(path, certificateFiles, home)
+    if (!key && areNamed) logger.warn('an IdentityFile could not be read', { host: alias, path })
+    if (key && (areNamed || isWantedUnnamed(key.privateKey))) keys.push(key)
   }
-  return { defaultUsername, proxyCommand, identitiesOnly, keys }
+  return keys
+}
+
+/** Each key has its own certificate beside it, and the core leaves out certificates of other keys. */
+async function readKey(path: string, certificates: readonly string[], home: string): Promise<KeyMaterial | undefined> {
+  const read = (name: string) => {
+    const file = name.replace(/%[du]/g, (token) => (token === '%d' ? home : loginName()))
+    return readChosenFile(expandHome(file, home), { maxBytes: KEY_INPUT_MAX_BYTES }).then(String, () => undefined)
+  }
+  const privateKey = await read(path)
+  if (!privateKey) return undefined
+  const found = await Promise.all([`${path}-cert.pub`, ...certificates].map(read))
+  const usable = found.filter((text) => text !== undefined)
+  return { keyRef: LINKED_KEY_PREFIX + path, privateKey, ...(usable.length > 0 && { certificates: usable }) }
 }
 
 function encryptedKey(text: string): boolean {

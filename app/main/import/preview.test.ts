@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { ImportKind } from '#core-model/records/import-records'
@@ -42,6 +42,27 @@ test('an imported host connects with its key through its jump host', async () =>
   const web = (await main.app.entities.listAll('host')).find(({ label }) => label === 'web')!
   await (await main.container.sessions()).withHostConnection(web.id, async () => {})
   await expect.poll(() => [gate.accepted(), target.accepted()]).toEqual([1, 1])
+})
+
+test('a key brings its certificate, and an old encrypted one is asked for its passphrase at the login or named', async () => {
+  const main = await start()
+  const folder = join(main.dir, '.ssh')
+  const names = ['certified', 'locked', 'unknown']
+  writeFiles(folder, { config: names.map((name) => `Host ${name}\n IdentityFile ~/.ssh/${name}\n`).join('') })
+  const keygen = (...args: string[]) => execFileSync('ssh-keygen', ['-q', ...args], { cwd: folder })
+  for (const name of ['ca', 'certified']) keygen('-t', 'ed25519', '-N', '', '-f', name)
+  keygen('-s', 'ca', '-I', 'ann', '-n', 'ann', 'certified')
+  for (const name of ['locked', 'unknown']) keygen('-t', 'rsa', '-m', 'PEM', '-N', 'sesame', '-f', name)
+  rmSync(join(folder, 'unknown.pub'))
+
+  const report = await main.commit(await main.invoke('import.preview', { kind: 'ssh_config', path: '~/.ssh/config' }))
+  expect(report).toMatchObject({
+    created: { key: 2, certificate: 1, host: 3 },
+    warnings: [{ message: 'The key ~/.ssh/unknown needs its passphrase. Import it in the Keychain.' }],
+  })
+  const [key, locked] = await main.app.entities.listAll('key')
+  expect(await main.app.entities.listAll('certificate')).toMatchObject([{ keyId: key!.id, principals: ['ann'] }])
+  expect(locked).toMatchObject({ label: 'locked', encrypted: true, publicKey: expect.stringMatching(/^ssh-rsa /) })
 })
 
 test('a file in Windows-1252 keeps its umlauts, also in user names', async () => {

@@ -62,7 +62,8 @@ export function guardedImportReader({ home, platform, importPath, allow = [] }: 
     async readFile(path) {
       const file = locate(path)
       if (!file) return null
-      if (isInside(home, file) || isInside(base, file) || allowed.has(path))
+      const isBeside = allowed.has(path.replace(/(?:-cert)?\.pub$/, ''))
+      if (isInside(home, file) || isInside(base, file) || allowed.has(path) || isBeside)
         return readText(file, platform).catch(() => null)
       outside.add(path)
       return null

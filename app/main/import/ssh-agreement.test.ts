@@ -1,6 +1,7 @@
 // Compares import, link and export with what OpenSSH's own client makes of the same files.
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { newId } from '#core-model/ids'
 import { parseUserHostPort } from '#import/addresses'
 import { askSsh, writeFiles } from '../../../test/import/ssh.ts'
 import { containerForTest, type TestContainer } from '../../../test/main/container.ts'
@@ -46,6 +47,14 @@ Host web-1\n Port 9\n User late\n HostName fe80::1%%eth0\nHost !bastion\n User n
       config: `Host gate\n HostName 10.0.0.1\n User ops\n ProxyJump none\nHost one\n ProxyJump gate # the only way
 Host two\n ProxyJump root@gate:2200,[::1]:23\nHost uri\n ProxyJump ssh://me@far.example:24\nHost direct\n ProxyJump NONE
 Host command\n ProxyCommand nc %h %p\nHost one two direct command\n ProxyJump ignored.example`,
+    },
+  ],
+  [
+    'Match blocks that depend on names',
+    'gate db-1 db-2 web',
+    {
+      config: `Host gate\n HostName 10.0.0.1\nHost db-*\n HostName %h.prod\nHost db-1 db-2 web\nMatch host *.prod originalhost !db-2,*
+ ProxyJump gate\n User dba\nMatch originalhost=web\n Port 2222\nMatch !all\n User never\nMatch all\n User all`,
     },
   ],
 ]
@@ -144,6 +153,49 @@ test('ssh reads an export like the original hosts, and importing it again create
   await entities.delete([gate.id])
   expect(askSsh(await exportTo(main, 'sshConfig'), 'web')['proxyjump']).toEqual(['missing-jump-host.invalid,inner'])
 })
+
+test.each(['sshConfig', 'csv'] as const)(
+  'an export (%s) leads to the same machines in an empty profile',
+  async (format) => {
+    const main = await containerForTest()
+    const vault = await main.container.app.vaults.personal()
+    const proxy = { type: 'http', host: 'fe80::1%eth0', port: 3128, username: 'ann' } as const
+    const gate = hostIn(vault, { label: 'gate', address: 'gate.example' })
+    // The jump host is in the group that it serves.
+    const group = groupIn(vault, { config: { hostChain: [gate.id], proxy, sshPort: 2222 } })
+    const inside = hostIn(vault, { label: 'inside', parentGroupId: group.id })
+    const behind = hostIn(vault, { label: 'behind', config: { hostChain: [gate.id] } })
+    const lost = hostIn(vault, { label: 'lost', config: { hostChain: [newId()] } })
+    const elsewhere = hostIn(vault, {
+      label: 'elsewhere',
+      config: { hostChain: [gate.id], proxy: { ...proxy, port: 1 } },
+    })
+    await main.container.app.entities.save(gate)
+    for (const record of [group, { ...gate, parentGroupId: group.id }, inside, behind, lost, elsewhere])
+      await main.container.app.entities.save(record, { verbatim: true })
+
+    const other = await containerForTest()
+    await importFile(other, await exportTo(main, format), format === 'csv' ? 'csv' : 'ssh_config')
+    const routesOf = async ({ container }: TestContainer) => {
+      const { entities, hosts } = container.app
+      const routes = (await entities.listAll('host')).map(async ({ id, label }) => {
+        const context = await hosts.buildConnectContext(id).catch((error: Error) => error)
+        if (context instanceof Error) return [label, 'nowhere']
+        const { hops, resolved } = context
+        const proxies = [resolved, ...hops.map((hop) => hop.resolved)].map((leg) => leg.proxy.value)
+        const [first = null] = proxies.filter(Boolean)
+        return [label, hops.map(({ host }) => host.label), resolved.sshPort.value, first]
+      })
+      return Object.fromEntries((await Promise.all(routes)).map(([label, ...route]) => [label, route]))
+    }
+    const routes = await routesOf(main)
+    expect(routes['gate']).toEqual([[], 2222, proxy])
+    expect(routes['lost']).toEqual(['nowhere'])
+    // An ssh_config cannot say that a jump host is reached through another proxy for this host alone.
+    if (format === 'sshConfig') routes['elsewhere'] = ['nowhere']
+    expect(await routesOf(other)).toEqual(routes)
+  },
+)
 
 test('no value of a record can become a directive, a pattern or a command in an export', async () => {
   const main = await containerForTest()

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { parseConnectInput } from '#core-model/connect/connect-input'
 import type { Host } from '#core-model/hosts/hosts'
 import { eventually } from '../../../test/core/sessions.ts'
 import { askSsh, writeFiles } from '../../../test/import/ssh.ts'
@@ -227,4 +228,30 @@ test('a linked host connects through its ProxyCommand with a default key, withou
   await main.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
   await connected
   await expect.poll(server.accepted).toBe(1)
+  // Without the command, a copy would lead to whatever is called "web" in this network.
+  await expect(main.invoke('entities.duplicate', { id })).rejects.toThrow('A copy would lead to another machine')
+})
+
+test('a jump host without a block of its own logs in as its patterns say, and every key with its certificate', async () => {
+  const config = `Host web\n ProxyJump gate,me@10.0.0.1:2222\nHost *\n User ann\n IdentityFile ~/.ssh/work\n CertificateFile ~/.ssh/more\n`
+  const { main, app, host } = await link({ config, work: 'KEY', 'work-cert.pub': 'CERT', more: 'MORE' })
+  const keys = [{ keyRef: 'file:~/.ssh/work', privateKey: 'KEY', certificates: ['CERT', 'MORE'] }]
+  for (const name of ['web', 'gate', 'me@10.0.0.1:2222'])
+    expect(await main.container.sshConfig.linkedConnect((await host(name))!.id)).toMatchObject({ keys })
+  expect((await host('gate'))?.config).toEqual({ username: 'ann' })
+
+  const read = parseConnectInput('web')
+  const typed = read.ok ? read.link : expect.unreachable()
+  expect(await main.invoke('session.target', typed)).toEqual({
+    target: { hostId: (await host('web'))!.id },
+    label: 'web',
+  })
+  await app.settings.set({ 'ssh.configLink': false })
+  await expect.poll(() => host('web')).toBeUndefined()
+  const login = { username: 'ann', port: 22 }
+  const jump = [
+    { ...login, address: 'gate' },
+    { username: 'me', port: 2222, address: '10.0.0.1' },
+  ]
+  expect(await main.invoke('session.target', typed)).toEqual({ target: { quick: { ...login, address: 'web', jump } } })
 })

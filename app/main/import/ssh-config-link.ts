@@ -74,7 +74,8 @@ export class SshConfigLink {
     // A connection right after the start must wait for the first reading.
     if (!this.#linked) await this.#jobs.settled()
     const entry = this.#linked?.folder.entries.get(hostId)
-    return entry ? linkedConnectOf(entry.host, this.#context.options.home) : null
+    const host = entry?.host ?? entry?.derivedFrom
+    return host ? linkedConnectOf(host, this.#context.options.home) : null
   }
 
   /** A restore changes the folder, but that is no edit: written to the file, it would undo all newer changes there. */
@@ -159,7 +160,7 @@ export class SshConfigLink {
     const isAsBefore = changes.length === 0 && isDeepStrictEqual(config.files, before?.config.files)
     // This happens after each of our own writes, which the watcher reports too.
     if (isAsBefore && !this.#failure) return 'unchanged'
-    const folder = await reconcile(entities, config.hosts, before?.folder)
+    const folder = await reconcile(entities, config, before?.folder)
     return { config, folder, refusal: isAsBefore ? before?.refusal : refusal }
   }
 

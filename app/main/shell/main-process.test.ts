@@ -93,7 +93,7 @@ test.each([
   await expect.poll(() => desktop.dialogs).toHaveLength(2)
   expect(desktop.dialogs[1]).toMatchObject({
     message: 'End what is still running?',
-    detail: 'A command is running in 1 terminal.\nLocal terminal\nWhat you entered here will be lost.',
+    detail: 'A command is running in 1 terminal.\nLocal terminal\n\nWhat you entered here will be lost.',
   })
   expect([desktop.isQuitting, desktop.windows().length, window.frame.reloads]).toEqual([false, 1, 0])
 

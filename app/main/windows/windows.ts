@@ -197,13 +197,13 @@ export class Windows {
     const input = hasInput ? [tr('unsaved.detail')] : []
     if (found.length === 0)
       return { message: tr('unsaved.message'), detail: input[0], buttons: [tr('unsaved.discard'), tr('unsaved.keep')] }
-    const lines = found.flatMap(({ kind, names }) => {
+    const parts = found.map(({ kind, names }) => {
       const text = tr(`running.${kind}`, { count: names.length })
-      return this.#host.isLocked() ? text : [text, shownNames(names)]
+      return this.#host.isLocked() ? text : `${text}\n${shownNames(names)}`
     })
     return {
       message: tr('running.message'),
-      detail: [...lines, ...input].join('\n'),
+      detail: [...parts, ...input].join('\n\n'),
       buttons: [tr('running.end'), tr('confirm.cancel')],
     }
   }

@@ -49,6 +49,11 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
       const title = i18n.t('prompts:auth.unsaved', { host })
       toast({ title, description: i18n.t('prompts:auth.unsavedBody'), variant: 'warning' })
     }),
+    on('entities.clashed', ({ name, other, isCopied }) => {
+      const description = i18n.t(isCopied ? 'forms:clash.copied' : 'forms:clash.renamed', { other })
+      // Stays until it was read.
+      toast({ title: i18n.t('forms:clash.title', { name }), description, variant: 'question', onDismiss: () => {} })
+    }),
     on('app.show', ({ target }) => getNav('settings') && openSettingsSection(target)),
     on('app.command', ({ actionId }) => runMenuCommand(actionId)),
     registerAction('sidebar.toggle', toggleSidebar),

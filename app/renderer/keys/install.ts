@@ -45,17 +45,15 @@ export async function applyKeyToHost(
 ): Promise<'already' | 'host' | 'identity'> {
   if (through?.scope === 'identity') {
     if (through.identity.keyId === keyId) return 'already'
-    await updateEntity(through.identity, (identity) => ({ ...identity, keyId }))
+    await updateEntity(through.identity, { ...through.identity, keyId })
     return 'identity'
   }
   // Even a deleted identity has precedence over the host's own key.
   const hasIdentity = Boolean(host.config.identityId)
   if (!hasIdentity && host.config.keyId === keyId) return 'already'
-  await updateEntity(host, (newest) => {
-    const config = { ...newest.config, keyId }
-    if (hasIdentity) config.identityId = null
-    if (through?.identity.username && !config.username) config.username = through.identity.username
-    return { ...newest, config }
-  })
+  const config = { ...host.config, keyId }
+  if (hasIdentity) config.identityId = null
+  if (through?.identity.username && !config.username) config.username = through.identity.username
+  await updateEntity(host, { ...host, config })
   return 'host'
 }

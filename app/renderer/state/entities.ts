@@ -1,7 +1,7 @@
 import { skipToken, useQuery } from '@tanstack/react-query'
 import { useCallback } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { EntityInput, EntityView } from '#contract/ipc/views/entities'
+import type { EntityInput, EntityView, OpenedEntity } from '#contract/ipc/views/entities'
 import type { EntityType } from '#core-model/base'
 import { VelmarchError, isVelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
@@ -10,7 +10,6 @@ import type { Vault } from '#core-model/records/entities'
 import { FIRST_VAULT_NAME, personalVault } from '#core-model/records/personal-vault'
 import { isEditable } from '#core-model/records/rights'
 import { invoke } from '../bridge.ts'
-import { i18n } from '../i18n/i18n.ts'
 import { oncePerList } from './once-per-list.ts'
 import { entitiesQuery, queryKeys, useAccountStatus, useEntities } from './queries.ts'
 
@@ -91,34 +90,40 @@ interface EntityOf<Type extends EntityType> {
   type: Type
 }
 
-/** From whichever vault the record is in by now. Null if it was deleted. */
-const newestOf = <Type extends EntityType>({ id }: EntityOf<Type>) =>
-  invoke('entities.get', { id, isFollowed: true }) as Promise<EntityView<Type> | null>
-
 /**
- * The one way to edit a stored record. `change` gets the newest version, and is called again if somebody else was
- * quicker: saving an older version would undo their edit, or restore what they have deleted.
+ * The one way to change a stored record. `opened` is the version that the person has seen. What others have changed
+ * since is kept, and if it is the same field, both versions are.
  */
 export async function updateEntity<Type extends EntityType>(
-  record: EntityOf<Type>,
-  change: (newest: EntityView<Type>) => EntityInput,
+  opened: OpenedEntity<Type>,
+  edited: EntityInput & { type: Type },
 ): Promise<EntityView<Type>> {
-  const newest = await newestOf(record)
-  if (!newest) throw new VelmarchError('NOT_FOUND', i18n.t('errors:NOT_FOUND_record'))
+  return (await invoke('entities.save', { entity: edited, opened })) as EntityView<Type>
+}
+
+/** For what a person has written in a form: if the record was deleted meanwhile, it is created again. */
+export async function saveWritten<Type extends EntityType>(
+  opened: OpenedEntity<Type>,
+  edited: EntityInput & { type: Type },
+): Promise<EntityView<Type>> {
   try {
-    const saved = await invoke('entities.save', { entity: change(newest), replaces: newest.updatedAt })
-    return saved as EntityView<Type>
+    return await updateEntity(opened, edited)
   } catch (error) {
-    if (!isVelmarchError(error, 'CONFLICT')) throw error
-    return updateEntity(record, change)
+    if (!isVelmarchError(error, 'NOT_FOUND')) throw error
+    return (await invoke('entities.save', { entity: edited })) as EntityView<Type>
   }
 }
 
-/** The newest version of the record that a form edits. Undefined until it is loaded, null once it was deleted. */
+/**
+ * The newest version of the record that a form edits, from whichever vault it is in by now. Undefined until it is
+ * loaded, null once it was deleted.
+ */
 export function useNewest<Type extends EntityType>(edited: EntityOf<Type> | null | undefined) {
   return useQuery({
     queryKey: ['entities', edited?.type, 'newest', edited?.id],
-    queryFn: edited ? () => newestOf(edited) : skipToken,
+    queryFn: edited
+      ? () => invoke('entities.get', { id: edited.id, isFollowed: true }) as Promise<EntityView<Type> | null>
+      : skipToken,
     // A form that opens later must not begin with what this one has seen.
     gcTime: 0,
   }).data

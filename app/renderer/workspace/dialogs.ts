@@ -1,5 +1,7 @@
 import { create } from 'zustand'
+import type { ImportPreviewView } from '#contract/ipc/views/data'
 import type { SnippetApproval } from '#contract/ipc/views/fleet'
+import type { QuickTarget } from '#core-model/connect/session-request'
 import type { FileExtra } from '#core-model/records/file-extras'
 import { i18n } from '../i18n/i18n.ts'
 import { acceptUnlessBusy } from '../kit/layers/keyboard.ts'
@@ -38,11 +40,14 @@ export type WorkspaceDialog =
   /** `sharing` is set if other people will see the hosts. `answer` gets the ids of the allowed extras. */
   | {
       kind: 'confirmImport'
+      /** What the import brings, and what it has to leave out. */
+      hosts?: ImportPreviewView['draft']['hosts']
+      warnings?: ImportPreviewView['draft']['warnings']
       extras: readonly FileExtra[]
       sharing?: { vaultName: string; count: number }
       answer: (allowed: string[] | undefined) => void
     }
-  | { kind: 'saveHost'; paneId: string; target: { username: string; address: string; port: number } }
+  | { kind: 'saveHost'; paneId: string; target: QuickTarget }
 
 export type DialogOf<Kind extends WorkspaceDialog['kind']> = Extract<WorkspaceDialog, { kind: Kind }>
 

@@ -1,3 +1,4 @@
+import { isTelnetHost } from '#core-model/hosts/route'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { openDialog } from './dialogs.ts'
@@ -48,16 +49,21 @@ export async function openTelnet(host: SavedHost): Promise<void> {
 }
 
 /**
- * Uses Mosh instead of SSH if the host or one of its groups enables it. The pane is not idle meanwhile, so the runtime
+ * Uses Mosh instead of SSH if the host or one of its groups enables it, and telnet if it has nothing else. The pane is not idle meanwhile, so the runtime
  * does not connect it.
  */
-async function chooseProtocol(paneId: string, host: SavedHost): Promise<void> {
+export async function chooseProtocol(paneId: string, host: SavedHost): Promise<void> {
   patchPane(paneId, { state: 'connecting' })
   const isWaiting = () => paneStatus(paneId).state === 'connecting' && tabs.getPane(paneId) !== undefined
   try {
-    const { moshEnabled } = await invoke('hosts.resolve', { hostId: host.id })
+    const resolved = await invoke('hosts.resolve', { hostId: host.id })
+    if (!resolved.moshEnabled.value && isTelnetHost(resolved)) {
+      // Asks before the first connection, which may be declined.
+      if (isWaiting()) tabs.closePane(paneId)
+      return await openTelnet(host)
+    }
     if (isWaiting()) patchPane(paneId, { state: 'idle' })
-    tabs.setProtocol(paneId, moshEnabled.value ? 'mosh' : 'ssh')
+    tabs.setProtocol(paneId, resolved.moshEnabled.value ? 'mosh' : 'ssh')
   } catch (error) {
     if (isWaiting()) failPane(paneId, error)
     notifyError(error, failedTitle(host))

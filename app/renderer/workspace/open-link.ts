@@ -1,34 +1,72 @@
 import type { ConnectLink, QuickAddress } from '#core-model/connect/connect-input'
-import type { SessionTarget } from '#core-model/connect/session-request'
+import type { QuickTarget, SessionTarget } from '#core-model/connect/session-request'
+import { messageOf } from '#core-model/errors'
+import { invoke } from '../bridge.ts'
 import { getPane } from '../frame/registry.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { toast } from '../kit/layers/toast.ts'
 import { linkPort, linkTargetLabel } from '../format/ssh-text.ts'
+import { chooseProtocol } from './open-hosts.ts'
 import { sftpTitle } from './open-sftp.ts'
 import { readySession } from './runtime/connection.ts'
-import { paneStatus } from './status.ts'
+import { failPane, paneStatus, patchPane } from './status.ts'
 import { tabs } from './tabs.ts'
 
 export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: string; message: string | null }
 
 /**
  * Opens a terminal, and settles when the attempt has ended. For an sftp link it opens a file pane, which shows its own
- * errors: the account may have no shell.
+ * errors: the account may have no shell. `onTarget` gets the machine that was meant, before it is reached.
  */
-export async function openConnectLink(link: ConnectLink): Promise<LinkResult> {
-  const target = linkTarget(link)
+export async function openConnectLink(
+  link: ConnectLink,
+  onTarget?: (target: SessionTarget, paneId: string) => void,
+): Promise<LinkResult> {
   if (link.protocol === 'sftp' && getPane('sftp')) {
-    const paneId = tabs.openSftp({ title: sftpTitle(linkTargetLabel(link)), origin: { target, protocol: 'ssh' } })
-    return { ok: true, paneId }
+    try {
+      const { target, label = linkTargetLabel(link) } = await invoke('session.target', link)
+      const machine = 'hostId' in target ? target : { origin: { target, protocol: 'ssh' as const } }
+      return { ok: true, paneId: tabs.openSftp({ title: sftpTitle(label), ...machine }) }
+    } catch (error) {
+      return { ok: false, paneId: '', message: messageOf(error) }
+    }
   }
-  const paneId = tabs.openSession({ target, protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
+  // At once, so that the next key goes to the new pane.
+  const typed = linkTarget(link)
+  const paneId = tabs.openSession({ target: typed, protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
+  const target = link.protocol === 'telnet' ? typed : await lookUp(paneId, link)
+  if (target) onTarget?.(target, paneId)
   const sessionId = await readySession(paneId)
   if (!sessionId) return { ok: false, paneId, message: paneStatus(paneId).error?.message ?? null }
   return { ok: true, paneId }
 }
 
+/** A typed name may be that of a saved host, or stand for a whole way in the person's ssh config. */
+async function lookUp(paneId: string, link: ConnectLink): Promise<SessionTarget | undefined> {
+  patchPane(paneId, { state: 'connecting' })
+  const isWaiting = () => paneStatus(paneId).state === 'connecting' && tabs.getPane(paneId) !== undefined
+  try {
+    const { target, label = '' } = await invoke('session.target', link)
+    if (!isWaiting()) return undefined
+    const found = 'quick' in target ? (target.quick.keyFiles?.length ?? 0) : 0
+    if (found < link.keyFiles.length)
+      toast({ title: i18n.t('hosts:quickConnect.keyMissing', { files: link.keyFiles.join(', ') }), variant: 'warning' })
+    if ('hostId' in target) {
+      tabs.setTarget(paneId, target, label)
+      await chooseProtocol(paneId, { id: target.hostId, label })
+    } else {
+      patchPane(paneId, { state: 'idle' })
+      tabs.setTarget(paneId, target)
+    }
+    return target
+  } catch (error) {
+    if (isWaiting()) failPane(paneId, error)
+    return undefined
+  }
+}
+
 /** An empty user name is asked for while connecting. */
-function linkTarget(link: ConnectLink): SessionTarget {
+function linkTarget(link: ConnectLink): { quick: QuickTarget } {
   const hop = ({ username, address, port }: QuickAddress) => ({ username: username ?? '', address, port: port ?? 22 })
   return { quick: { ...hop(link), port: linkPort(link), ...(link.jump.length > 0 && { jump: link.jump.map(hop) }) } }
 }

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { OpenedEntity } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
 import type { TabColor } from '#core-model/hosts/host-config'
 import { newId } from '#core-model/ids'
@@ -19,8 +20,8 @@ export interface Tab {
   broadcast: boolean
   /** By default that of its host. */
   color?: TabColor
-  /** The workspace template that it was saved to or opened from, and its saved form at that time. */
-  templateId: string | null
+  /** The workspace template that it was saved to or opened from, and the tab's saved form, both at that time. */
+  template: OpenedEntity<'workspace_template'> | null
   savedSnapshot: string | null
 }
 
@@ -122,7 +123,7 @@ export function newTab(layout: Layout, focusedPaneId = leafIds(layout)[0]!): Tab
     focusedPaneId,
     viewMode: 'split',
     broadcast: false,
-    templateId: null,
+    template: null,
     savedSnapshot: null,
   }
 }

@@ -93,6 +93,14 @@ export const tabs = {
     if (panes.length > 0) commit({ panes })
   },
 
+  /** Called when a quick connection has been saved as this host. */
+  becomeHost(paneId: string, { id: hostId, label }: { id: string; label: string }): void {
+    const pane = tabs.getPane(paneId)
+    if (pane?.kind !== 'terminal') return
+    const spec = { ...pane.spec, target: { hostId }, title: label }
+    commit({ panes: [{ ...pane, spec, title: numbered(current().panes, label, 'terminal', paneId) }] })
+  },
+
   /** Called when hosts have moved to another vault, where they have new ids. */
   followHosts(newIds: Readonly<Record<string, string>>): void {
     const follow = (spec: TerminalSpec): TerminalSpec => {
@@ -193,6 +201,15 @@ export const tabs = {
   attachSession(paneId: string, sessionId: string | null): void {
     const pane = tabs.getPane(paneId)
     if (pane && 'sessionId' in pane) commit({ panes: [{ ...pane, sessionId }] })
+  },
+
+  /** Before the pane connects. What a person has typed may mean a saved host. */
+  setTarget(paneId: string, target: TerminalSpec['target'], title?: string): void {
+    const { [paneId]: pane, ...others } = current().panes
+    if (pane?.kind !== 'terminal') return
+    const { protocol, tmuxSession } = pane.spec
+    const spec = { target, protocol, ...(tmuxSession && { tmuxSession }), ...(title && { title }) }
+    commit({ panes: [{ ...terminalPane(spec, others, paneId), sessionId: pane.sessionId }] })
   },
 
   setProtocol(paneId: string, protocol: TerminalSpec['protocol']): void {

@@ -1,13 +1,16 @@
 import { useMemo } from 'react'
+import type { EntityView } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
-import type { WorkspaceTab, WorkspaceTemplate } from '#core-model/records/workspace'
+import type { WorkspaceTab } from '#core-model/records/workspace'
 import { invoke } from '../bridge.ts'
-import { newPersonalRecord, updateEntity } from '../state/entities.ts'
+import { newPersonalRecord, saveWritten, updateEntity } from '../state/entities.ts'
 import { leafIds } from './layout.ts'
 import { isSavableTab, openWorkspaceTabs, toSavableWorkspaceTab, toWorkspaceTab } from './saved-tabs.ts'
 import { useWorkspaceStatus } from './status.ts'
 import { type Tab, findTab, mustTab, replaceTab, useTabsStore } from './tabs-store.ts'
 import { tabs } from './tabs.ts'
+
+type Template = EntityView<'workspace_template'>
 
 /** Also links the tab to the new template. */
 export async function saveTemplate(tabId: string, name: string): Promise<void> {
@@ -23,29 +26,30 @@ export async function saveAllAsTemplate(name: string): Promise<void> {
 
 /** A single tab stays linked to its template. */
 export async function openTemplate(templateId: string): Promise<void> {
-  const [first, ...others] = openWorkspaceTabs((await readTemplate(templateId)).tabs)
+  const template = await readTemplate(templateId)
+  const [first, ...others] = openWorkspaceTabs(template.tabs)
   if (!first) throw new VelmarchError('VALIDATION', 'Template has no panes')
-  if (others.length === 0) link(first, templateId, toWorkspaceTab(first))
+  if (others.length === 0) link(first, template, toWorkspaceTab(first))
   tabs.activateTab(first)
 }
 
 /** Saves a linked tab to its template. */
 export async function updateTemplate(tabId: string): Promise<void> {
-  const { templateId } = mustTab(tabId)
-  if (!templateId) throw new VelmarchError('NOT_FOUND', 'This tab is not linked to a template')
+  const { template } = mustTab(tabId)
+  if (!template) throw new VelmarchError('NOT_FOUND', 'This tab is not linked to a template')
   const saved = toWorkspaceTab(tabId)
-  await changeTemplate(templateId, { tabs: [saved] })
-  link(tabId, templateId, saved)
+  link(tabId, await saveWritten(template, { ...template, tabs: [saved] }), saved)
 }
 
-export const renameTemplate = (templateId: string, name: string): Promise<void> =>
-  changeTemplate(templateId, { name: name.trim() })
+export async function renameTemplate(template: Template, name: string): Promise<void> {
+  await updateEntity(template, { ...template, name: name.trim() })
+}
 
 /** Its tabs are unlinked, so saving one asks for a name again. */
 export async function deleteTemplate(templateId: string): Promise<void> {
   await invoke('entities.delete', { ids: [templateId] })
   for (const tab of useTabsStore.getState().tabs)
-    if (tab.templateId === templateId) replaceTab({ ...tab, templateId: null, savedSnapshot: null })
+    if (tab.template?.id === templateId) replaceTab({ ...tab, template: null, savedSnapshot: null })
 }
 
 function hasUnsavedChanges(tab: Tab): boolean {
@@ -61,24 +65,19 @@ export function useUnsavedChanges(tab: Tab): boolean {
   return useMemo(() => folders !== '' && hasUnsavedChanges(tab), [tab, folders])
 }
 
-async function createTemplate(name: string, saved: WorkspaceTab[]): Promise<string> {
-  const record = await newPersonalRecord()
-  await invoke('entities.save', { entity: { ...record, type: 'workspace_template', name, tabs: saved } })
-  return record.id
+async function createTemplate(name: string, saved: WorkspaceTab[]): Promise<Template> {
+  const entity = { ...(await newPersonalRecord()), type: 'workspace_template' as const, name, tabs: saved }
+  return (await invoke('entities.save', { entity })) as Template
 }
 
-async function changeTemplate(id: string, change: Partial<Pick<WorkspaceTemplate, 'name' | 'tabs'>>): Promise<void> {
-  await updateEntity({ id, type: 'workspace_template' }, (newest) => ({ ...newest, ...change }))
-}
-
-async function readTemplate(id: string): Promise<WorkspaceTemplate> {
+async function readTemplate(id: string): Promise<Template> {
   const record = await invoke('entities.get', { id })
   if (record?.type !== 'workspace_template') throw new VelmarchError('NOT_FOUND', `No workspace template ${id}`)
   return record
 }
 
 /** The tab may have been closed while its template was being saved. */
-function link(tabId: string, templateId: string, saved: WorkspaceTab): void {
+function link(tabId: string, template: Template, saved: WorkspaceTab): void {
   const tab = findTab(tabId)
-  if (tab) replaceTab({ ...tab, templateId, savedSnapshot: JSON.stringify(saved) })
+  if (tab) replaceTab({ ...tab, template, savedSnapshot: JSON.stringify(saved) })
 }

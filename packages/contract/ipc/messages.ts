@@ -113,6 +113,8 @@ const events = {
   'fleet.run.state': FleetRunView,
   'macro.state': MacroView,
   'snippets.ran': TerminalRunView,
+  /** The startup command that waits for the first prompt of a terminal; null if none does any more. */
+  'snippets.waits': z.object({ sessionId: SessionId, name: z.string().nullable() }),
   'discovery.state': DiscoveryState,
   'presence.state': PresenceState,
   'sshConfig.changed': SshConfigLinkState,
@@ -127,6 +129,8 @@ const events = {
     /** The new ids of records that have moved to another vault, and of vaults that were replaced, by their old ids. */
     moved: z.record(z.string(), z.string()).optional(),
   }),
+  /** An edit has changed the same as that of somebody else, whose version has this name now. */
+  'entities.clashed': z.object({ id: z.string(), name: z.string(), other: z.string(), isCopied: z.boolean() }),
   'settings.changed': SettingsView,
   /** Another account is signed in, or none, or it has new keys. Earlier answers about it no longer hold. */
   'account.changed': Signal,

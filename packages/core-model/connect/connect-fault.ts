@@ -17,6 +17,7 @@ const FIELD_TYPES: Record<keyof ConnectFault, 'string' | 'number' | 'boolean'> =
   port: 'number',
   user: 'string',
   from: 'string',
+  isFromProxy: 'boolean',
   said: 'string',
   raw: 'string',
 }
@@ -36,8 +37,9 @@ function isFault(value: unknown): value is ConnectFault {
 
 /** The reason, without the other side's words. */
 export function faultReason(fault: ConnectFault, translate: Translate): { key: ConnectTextKey; params: Params } {
-  const { host: label, address = label, port = SSH_PORT, user = '', from = '' } = fault
+  const { host: label, address = label, port = SSH_PORT, user = '', from: by = '' } = fault
   const host = fault.isProxy ? translate('passage.proxy', { label }) : label
+  const from = fault.isFromProxy ? translate('passage.proxy', { label: by }) : by
   return { key: reasonKey(fault), params: { host, address, port, user, from } }
 }
 

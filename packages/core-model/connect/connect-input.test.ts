@@ -33,8 +33,8 @@ test.each([
   ['ssh -J j1 -J none db1', hop('db1')],
   ['ssh -oProxyJump=j1 -o "Port 2200" -o User=me db1', { ...hop('db1', 'me', 2200), jump: [hop('j1')] }],
   [
-    'ssh -vAt -i id_rsa -o Compression=yes db1',
-    { ...hop('db1'), unsupported: ['-v', '-A', '-t', '-i id_rsa', '-o Compression=yes'] },
+    'ssh -vAt -i id_rsa -o Compression=yes -oIdentityFile=~/k db1',
+    { ...hop('db1'), keyFiles: ['id_rsa', '~/k'], unsupported: ['-v', '-A', '-t', '-o Compression=yes'] },
   ],
   ['ssh -l ops admin@db1', hop('db1', 'admin')],
   ['ssh -p 2200 db1:2222', hop('db1', null, 2200)],
@@ -44,7 +44,7 @@ test.each([
 ])('%j is parsed', (input, link) => {
   expect(parseConnectInput(input)).toEqual({
     ok: true,
-    link: { protocol: 'ssh', jump: [], unsupported: [], ...link },
+    link: { protocol: 'ssh', jump: [], keyFiles: [], unsupported: [], ...link },
   })
 })
 

@@ -10,6 +10,8 @@ export interface ConnectLink extends QuickAddress {
   protocol: (typeof LINK_PROTOCOLS)[number]
   /** In the order in which they are dialled. */
   jump: QuickAddress[]
+  /** Private keys to log in with. */
+  keyFiles: string[]
   /** Requested options that are not supported, as they were written. */
   unsupported: string[]
 }
@@ -29,7 +31,7 @@ export function parseConnectInput(input: string): ConnectInputResult {
     return words ? parseSshCommand(words) : refuse('invalid')
   }
   const quick = quickConnectParse(text)
-  return quick ? accept({ protocol: 'ssh', ...quick, jump: [], unsupported: [] }) : refuse('invalid')
+  return quick ? accept({ protocol: 'ssh', ...quick, jump: [], keyFiles: [], unsupported: [] }) : refuse('invalid')
 }
 
 /** Parses `[user@]host[:port]`. */
@@ -70,6 +72,7 @@ function parseUrl(input: string): ConnectInputResult {
     address,
     port,
     jump: [],
+    keyFiles: [],
     unsupported: [
       parameters,
       password === undefined ? '' : 'password',
@@ -122,7 +125,7 @@ function parseSshCommand(words: string[]): ConnectInputResult {
   const destination = rest.shift()
   if (!areOptionsOver) takeOptions(rest, options)
 
-  const command: SshCommand = { username: null, port: null, jump: [], unsupported: [] }
+  const command: SshCommand = { username: null, port: null, jump: [], keyFiles: [], unsupported: [] }
   for (const option of options) {
     const error = applyOption(command, option)
     if (error) return refuse(error)
@@ -139,6 +142,7 @@ function parseSshCommand(words: string[]): ConnectInputResult {
       username: link.username ?? command.username,
       port: link.port ?? command.port,
       jump: command.jump,
+      keyFiles: command.keyFiles,
       unsupported: [...command.unsupported, ...link.unsupported],
     })
   }
@@ -234,6 +238,7 @@ const CONFIG_OPTIONS = new Map([
   ['port', 'p'],
   ['user', 'l'],
   ['proxyjump', 'J'],
+  ['identityfile', 'i'],
 ])
 
 function applyOption(command: SshCommand, [letter, value]: SshOption): ConnectInputError | null {
@@ -246,6 +251,8 @@ function applyOption(command: SshCommand, [letter, value]: SshOption): ConnectIn
     if (command.port === null) return 'badPort'
   } else if (letter === 'l') {
     command.username = value
+  } else if (letter === 'i') {
+    command.keyFiles.push(value)
   } else if (letter === 'J') {
     const hops = value.toLowerCase() === 'none' ? [] : parseJumps(value)
     if (!hops) return 'badJump'

@@ -77,6 +77,7 @@ export const ConnectFault = z.strictObject({
   user: z.string().optional(),
   /** The jump host or proxy that tried to reach it. If missing, this device did. */
   from: z.string().optional(),
+  isFromProxy: z.boolean().optional(),
   /** The other side's own words. */
   said: z.string().optional(),
   /** The original message, for the details. */
@@ -112,6 +113,8 @@ export const ConnectProgress = z.strictObject({
   stages: z.array(ConnectStage),
   wait: z.strictObject({ kind: z.enum(CONNECT_WAITS), hop: leg, since: z.number() }).optional(),
   failure: ConnectFailure.optional(),
+  /** What a server has said during the login, without asking anything. */
+  said: z.strictObject({ hop: leg, text: z.string() }).optional(),
   /** Set only by the connect screen: the jump host at which its animation pauses before it continues. */
   handOff: leg.optional(),
   seq: z.int().min(0),

@@ -41,6 +41,7 @@ export type ConnectEvent = { at: number } & (
     }
   | { type: 'plan'; plan: ConnectPlan; label?: string }
   | ConnectStep
+  | { type: 'said'; hop: number; text: string }
   | { type: 'wait'; kind: ConnectWait; hop: number; open: boolean }
   | { type: 'connected' | 'opening' | 'ready' | 'ended' }
   | { type: 'failed'; error: ConnectError }
@@ -70,6 +71,12 @@ export function reduceConnect(previous: ConnectProgress | undefined, event: Conn
       if (!isConnecting) return previous
       takeStep(stages, event, at)
       return finish(previous, stages)
+    case 'said': {
+      const { said } = previous
+      const text = said?.hop === event.hop ? `${said.text}\n${event.text}` : event.text
+      // The latest words say what to do now.
+      return finish({ ...previous, said: { hop: event.hop, text: text.slice(-MOST_SAID) } }, stages)
+    }
     case 'wait': {
       const id = waitStage(event.kind, event.hop)
       if (event.open) {
@@ -124,6 +131,9 @@ export function reduceConnect(previous: ConnectProgress | undefined, event: Conn
       )
   }
 }
+
+/** A login can last for minutes, with a server that talks all the time. */
+const MOST_SAID = 4000
 
 const STEP_STAGES = {
   start: 'reach',

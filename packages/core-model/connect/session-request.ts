@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { HostAddress, Id, Port } from '../base.ts'
 import { MAX_BAUD, MIN_BAUD } from './baud.ts'
 import { TMUX_SESSION_NAME_RE } from '../hosts/tmux.ts'
+import { boundedText } from '../text/bounded-text.ts'
 import { isSafeCwd } from '../records/workspace-limits.ts'
 
 export const SerialParams = z.object({
@@ -17,9 +18,27 @@ export type SerialParams = z.infer<typeof SerialParams>
 export const SessionProtocol = z.enum(['ssh', 'telnet', 'mosh', 'local', 'serial'])
 export type SessionProtocol = z.infer<typeof SessionProtocol>
 
-const QuickHop = z.object({ username: z.string(), address: HostAddress, port: Port })
+export const MAX_KEY_FILES = 8
 
-export const QuickTarget = QuickHop.extend({ jump: z.array(QuickHop).max(8).optional() })
+const QuickHop = z.object({
+  username: boundedText(4096),
+  address: HostAddress,
+  port: Port,
+  /** A saved host, with whose way and keys this account of its machine is reached. */
+  hostId: Id.optional(),
+  /** The name by which the person's ssh config knows it, if that is not the address. */
+  configName: HostAddress.optional(),
+  /** The way begins with a proxy or a command that only the saved host or the ssh config knows. */
+  viaProxy: z.boolean().optional(),
+})
+export type QuickHop = z.infer<typeof QuickHop>
+
+export const QuickTarget = QuickHop.extend({
+  jump: z.array(QuickHop).max(8).optional(),
+  /** Private keys on this device, as `ssh -i` names them. */
+  keyFiles: z.array(boundedText(4096)).max(MAX_KEY_FILES).optional(),
+  legacyAlgorithms: z.boolean().optional(),
+})
 export type QuickTarget = z.infer<typeof QuickTarget>
 
 /** What a session connects to. If the user name is empty, the person is asked for it. */

@@ -100,6 +100,7 @@ export function hostResolver(context: ResolveContext): (host: Resolvable) => Res
       Object.assign(resolved, loginOf(login, source))
       resolved.identityId = { value: identityId, source }
     }
+    resolved.hostChain = withoutItself(host.id, resolved.hostChain)
     resolved.missingRefs = [...above.missingRefs, ...missingRefs(resolved, context, vaultId, loginVaultId)]
     // These records are looked up by id later, so ids from other vaults must be removed here.
     resolved.keyId = unlessForeign(resolved.keyId, loginVaultId, context.keysById)
@@ -109,6 +110,12 @@ export function hostResolver(context: ResolveContext): (host: Resolvable) => Res
     resolved.effectiveKeyId = resolved.keyId
     return resolved
   }
+}
+
+/** A jump host may be in the group whose hosts it serves. It is then reached through the jump hosts before it. */
+function withoutItself(id: string, chain: Resolved<string[]>): Resolved<string[]> {
+  const position = chain.source.kind === 'host' ? -1 : (chain.value ?? []).indexOf(id)
+  return position < 0 ? chain : { ...chain, value: chain.value!.slice(0, position) }
 }
 
 type ConfigValues = { [Field in InheritableField]: FieldValue<Field> | null }

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Base, type EntityType, HostAddress, Id, Port, Ts } from '../base.ts'
+import { QuickTarget } from '../connect/session-request.ts'
 import { DAY_MS } from '../expiry.ts'
 import { boundedText } from '../text/bounded-text.ts'
 
@@ -11,6 +12,8 @@ export const ConnectionHistory = Base.extend({
   /** Null for a quick connection, whose address is in `quick`. */
   hostId: Id.nullable(),
   quick: z.object({ username: boundedText(4096), address: HostAddress, port: Port }).optional(),
+  /** In place of `quick`, with jump hosts. Earlier versions, which take `quick` for the whole way, connect nowhere. */
+  routed: QuickTarget.optional(),
   protocol: ConnectionProtocol,
   label: boundedText(4096),
   connectedAt: Ts,

@@ -12,6 +12,9 @@ export type ImportKind = z.infer<typeof ImportKind>
 export const DraftRef = z.string().min(1)
 export type DraftRef = z.infer<typeof DraftRef>
 
+/** Stands in a list of jump hosts for a way that cannot be imported. The draft has a warning about it. */
+export const LOST_HOP: DraftRef = 'lost'
+
 export const ImportWarning = z.object({
   file: z.string().optional(),
   line: z.int().optional(),
@@ -58,7 +61,16 @@ export const ImportDraft = z.object({
       keyDraftId: DraftRef.optional(),
     }),
   ),
-  keysToParse: z.array(z.object({ draftId: DraftRef, path: z.string(), content: z.string() })),
+  keysToParse: z.array(
+    z.object({
+      draftId: DraftRef,
+      path: z.string(),
+      content: z.string(),
+      /** The text of the ".pub" file beside it: old key files hide it behind their passphrase. */
+      publicKey: z.string().optional(),
+      certificates: z.array(z.string()).optional(),
+    }),
+  ),
   rules: z.array(
     z.object({
       hostDraftId: DraftRef,

@@ -2,7 +2,7 @@ import type { EntityType } from '../base.ts'
 import { cutText } from '../text/cut-text.ts'
 
 const NAME_MAX = 256
-const TAG_NAME_MAX = 64
+export const TAG_NAME_MAX = 64
 
 /** The fields by which people know records. Each type has at most one of them, or those of a certificate. */
 interface NameFields {

@@ -9,16 +9,26 @@ import {
 } from './prompt.ts'
 
 test.each([
-  ['ann@web:~$ ', true],
-  ['~ λ ', true],
-  ['switch1>', true],
-  ['➜  ~ git:(main) ', true],
-  ['User:', false],
-  ['login>', false],
-  ['Press Enter to accept ', false],
-  ['Loading profile...', false],
-  ['', false],
-])('a login has ended at %j: %s', (line, expected) => expect(isFirstPrompt(line)).toBe(expected))
+  ['ann@web:~$ ', true, true],
+  ['ann@web:~/menu$ ', true, true],
+  ['switch1>', true, true],
+  ['[admin@router] > ', true, true],
+  ['~ λ ', false, true],
+  ['➜  ~ git:(main) ', false, true],
+  ['> ', false, true],
+  ['--More--', false, false],
+  ['Your choice> ', false, false],
+  ['50% ', false, true],
+  ['User:', false, false],
+  ['login>', false, false],
+  ['Press Enter to accept ', false, false],
+  ['Hit RETURN', false, false],
+  ['Do you agree? yes/no', false, false],
+  ['Loading profile...', false, false],
+  ['', false, false],
+])('a login has ended at %j: %s; if that line can be edited: %s', (line, ...expected) =>
+  expect([false, true].map((isEdited) => isFirstPrompt(line, isEdited))).toEqual(expected),
+)
 
 test.each<[first: string, line: string, TypingProblem | undefined]>([
   ['ann@web:~$ ', 'ann@web:/srv/app$ ', undefined],

@@ -21,7 +21,11 @@ export type TypingProblem = z.infer<typeof TypingProblem>
 /** The account and the machine that a prompt names, as in "[ann@web ~]$". */
 const OWNER = /([\w.+-]+)@([\w.-]+)/
 /** A prompt may end in anything, but a line like these waits for an answer, or for its own end. */
-const QUESTION = /[:：?？)\]…]\s*$|\.{3}\s*$|\b(?:press|enter|continue|accept)\b/i
+const QUESTION = /[:：?？)\]…]\s*$|\.{3}\s*$|\b(?:press|enter|return|more|continue|accept)\b/i
+/** Menus ask for such a thing, as in "Your choice> ". */
+const MENU = /\b(?:choices?|choose|select(?:ion)?|options?|answer|menu|yes|no)\b/i
+/** Many menus have no other prompt, and a progress in percent may pause at any figure. */
+const LONE_SIGN = /^\s*>\s*$|\d\s*%\s*$/
 const PROMPT_END = /(?:[$#%>❯›»➜]+|\S)\s*$/
 /** Some prompts begin in the same way and end in the state of the folder, as in "➜  app git:(main) ✗". */
 const PROMPT_SIGN = /^[❯›»➜λ]+/
@@ -30,9 +34,16 @@ const NAME = /^[\w.-]+/
 /** An account's shells end their prompts in one of these, and those of the administrator in the last. */
 const POSIX_ENDS = ['$', '%', '#']
 
-/** Whether a login has ended at this line. */
-export function isFirstPrompt(line: string): boolean {
+/**
+ * Whether a login has certainly ended at this line: a pager or a menu would take a command as keys, and leave its end to
+ * the shell. `isEdited`: the line has an editor, which shells turn on at their prompts only. Without one, the line must
+ * look like a prompt.
+ */
+export function isFirstPrompt(line: string, isEdited: boolean): boolean {
   if (asksForLogin(line) || line.trim() === '') return false
+  if (ownerOf(line) && isShellPrompt(line)) return true
+  if (MENU.test(line)) return false
+  if (!isEdited) return isShellPrompt(line) && !LONE_SIGN.test(line)
   return isShellPrompt(line) || PROMPT_SIGN.test(line) || !QUESTION.test(line)
 }
 

@@ -1,13 +1,19 @@
 import { errorWithText } from '#core-model/error-text'
 import type { Group, Host } from '#core-model/hosts/hosts'
+import { bracketAddress, normalizeHostAddress } from '#core-model/hosts/host-address'
+import { ProxySpec } from '#core-model/hosts/proxy'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import { isTelnetHost } from '#core-model/hosts/route'
 import type { ImportDraft } from '#core-model/records/import-records'
 import { csvCell, csvCellValue } from '#core-model/text/csv'
 import { cutText } from '#core-model/text/cut-text'
 import type { ExportSource, ImportInput } from '#services/context'
 import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
-import { DraftBuilder, fileOf, loginConfig, type Place } from '../draft.ts'
+import { parseUserHostPort } from '../addresses.ts'
+import { DraftBuilder, type DraftHost, fileOf, loginConfig, type Place } from '../draft.ts'
+import { jumpHop, MISSING_HOP } from '../ssh-config/lines.ts'
 import { partsOf } from '../text.ts'
+import { HostsByTarget } from './targets.ts'
 
 const CSV_TEMPLATE_COLUMNS = [
   'label',
@@ -20,8 +26,25 @@ const CSV_TEMPLATE_COLUMNS = [
   'tags',
   'vault',
 ] as const
-type Column = (typeof CSV_TEMPLATE_COLUMNS)[number]
-const COLUMN_NAMES = new Set<string>(CSV_TEMPLATE_COLUMNS)
+/** Only in an export that needs them: without, a host behind another one would lead to another machine. */
+const ROUTE_COLUMNS = ['jump', 'proxy'] as const
+type Column = (typeof CSV_TEMPLATE_COLUMNS | typeof ROUTE_COLUMNS)[number]
+
+/** What other programs and people call the columns, in lower case. The first one in the list that a file has is taken. */
+const SYNONYMS: Readonly<Record<Column, readonly string[]>> = {
+  address: ['ip address', 'ip', 'hostname', 'host name', 'fqdn', 'server', 'host', 'adresse', 'dirección', 'endereço'],
+  label: ['name', 'title', 'alias', 'session', 'session name', 'host', 'hostname', 'nom', 'nombre', 'nome'],
+  protocol: ['protokoll', 'protocole', 'protocolo'],
+  port: ['ssh port', 'ssh-port', 'puerto', 'porta'],
+  username: ['user', 'user name', 'login', 'benutzer', 'benutzername', 'utilisateur', 'usuario', 'usuário'],
+  password: ['pass', 'passwort', 'kennwort', 'mot de passe', 'contraseña', 'senha'],
+  group: ['folder', 'gruppe', 'ordner', 'groupe', 'dossier', 'grupo', 'carpeta', 'pasta'],
+  tags: ['tag'],
+  vault: [],
+  jump: ['jump host', 'jump hosts', 'proxyjump', 'bastion'],
+  proxy: [],
+}
+const COLUMNS = Object.keys(SYNONYMS) as Column[]
 
 const MAX_GROUP_LEVELS = 100
 
@@ -36,6 +59,8 @@ interface Row {
 export async function parseCsv(input: ImportInput): Promise<ImportDraft> {
   const draft = new DraftBuilder('csv', input)
   let columns: Map<string, number> | undefined
+  const hosts = new HostsByTarget(draft)
+  const jumps: [DraftHost, string][] = []
   for await (const { cells, line, isCutOff } of rowsOf(input.content)) {
     const place = { ...fileOf(input), line }
     if (isCutOff) draft.skip('The file ends inside a quoted cell; this row is not imported', place)
@@ -45,11 +70,24 @@ export async function parseCsv(input: ImportInput): Promise<ImportDraft> {
         draft.warn("CSV header has no mapping for the required 'label'/'address' columns", fileOf(input))
         break
       }
-      const others = [...columns.keys()].filter((name) => name && !COLUMN_NAMES.has(name))
+      const others = [...columns.keys()].filter((name) => name && !COLUMNS.some((column) => column === name))
       if (others.length > 0)
         draft.warn(errorWithText('IMPORT_columns', { names: cutText(others.join(', '), 500) }), fileOf(input))
-    } else if (cells.length > 1 || cells[0])
-      addRow(draft, (column) => cells[columns?.get(column) ?? -1]?.trim() ?? '', place)
+    } else if (cells.length > 1 || cells[0]) {
+      const cell = (column: Column) => cells[columns?.get(column) ?? -1]?.trim() ?? ''
+      const host = addRow(draft, cell, place)
+      if (!host) continue
+      hosts.set({ host: host.address, port: host.config.sshPort, user: host.config.username ?? undefined }, host)
+      if (cell('proxy') && !host.config.proxy) draft.loseWay(host, cell('proxy'), place)
+      else jumps.push([host, cell('jump')])
+    }
+  }
+  for (const [host, way] of jumps) {
+    const hops = partsOf(way, /[;,\s]/).map((name) =>
+      name === MISSING_HOP ? undefined : hosts.findOrAdd(parseUserHostPort(name)),
+    )
+    if (hops.includes(undefined) || hops.includes(host)) draft.loseWay(host, way, fileOf(input))
+    else host.chainDraftIds = hops.flatMap((hop) => hop?.draftId ?? [])
   }
   return draft.finish()
 }
@@ -71,22 +109,55 @@ export async function toCsv(source: ExportSource): Promise<string> {
       group: groupPath(host, groups),
       tags: host.tagIds.flatMap((id) => tagNames.get(id) ?? []).join(';'),
       vault: null,
+      ...wayCells(host, source),
     }
-    return CSV_TEMPLATE_COLUMNS.map((column) => csvCell(cells[column])).join()
+    return cells
   })
-  return [CSV_TEMPLATE_COLUMNS.join(), ...rows, ''].join('\r\n')
+  const needed = ROUTE_COLUMNS.filter((column) => rows.some((cells) => cells[column]))
+  const columns = [...CSV_TEMPLATE_COLUMNS, ...needed]
+  const lines = await mapInSlices(rows, (cells) => columns.map((column) => csvCell(cells[column])).join())
+  return [columns.join(), ...lines, ''].join('\r\n')
 }
 
-function addRow(draft: DraftBuilder, cell: (column: Column) => string, place: Place): void {
+function wayCells(host: Host, source: ExportSource): Record<(typeof ROUTE_COLUMNS)[number], string> {
+  const { hops, proxy, command } = source.routeTo(host)
+  const jumps = hops.map((hop) => {
+    const target = hop && { user: source.resolve(hop.id).effectiveUsername.value ?? undefined, host: hop.address }
+    return (target && jumpHop({ ...target, port: source.routeTo(hop).port })) ?? MISSING_HOP
+  })
+  return { jump: jumps.length === 0 && command ? MISSING_HOP : jumps.join(';'), proxy: proxy ? proxyUrl(proxy) : '' }
+}
+
+function proxyUrl({ type, host, port, username = '', password = '' }: ProxySpec): string {
+  const login = [username, password].map(encodeURIComponent).join(':')
+  return `${type}://${login === ':' ? '' : `${login}@`}${bracketAddress(host)}:${port}`
+}
+
+function proxyOf(text: string): ProxySpec | undefined {
+  const [, type, username, password, host = '', port] =
+    /^(socks5|socks4|http):\/\/(?:([^:@]*):([^:@]*)@)?(.+):(\d+)$/.exec(text) ?? []
+  const login = { ...(username && { username }), ...(password && { password }) }
+  try {
+    const decoded = Object.entries(login).map(([name, value]) => [name, decodeURIComponent(value)])
+    const address = { type, host: normalizeHostAddress(host), port: Number(port) }
+    return ProxySpec.safeParse({ ...address, ...Object.fromEntries(decoded) }).data
+  } catch {
+    // Not a URL.
+    return undefined
+  }
+}
+
+function addRow(draft: DraftBuilder, cell: (column: Column) => string, place: Place): DraftHost | void {
   const [label, address] = [cell('label'), cell('address')]
   if (!label || !address)
     return draft.skip(`Row missing required label/address (label="${label}", address="${address}")`, place)
   const config = {
     ...draft.connectionConfig(label, cell('protocol'), cell('port'), place),
     ...loginConfig({ user: cell('username'), password: cell('password') }),
+    ...(cell('proxy') && { proxy: proxyOf(cell('proxy')) }),
   }
   const parentDraftId = draft.groupAt(cell('group'), '/')
-  draft.addHost({ parentDraftId, label, address, config, tagNames: partsOf(cell('tags'), ';') })
+  return draft.addHost({ parentDraftId, label, address, config, tagNames: partsOf(cell('tags'), ';') })
 }
 
 async function* rowsOf(text: string): AsyncGenerator<Row> {
@@ -140,12 +211,20 @@ function columnsOf(header: string[], mapping: Record<string, string> = {}): Map<
     if (column === undefined) byOwnName.set(name, index)
     else byMapping.set(column, index)
   })
-  return new Map([...byOwnName, ...byMapping])
+  const columns = new Map([...byOwnName, ...byMapping])
+  for (const column of COLUMNS) {
+    const synonym = columns.has(column) ? undefined : SYNONYMS[column].find((name) => columns.has(name))
+    if (synonym === undefined) continue
+    columns.set(column, columns.get(synonym)!)
+    columns.delete(synonym)
+  }
+  const address = columns.get('address')
+  return address === undefined || columns.has('label') ? columns : columns.set('label', address)
 }
 
-function protocolOf({ moshEnabled, telnetPort, sshPort }: ResolvedHostConfig): string {
-  if (moshEnabled.value) return 'mosh'
-  return telnetPort.source.kind !== 'default' && sshPort.source.kind === 'default' ? 'telnet' : 'ssh'
+function protocolOf(resolved: ResolvedHostConfig): string {
+  if (resolved.moshEnabled.value) return 'mosh'
+  return isTelnetHost(resolved) ? 'telnet' : 'ssh'
 }
 
 function groupPath({ parentGroupId }: Host, groups: ReadonlyMap<string | null, Group>): string {

@@ -7,6 +7,7 @@ import { linesOf, portOf, splitOnce } from '../text.ts'
 import { FORWARD_LETTERS, HostsByTarget } from './targets.ts'
 
 const SSH_PROTOCOL_ID = '109'
+const TELNET_PROTOCOL_ID = '98'
 
 interface Section {
   name: string
@@ -36,7 +37,10 @@ export async function parseMobaXterm(input: ImportInput, readFile?: ReadFile): P
   const hosts = new HostsByTarget(draft, (user) => user.toLowerCase())
   await mapInSlices(sessions, ({ target, host }) => hosts.set(target, host))
   await mapInSlices(sessions, ({ host, gateways }) => {
-    host.chainDraftIds = gateways.flatMap((gateway) => hosts.findOrAdd(gateway)?.draftId ?? [])
+    const hops = gateways.map((gateway) => hosts.findOrAdd(gateway))
+    host.chainDraftIds = hops.flatMap((hop) => hop?.draftId ?? [])
+    const lost = hops.indexOf(undefined)
+    if (lost >= 0) draft.loseWay(host, gateways[lost]!.host)
   })
 
   const tunnels = sections.flatMap(({ name, entries }) => (name === 'Tunneling' ? entries : []))
@@ -76,8 +80,8 @@ async function addSession(
   const fields = list.split('%').map((field) => field.trim())
   const [address, port] = fields
   if (!address) return draft.skip(`Session '${name}' has no host; skipped`, place)
-  const isSsh = protocol === SSH_PROTOCOL_ID
-  if (!isSsh)
+  const [isSsh, isTelnet] = [protocol === SSH_PROTOCOL_ID, protocol === TELNET_PROTOCOL_ID]
+  if (!isSsh && !isTelnet)
     draft.warn(`Session '${name}' uses MobaXterm protocol #${protocol} (not SSH); imported using SSH defaults`, place)
 
   const draftId = draft.nextId()
@@ -85,7 +89,10 @@ async function addSession(
   const keyDraftId = keyPath && (await draft.shareKey(keyPath))
   if (keyPath && !keyDraftId) draft.warn(`Key file '${keyPath}' for session '${name}' could not be read`, place)
   const target = { host: address, port: portOf(port), user: userOf(fields[2]) }
-  const host = draft.addHost({ draftId, parentDraftId, label: name, address, config: loginConfig(target), keyDraftId })
+  const config = isTelnet
+    ? { ...loginConfig({ user: target.user }), telnetPort: target.port ?? 23 }
+    : loginConfig(target)
+  const host = draft.addHost({ draftId, parentDraftId, label: name, address, config, keyDraftId })
   return host && { host, target, gateways: isSsh ? gatewaysOf(fields) : [] }
 }
 

@@ -12,6 +12,7 @@ export const PUTTY_SESSIONS_KEY = 'Software\\SimonTatham\\PuTTY\\Sessions'
 const SESSION_SECTION = `[HKEY_CURRENT_USER\\${PUTTY_SESSIONS_KEY}\\`.toLowerCase()
 
 const PROXY_TYPES = new Map<number, ProxySpec['type']>([
+  [1, 'socks4'],
   [2, 'socks5'],
   [3, 'http'],
 ])
@@ -37,7 +38,10 @@ export async function parsePuttyReg(input: ImportInput, readFile: ReadFile): Pro
     if (!host) continue
     byName.set(session.name, host)
     const jump = jumpOf(session)
+    const method = session.numbers.get('ProxyMethod') ?? PROXY_NONE
     if (jump) jumps.set(host, jump)
+    else if (method !== PROXY_NONE && !host.config.proxy)
+      draft.loseWay(host, session.texts.get('ProxyTelnetCommand') ?? `ProxyMethod ${method}`, fileOf(input))
     addForwards(draft, host, session, fileOf(input))
   }
 
@@ -45,6 +49,7 @@ export async function parsePuttyReg(input: ImportInput, readFile: ReadFile): Pro
   await mapInSlices(jumps, ([host, jump]) => {
     const hop = byName.get(jump.host) ?? hops.findOrAdd(jump)
     if (hop && hop !== host) host.chainDraftIds = [hop.draftId]
+    else draft.loseWay(host, jump.host, fileOf(input))
   })
   return draft.finish()
 }
@@ -55,20 +60,13 @@ async function addSession(draft: DraftBuilder, session: Session, file: Place): P
   if (protocol === 'serial') return draft.skip(`PuTTY session '${name}' is a serial line, not a host; skipped`, file)
   if (protocol !== 'ssh' && protocol !== 'telnet')
     draft.warn(`PuTTY session '${name}' uses ${protocol}, not SSH; imported using SSH defaults`, file)
-  const method = numbers.get('ProxyMethod') ?? PROXY_NONE
-  if (![PROXY_NONE, PROXY_SSH, ...PROXY_TYPES.keys()].includes(method))
-    draft.warn(`PuTTY proxy method ${method} for session '${name}' is not supported (ignored)`, {
-      ...file,
-      directive: 'ProxyMethod',
-    })
-
   const [userName, hostName = ''] = [texts.get('UserName'), texts.get('HostName')]
   const [user, address] = (!userName && splitOnce(hostName, '@')) || [userName, hostName]
   const port = numbers.get('PortNumber')
   const proxy = proxyOf(session)
   const config = {
     ...loginConfig({ user }),
-    ...(port && (protocol === 'telnet' ? { telnetPort: port } : { sshPort: port })),
+    ...(protocol === 'telnet' ? { telnetPort: port ?? 23 } : port && { sshPort: port }),
     ...(proxy && { proxy }),
   }
 

@@ -53,11 +53,13 @@ function addSession(draft: DraftBuilder, session: Session): DraftHost | void {
   if (texts.has('password') || texts.has('password v2'))
     draft.warn(`${name} has a saved password; it is encrypted by SecureCRT and was not imported`, file)
   const protocol = texts.get('protocol name') ?? 'ssh'
-  if (!/^ssh[12]?$/i.test(protocol))
+  const isTelnet = /^telnet$/i.test(protocol)
+  if (!isTelnet && !/^ssh[12]?$/i.test(protocol))
     draft.warn(`${name} uses protocol '${protocol}' (not SSH); imported using SSH defaults`, file)
 
   const parentDraftId = draft.groupAt(folder, '/')
-  const config = loginConfig({ user: texts.get('username'), port })
+  const user = texts.get('username')
+  const config = isTelnet ? { ...loginConfig({ user }), telnetPort: port ?? 23 } : loginConfig({ user, port })
   return draft.addHost({ parentDraftId, label, address, notes: texts.get('description'), config })
 }
 
@@ -67,15 +69,12 @@ async function addChains(draft: DraftBuilder, imported: ReadonlyMap<DraftHost, S
   const byPath = new Map(imported.entries().map(([host, { folder, label }]) => [keyOf(`${folder}/${label}`), host]))
   const hops = new Map<DraftHost, DraftHost>()
   await mapInSlices(imported, ([host, session]) => {
-    const through = /^session:\s*(.+)/is.exec(session.texts.get('firewall name') ?? '')?.[1]?.replaceAll('\\', '/')
-    if (!through) return
-    const hop = byPath.get(keyOf(through))
+    const firewall = session.texts.get('firewall name') ?? 'None'
+    if (/^none$/i.test(firewall)) return
+    const through = /^session:\s*(.+)/is.exec(firewall)?.[1]?.replaceAll('\\', '/')
+    const hop = through && byPath.get(keyOf(through))
     if (hop && hop !== host) hops.set(host, hop)
-    else
-      draft.warn(
-        `SecureCRT session '${host.label}' goes through session '${through}', which is not in this import; imported without it`,
-        fileOf(session),
-      )
+    else draft.loseWay(host, firewall, fileOf(session))
   })
 
   await mapInSlices(hops.keys(), (host) => {

@@ -3,9 +3,9 @@ import { globMatches } from '#core-model/text/glob'
 import { validationError } from '#services/vault-rules'
 import { isPattern } from '#core-model/hosts/ssh-config'
 import { MAX_IMPORT_BYTES } from '../draft.ts'
-import { linesOf } from '../text.ts'
+import { linesOf, splitOnce } from '../text.ts'
 import type { ConfigFile } from './includes.ts'
-import { type TokenLine, tokenizeLine } from './lines.ts'
+import { expandHostName, type TokenLine, tokenizeLine } from './lines.ts'
 
 export const MAX_INCLUDE_DEPTH = 16
 /** Limiting the depth is not enough: a file that includes itself three times would be read 43 million times. */
@@ -13,11 +13,15 @@ const MAX_INCLUDED_FILES = 10_000
 /** Matching takes quadratic time in the length of a name, and no host can be saved with a longer one. */
 const MAX_NAME_LENGTH = 256
 
-/** A Host or Match line, or the beginning of the main file. */
-export interface Header {
+interface Patterns {
   patterns: string[]
   negations: string[]
-  match: boolean
+}
+
+/** A Host or Match line, or the beginning of the main file. */
+export interface Header extends Patterns {
+  /** The conditions of a Match line besides the name that ssh was given, to which the patterns apply. */
+  match?: { address?: Patterns; isKnown: boolean }
   file: string
   line: number
   /** The block that included the file. Undefined if that block applies to all hosts. */
@@ -52,8 +56,8 @@ export function expandFile(main: ConfigFile, context: IncludeContext): AsyncGene
       const tokens = tokenizeLine(source)
       if (!tokens) continue
       const { keyword, name, args, rest } = tokens
-      if (keyword === 'host') header = { ...patternsOf(args), match: false, file, line, enclosing }
-      if (keyword === 'match') header = { ...patternsOf([]), match: true, file, line }
+      if (keyword === 'host') header = { ...patternsOf(args), file, line, enclosing }
+      if (keyword === 'match') header = { ...conditionsOf(args), file, line, enclosing }
       const directive = { keyword, name, args, rest, file, line, header }
       if (keyword !== 'include') yield directive
       else if (depth >= MAX_INCLUDE_DEPTH) context.onTooDeep?.(directive)
@@ -69,12 +73,12 @@ export function expandFile(main: ConfigFile, context: IncludeContext): AsyncGene
     throw validationError(`${main.path} includes more than ${MAX_INCLUDED_FILES} files or ${MAX_IMPORT_BYTES} bytes`)
   }
 
-  return expand(main, { ...patternsOf(['*']), match: false, file: main.path, line: 0 }, 0)
+  return expand(main, { ...patternsOf(['*']), file: main.path, line: 0 }, 0)
 }
 
-/** Whether the block applies to all hosts: the lines before the first Host line, or after "Host *". */
-export function isGlobal({ patterns, negations, enclosing }: Header): boolean {
-  return patterns.length === 1 && patterns[0] === '*' && negations.length === 0 && !enclosing
+/** Whether the block applies to all hosts: the lines before the first Host line, or after "Host *" or "Match all". */
+export function isGlobal({ patterns, negations, enclosing, match }: Header): boolean {
+  return patterns.length === 1 && patterns[0] === '*' && negations.length === 0 && !enclosing && !match
 }
 
 function matchHostPattern(pattern: string, name: string): boolean {
@@ -84,8 +88,7 @@ function matchHostPattern(pattern: string, name: string): boolean {
 /** Whether ssh reads the block's file when it connects to this name. */
 export function isReachedBy(name: string, { enclosing }: Header): boolean {
   if (!enclosing) return true
-  const { patterns, negations } = enclosing
-  return matchesAny(patterns, name) && !matchesAny(negations, name) && isReachedBy(name, enclosing)
+  return !enclosing.match && matches(enclosing, name) && isReachedBy(name, enclosing)
 }
 
 /**
@@ -95,7 +98,7 @@ export function isReachedBy(name: string, { enclosing }: Header): boolean {
 export class BlockIndex<Content> {
   readonly #newContent: () => Content
   readonly #byAlias = new Map<string, Block<Content>[]>()
-  /** Blocks with wildcards, and Match blocks. */
+  /** Blocks with wildcards, and those of Match lines. */
   readonly #general: Block<Content>[] = []
   #last: Block<Content> | undefined
 
@@ -103,9 +106,14 @@ export class BlockIndex<Content> {
     this.#newContent = newContent
   }
 
-  /** The content for the next directive. After an Include, an enclosing block continues as a separate one. */
-  contentOf(header: Header): Content {
-    if (this.#last?.header === header) return this.#last.content
+  /** The content for this directive. After an Include, an enclosing block continues as a separate one. */
+  contentOf({ header, keyword, args }: ConfigDirective): Content {
+    const block = this.#last?.header === header ? this.#last : this.#begin(header)
+    if (keyword === 'hostname') block.hostName ??= args[0]
+    return block.content
+  }
+
+  #begin(header: Header): Block<Content> {
     const block = { header, content: this.#newContent(), order: (this.#last?.order ?? 0) + 1 }
     this.#last = block
     if (header.match || header.patterns.some(isPattern)) this.#general.push(block)
@@ -114,24 +122,35 @@ export class BlockIndex<Content> {
       blocks.push(block)
       this.#byAlias.set(alias, blocks)
     }
-    return block.content
+    return block
   }
 
   /**
-   * The blocks for a name, in the order of the file. Includes all Match blocks, since any might apply. `isOwn` means
-   * that the block lists the name itself. Such a block is included even if its Include line is in another host's block,
-   * which is a common mistake.
+   * The blocks for a name, in the order of the file. Includes all Match blocks, with whether they apply: undefined if
+   * only ssh can tell, as it would have to run a command. `isOwn` means that the block lists the name itself. Such a
+   * block is included even if its Include line is in another host's block, which is a common mistake.
    */
-  blocksFor(name: string): (Block<Content> & { isOwn: boolean })[] {
+  blocksFor(name: string): (Block<Content> & { isOwn: boolean; applies: boolean | undefined })[] {
     const own = new Set(this.#byAlias.get(name))
     const general = this.#general.filter(
       ({ header }) => header.match || (matchesAny(header.patterns, name) && isReachedBy(name, header)),
     )
-    return [...new Set([...own, ...general])]
-      .filter(({ header }) => !matchesAny(header.negations, name))
+    const candidates = [...new Set([...own, ...general])]
+      .filter(({ header }) => header.match || !matchesAny(header.negations, name))
       .sort((a, b) => a.order - b.order)
-      .map((block) => ({ ...block, isOwn: own.has(block) }))
+    let hostName: string | undefined
+    return candidates.map((block) => {
+      const applies = !block.header.match || applyingTo(name, expandHostName(hostName ?? '%h', name), block.header)
+      if (applies) hostName ??= block.hostName
+      return { ...block, isOwn: own.has(block), applies }
+    })
   }
+}
+
+function applyingTo(name: string, address: string, header: Header): boolean | undefined {
+  const { address: wanted, isKnown } = header.match!
+  const isMeant = matches(header, name) && isReachedBy(name, header) && (!wanted || matches(wanted, address))
+  return isMeant && (isKnown || undefined)
 }
 
 export function aliasesOf({ patterns }: Header): string[] {
@@ -142,12 +161,41 @@ interface Block<Content> {
   header: Header
   content: Content
   order: number
+  hostName?: string | undefined
 }
 
-function patternsOf(args: string[]): Pick<Header, 'patterns' | 'negations'> {
+/** Conditions on anything but names need a look at the machine or the network, or a command that ssh runs. */
+function conditionsOf(args: string[]): Pick<Header, 'patterns' | 'negations' | 'match'> {
+  let name = patternsOf(['*'])
+  let address: Patterns | undefined
+  let isKnown = true
+  for (let at = 0; at < args.length; at++) {
+    const [criterion = '', list] = splitOnce(args[at]!, '=') ?? [args[at]]
+    const patterns = () => patternsOf((list ?? args[++at] ?? '').split(','))
+    switch (criterion.toLowerCase()) {
+      case 'all':
+        break
+      case 'originalhost':
+        name = patterns()
+        break
+      case 'host':
+        address = patterns()
+        break
+      default:
+        isKnown = false
+        if (!/^!?(?:canonical|final)$/i.test(criterion)) patterns()
+    }
+  }
+  return { ...name, ...((address || !isKnown) && { match: { ...(address && { address }), isKnown } }) }
+}
+
+function patternsOf(args: string[]): Patterns {
   const { negated = [], plain = [] } = Object.groupBy(args, (arg) => (arg.startsWith('!') ? 'negated' : 'plain'))
   return { patterns: plain, negations: negated.map((arg) => arg.slice(1)) }
 }
+
+const matches = ({ patterns, negations }: Patterns, name: string): boolean =>
+  matchesAny(patterns, name) && !matchesAny(negations, name)
 
 function matchesAny(patterns: string[], name: string): boolean {
   return patterns.some((pattern) => matchHostPattern(pattern, name))

@@ -11,7 +11,7 @@ const local = (bindAddress: string, destHost = 'db'): ForwardSpec => ({
 })
 
 test.each<[string, HostEdit, string]>([
-  ['Host a\n  port=22  # old\n  Port 23', { port: 2222 }, 'Host a\n  port=2222\n  Port 23'],
+  ['Host a\n  port=22  # old\n  Port 23', { port: 2222 }, 'Host a\n  port=2222 # old\n  Port 23'],
   [
     'Host a\r\n\tPort 1\r\n\r\n# b\r\nHost b\r\n',
     { user: 'build bot' },

@@ -226,7 +226,7 @@ function setScalar(block: Block, keyword: string, value: string): Block {
   if (!isWritable(value)) throw unwritable(keyword, value)
   const first = body.findIndex(hasKeyword(keyword))
   if (first < 0) return withDirectives(block, [`${keyword} ${quoteArg(value)}`])
-  return [hostLine, ...body.map((line, at) => (at === first ? replaceArgs(line, quoteArg(value)) : line))]
+  return [hostLine, ...body.map((line, at) => (at === first ? withArgs(line, () => [value]) : line))]
 }
 
 /** Keeps forwards that a rule cannot represent, such as those of sockets. */

@@ -12,9 +12,7 @@ import type { DraftBuilder, Place } from '../draft.ts'
 import { portOf, splitOnce, wholeNumber } from '../text.ts'
 import { BlockIndex, type ConfigDirective, expandFile, isReachedBy, MAX_INCLUDE_DEPTH } from './blocks.ts'
 import { type ConfigFile, hasGlobChars, matchesPathGlob, resolveIncludePath } from './includes.ts'
-import { isForward, parseForward, yesOrNo } from './lines.ts'
-
-const PROXY_JUMP_NONE = 'none'
+import { isForward, parseForward, unlessNone, yesOrNo } from './lines.ts'
 
 /** The settings that a host can inherit from the import's group. */
 export const GROUP_KEYS = [
@@ -26,13 +24,17 @@ export const GROUP_KEYS = [
 ] as const satisfies (keyof ConfigOverrides)[]
 export type GroupSettings = Pick<ConfigOverrides, (typeof GROUP_KEYS)[number]>
 
+/** What decides to which machine a host leads. */
+const ROUTE_KEYWORDS = new Set(['hostname', 'port', 'proxyjump', 'proxycommand'])
+
 /** For each setting, the first value applies. */
 interface ImportBlock {
   hostName?: string
-  proxyJump?: string
+  way?: { jump: string | undefined } | { command: string | undefined }
   settings: GroupSettings
   env: Map<string, string>
   identityFiles: string[]
+  certificateFiles: string[]
   forwards: ForwardSpec[]
 }
 
@@ -47,7 +49,13 @@ export async function readImportBlocks(
   input: ImportInput,
   readFile: ReadFile,
 ): Promise<ImportedConfig> {
-  const blocks = new BlockIndex<ImportBlock>(() => ({ settings: {}, env: new Map(), identityFiles: [], forwards: [] }))
+  const blocks = new BlockIndex<ImportBlock>(() => ({
+    settings: {},
+    env: new Map(),
+    identityFiles: [],
+    certificateFiles: [],
+    forwards: [],
+  }))
   const aliases = new Map<string, Place>()
   const matchWarnings: ImportWarning[] = []
   /** The directives that no record can hold, as first written. */
@@ -66,8 +74,11 @@ export async function readImportBlocks(
   )
   for await (const directive of directives) {
     if (directive.keyword === 'host') nameAliases(draft, directive, aliases)
-    else if (directive.keyword === 'match') matchWarnings.push(draft.warn('', placeOf(directive, 'Match')))
-    else if (!directive.header.match) applyDirective(draft, blocks.contentOf(directive.header), directive, unused)
+    else if (directive.keyword !== 'match') {
+      if (directive.header.match?.isKnown !== false || ROUTE_KEYWORDS.has(directive.keyword))
+        applyDirective(draft, blocks.contentOf(directive), directive, unused)
+    } else if (directive.header.match?.isKnown === false)
+      matchWarnings.push(draft.warn('', placeOf(directive, 'Match')))
   }
   if (aliases.size > 0 && unused.size > 0)
     draft.warn(errorWithText('IMPORT_settings', { names: cutText([...unused.values()].join(', '), 500) }))
@@ -121,7 +132,7 @@ function applyDirective(
   unused: Map<string, string>,
 ): void {
   const { settings } = block
-  const { keyword, args, name } = directive
+  const { keyword, args, name, rest } = directive
   const arg = args[0] || undefined
   const warn = (spelling: string, problem: string | VelmarchError) =>
     void draft.warn(problem, placeOf(directive, spelling))
@@ -150,13 +161,16 @@ function applyDirective(
     case 'identityfile':
       if (arg) block.identityFiles.push(arg)
       return
+    case 'certificatefile':
+      if (arg) block.certificateFiles.push(arg)
+      return
     case 'proxyjump':
-      block.proxyJump ??= arg?.toLowerCase() === PROXY_JUMP_NONE ? PROXY_JUMP_NONE : arg
+      block.way ??= { jump: unlessNone(arg) }
       return
     case 'proxycommand':
-      // In ssh, it also overrides any later ProxyJump.
-      block.proxyJump ??= PROXY_JUMP_NONE
-      return warn('ProxyCommand', errorWithText('IMPORT_ignored', { name: 'ProxyCommand' }))
+      // "ProxyJump none" leaves a later ProxyCommand in force.
+      if (!block.way || ('jump' in block.way && !block.way.jump)) block.way = { command: unlessNone(rest) }
+      return
     case 'forwardagent': {
       const isOn = yesOrNo(arg)
       if (isOn !== undefined) settings.agentForwarding ??= isOn ? 'auth-key' : 'off'

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { errorWithText } from '#core-model/error-text'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { ImportDraft } from '#core-model/records/import-records'
@@ -9,7 +10,8 @@ import { partsOf } from '../text.ts'
 import { isGlobal } from './blocks.ts'
 import { exportedLabels } from './export.ts'
 import { GROUP_KEYS, type GroupSettings, type ImportedConfig, readImportBlocks } from './import-blocks.ts'
-import { expandHostName, expandKeyPath, expandProxyJump, isPlainName, unlessNone } from './lines.ts'
+import { expandHostName, expandKeyPath, expandProxyJump, isPlainName, MISSING_HOP, unlessNone } from './lines.ts'
+import { wayOf } from './proxy-command.ts'
 
 export const MAX_CHAIN_HOPS = 8
 /**
@@ -22,10 +24,13 @@ const MAX_FOLLOWED_HOPS = 64
 interface Resolved {
   address: string
   proxyJump?: string
+  /** What nobody but ssh can follow. */
+  lostWay?: string | undefined
   own: ConfigOverrides
   /** Settings from the blocks for all hosts, which the import's group has. */
   inherited: ConfigOverrides
   identityFiles: string[]
+  certificateFiles: string[]
   forwards: ForwardSpec[]
 }
 
@@ -68,7 +73,9 @@ export async function parseSshConfig(input: ImportInput, readFile: ReadFile): Pr
       chainDraftIds,
       keyDraftId,
     })
-    if (host) for (const forward of build.forwards) draft.addRule(host, forward)
+    if (!host) continue
+    if (build.lostWay) draft.loseWay(host, build.lostWay, place)
+    for (const forward of build.forwards) draft.addRule(host, forward)
   }
   return draft.finish()
 }
@@ -98,7 +105,7 @@ class HostBuilds {
    * determined.
    */
   chainOf(build: HostBuild, path = [build]): HostBuild[] {
-    const proxyJump = expandProxyJump(unlessNone(build.proxyJump) ?? '', build.alias, targetOf(build))
+    const proxyJump = expandProxyJump(build.proxyJump ?? '', build.alias, targetOf(build))
     const parts = partsOf(proxyJump, ',').slice(0, MAX_FOLLOWED_HOPS)
     const hops = parts.flatMap((part, index) => {
       const hop = this.#hopBuild(parseUserHostPort(part), build.place)
@@ -132,17 +139,39 @@ class HostBuilds {
 }
 
 function resolveImportHost(name: string, { blocks }: ImportedConfig): Resolved {
-  const matching = blocks.blocksFor(name)
-  const first = (key: 'hostName' | 'proxyJump') => matching.find(({ content }) => content[key])?.content[key]
+  const candidates = blocks.blocksFor(name)
+  const matching = candidates.filter(({ applies }) => applies)
   const identityFilesOf = (isShared: boolean) =>
     matching.flatMap(({ header, content }) => (isGlobal(header) === isShared ? content.identityFiles : []))
   const identityFiles = identityFilesOf(false)
+  const { own, inherited } = settingsOf(matching)
+  const route = routeOf(matching)
+  const possible = routeOf(candidates.filter(({ applies }) => applies !== false))
+  const way = route.command === undefined ? { proxyJump: route.jump } : wayOf(route.command)
+  const isKnown = way && !way.proxyJump?.includes(MISSING_HOP)
   return {
-    ...settingsOf(matching),
-    address: expandHostName(first('hostName') ?? '%h', name),
-    proxyJump: first('proxyJump'),
+    own: { ...own, ...(way?.proxy && { proxy: way.proxy }) },
+    inherited,
+    address: expandHostName(route.hostName ?? '%h', name),
+    ...(isKnown ? { proxyJump: way.proxyJump } : { lostWay: route.command ?? route.jump }),
+    ...(!isDeepStrictEqual(route, possible) && { lostWay: `Match … ${possible.command ?? possible.jump ?? ''}` }),
     identityFiles: identityFiles.length > 0 ? identityFiles : identityFilesOf(true),
+    certificateFiles: matching.flatMap(({ content }) => content.certificateFiles),
     forwards: matching.flatMap(({ isOwn, content }) => (isOwn ? content.forwards : [])),
+  }
+}
+
+function routeOf(blocks: ReturnType<ImportedConfig['blocks']['blocksFor']>) {
+  const contents = blocks.map(({ content }) => content)
+  const ways = contents.flatMap(({ way }) => way ?? [])
+  // "ProxyJump none" leaves a later ProxyCommand in force.
+  const isOff = ways[0] && 'jump' in ways[0] && !ways[0].jump
+  const way = isOff ? ways.find((later) => 'command' in later) : ways[0]
+  return {
+    hostName: contents.find(({ hostName }) => hostName)?.hostName,
+    port: contents.find(({ settings }) => settings.sshPort)?.settings.sshPort,
+    jump: way && 'jump' in way ? way.jump : undefined,
+    command: way && 'command' in way ? way.command : undefined,
   }
 }
 
@@ -176,7 +205,8 @@ async function addKey(draft: DraftBuilder, build: HostBuild): Promise<string | u
   const path = expandKeyPath(written, alias, targetOf(build))
   const place = { ...build.place, directive: 'IdentityFile' }
   if (identityFiles.length > 1) draft.warn(errorWithText('IMPORT_keyFiles', { host: alias }), place)
-  const keyDraftId = await draft.shareKey(path)
+  const certificateFiles = build.certificateFiles.map((file) => expandKeyPath(file, alias, targetOf(build)))
+  const keyDraftId = await draft.shareKey(path, certificateFiles)
   if (!keyDraftId) draft.warn(errorWithText('IMPORT_keyFile', { path, host: alias }), place)
   return keyDraftId
 }

@@ -1,8 +1,8 @@
 // The person's own ssh_config for the link: each alias with all settings that ssh would use for it.
 import type { SshConfigLinkNote, SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { mapInSlices } from '#store/time-slice'
-import type { ForwardSpec } from '../addresses.ts'
-import { wholeNumber } from '../text.ts'
+import { type ForwardSpec, parseUserHostPort } from '../addresses.ts'
+import { partsOf, wholeNumber } from '../text.ts'
 import { aliasesOf, BlockIndex, type ConfigDirective, expandFile, type Header } from './blocks.ts'
 import { type ConfigFile, globRoot, hasGlobChars, resolveIncludePath } from './includes.ts'
 import {
@@ -23,6 +23,8 @@ export interface ConfigReader {
 
 export interface ParsedConfig {
   hosts: LinkedHost[]
+  /** Names that only a ProxyJump mentions, with the settings of the patterns that match them. */
+  jumpHosts: LinkedHost[]
   missingIncludes: SshConfigLinkState['missingIncludes']
   /** Folders in which a new file could be included: the paths of Include lines, up to the first wildcard. */
   includeRoots: Set<string>
@@ -47,6 +49,7 @@ interface HostValues {
   user?: string
   port?: number
   identityFiles: string[]
+  certificateFiles: string[]
   identitiesOnly?: boolean
   proxyJump?: string
   proxyCommand?: string
@@ -84,8 +87,11 @@ const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Pa
   ['serveralivecountmax', (line) => valid('serverAliveCountMax', intArg(line, 1, 100))],
 ])
 
-/** May take minutes: the application calls `readLinkedConfig`. */
-export async function parseLinkedConfig(mainPath: string, reader: ConfigReader): Promise<ParsedConfig> {
+/**
+ * Resolves the hosts that the configuration names, which may take minutes: the application calls `readLinkedConfig`. Or
+ * resolves only one name, whether the configuration has it or not.
+ */
+export async function parseLinkedConfig(mainPath: string, reader: ConfigReader, only?: string): Promise<ParsedConfig> {
   const missingIncludes: ParsedConfig['missingIncludes'] = []
   const includeRoots = new Set<string>()
   const readAll = async (paths: string[]) => {
@@ -111,10 +117,15 @@ export async function parseLinkedConfig(mainPath: string, reader: ConfigReader):
   for await (const directive of expandFile(main, { filesOf })) {
     const { keyword, header } = directive
     if (keyword === 'host') for (const alias of aliasesOf(header)) naming.set(alias, naming.get(alias) ?? header)
-    else if (keyword !== 'match') blocks.contentOf(header).push(directive)
+    else if (keyword !== 'match') blocks.contentOf(directive).push(directive)
   }
-  const hosts = await mapInSlices(naming, ([alias, header]) => resolveHost(alias, header, blocks, mainPath))
-  return { hosts, missingIncludes, includeRoots }
+  const resolve = (alias: string) => resolveHost(alias, naming.get(alias), blocks, mainPath)
+  const hosts = await mapInSlices(only === undefined ? naming.keys() : [only], resolve)
+  const jumps = new Set(
+    hosts.flatMap(({ proxyJump = '' }) => partsOf(proxyJump, ',').map((hop) => parseUserHostPort(hop).host)),
+  )
+  const jumpHosts = await mapInSlices(jumps.difference(naming), resolve)
+  return { hosts, jumpHosts, missingIncludes, includeRoots }
 }
 
 /** The FNV-1a hash, which is only used to detect changes. */
@@ -124,17 +135,24 @@ function fingerprint(text: string): string {
   return (value >>> 0).toString(16).padStart(8, '0')
 }
 
-function resolveHost(alias: string, naming: Header, blocks: BlockIndex<ConfigDirective[]>, main: string): LinkedHost {
-  const values: HostValues = { address: alias, identityFiles: [], forwards: [] }
+function resolveHost(
+  alias: string,
+  naming: Header | undefined,
+  blocks: BlockIndex<ConfigDirective[]>,
+  main: string,
+): LinkedHost {
+  const values: HostValues = { address: alias, identityFiles: [], certificateFiles: [], forwards: [] }
   const seen = new Set<string>()
   let hasFixedAddress = false
 
   function apply(directive: ConfigDirective, isOwn: boolean): Reason | void {
-    const { keyword, args, header } = directive
-    if (header.match) return 'match-block'
+    const { keyword, args } = directive
     if (keyword === 'identityfile') {
       const path = unlessNone(args[0])
       if (path) values.identityFiles.push(path)
+    } else if (keyword === 'certificatefile') {
+      const path = unlessNone(args[0])
+      if (path) values.certificateFiles.push(path)
     } else if (isForward(directive)) {
       if (!isOwn) return 'pattern-forward'
       const forward = parseForward(directive)
@@ -155,23 +173,43 @@ function resolveHost(alias: string, naming: Header, blocks: BlockIndex<ConfigDir
     }
   }
 
-  const notes = blocks.blocksFor(alias).flatMap(({ content, isOwn }) =>
+  const notes = blocks.blocksFor(alias).flatMap(({ content, isOwn, applies }) =>
     content.flatMap((directive) => {
-      const reason = apply(directive, isOwn)
+      const reason = applies ? apply(directive, isOwn) : 'match-block'
       return reason ? { directive: directive.name, file: directive.file, line: directive.line, reason } : []
     }),
   )
   // Its tokens stand for values that may come from later lines.
   const { user, address: host, port, proxyJump } = values
   values.proxyJump = proxyJump && expandProxyJump(proxyJump, alias, { user, host, port })
-  const { file, line } = naming
+  const { file, line } = naming ?? { file: main, line: 0 }
   const readOnly = file !== main
   return { ...values, alias, file, line, readOnly, hasFixedAddress, notes, version: versionOf(alias, readOnly, values) }
 }
 
 function versionOf(alias: string, readOnly: boolean, values: HostValues): string {
-  const { address, user, port, identityFiles, identitiesOnly, proxyJump, proxyCommand, forwardAgent } = values
-  const login = [address, user, port, identityFiles, identitiesOnly, proxyJump, proxyCommand, forwardAgent]
+  const {
+    address,
+    user,
+    port,
+    identityFiles,
+    certificateFiles,
+    identitiesOnly,
+    proxyJump,
+    proxyCommand,
+    forwardAgent,
+  } = values
+  const login = [
+    address,
+    user,
+    port,
+    identityFiles,
+    certificateFiles,
+    identitiesOnly,
+    proxyJump,
+    proxyCommand,
+    forwardAgent,
+  ]
   const { serverAliveInterval, serverAliveCountMax, forwards } = values
   return fingerprint(JSON.stringify([alias, readOnly, ...login, serverAliveInterval, serverAliveCountMax, forwards]))
 }

@@ -45,6 +45,8 @@ export const coreNotifications = {
     }),
   },
   'conn.log': { params: z.strictObject({ connId: Id, ts: UInt, level: LogLevel, msg: Text }) },
+  /** What a server says during the login, without asking anything. */
+  'conn.said': { params: z.strictObject({ connId: Id, hop: UInt, text: Text }) },
   'conn.progress': {
     params: z.strictObject({
       connId: Id,

@@ -3,31 +3,48 @@ import { type EntityType, newRecord } from '#core-model/base'
 import type { SshKey } from '#core-model/keys/credentials'
 import { cutText } from '#core-model/text/cut-text'
 import type { Entity } from '#core-model/records/entities'
+import { errorWithText } from '#core-model/error-text'
 import { isVelmarchError, messageOf } from '#core-model/errors'
 import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
-import type { ImportChoices, ImportDraft, ImportPreview, ImportReport } from '#core-model/records/import-records'
+import {
+  type ImportChoices,
+  type ImportDraft,
+  type ImportPreview,
+  type ImportReport,
+  LOST_HOP,
+} from '#core-model/records/import-records'
 import { tagKey } from '#core-model/records/tags'
 import { yieldIfOverdue } from '#store/time-slice'
+import { attach, type Issued } from '../certificate-authority.ts'
 import type { EntityService } from '../context.ts'
 import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts.ts'
 import { commitKnownHosts } from '../known-hosts.ts'
 import { linkedHostIds } from './conflicts.ts'
 
-export type KeyMaterial = Pick<
+export interface KeyMaterial extends Pick<
   SshKey,
   'keyType' | 'bits' | 'privateKey' | 'publicKey' | 'fingerprintSha256' | 'comment' | 'encrypted'
->
+> {
+  certificates?: Issued[]
+}
 
 export interface KeyFile {
   draftId: string
   path: string
-  read: KeyMaterial | { problem: string }
+  read: KeyMaterial | { problem: string; needsPassphrase?: boolean }
 }
 
 /** The values of an ssh_config that does not mention these settings, whatever an earlier import left in the group. */
-const SSH_DEFAULTS: ConfigOverrides = { username: null, sshPort: 22, agentForwarding: 'off', env: {} }
+const SSH_DEFAULTS: ConfigOverrides = {
+  username: null,
+  sshPort: 22,
+  hostChain: [],
+  proxy: null,
+  agentForwarding: 'off',
+  env: {},
+}
 
 type DraftHost = ImportDraft['hosts'][number]
 type Content<Record = Entity> = Record extends Entity ? Omit<Record, keyof ReturnType<typeof newRecord>> : never
@@ -91,15 +108,33 @@ class Commit {
       await yieldIfOverdue()
       const warn = (why: string) => this.#report.warnings.push({ file: path, message: `Key file not imported: ${why}` })
       if ('problem' in read) {
-        warn(read.problem)
+        if (read.needsPassphrase)
+          this.#report.warnings.push({ ...errorWithText('IMPORT_keyPassphrase', { path }).toJSON(), file: path })
+        else warn(read.problem)
         continue
       }
       const label = cutText(path.split(/[/\\]/).at(-1) || path, 256)
-      const key = { ...read, type: 'key', label, passphrase: null, source: 'imported' } as const
+      const { certificates = [], ...material } = read
+      const key = { ...material, type: 'key', label, passphrase: null, source: 'imported' } as const
       await this.#findOrCreate(ids, read.fingerprintSha256, key).then(
-        (id) => this.#keyIds.set(draftId, id),
+        async (id) => {
+          this.#keyIds.set(draftId, id)
+          await this.#certificates(id, certificates, path)
+        },
         (error: unknown) => warn(messageOf(error)),
       )
+    }
+  }
+
+  async #certificates(keyId: string, found: Issued[], path: string): Promise<void> {
+    if (found.length === 0) return
+    const saved = (await this.#entities.list('certificate', this.#vaultId)).filter((one) => one.keyId === keyId)
+    for (const issued of found) {
+      if (saved.some(({ certificate }) => certificate === issued.certificate)) continue
+      const isSaved = await this.#attempt(`Certificate of ${path} not imported`, () =>
+        attach(this.#entities, keyId, issued),
+      )
+      if (isSaved) this.#count('certificate')
     }
   }
 
@@ -179,7 +214,8 @@ class Commit {
       const [written, retained] = [this.#written.get(draftId), this.#retained.get(draftId)]
 
       if (written) {
-        if (!isWhole) this.#warn(`Host chain of ${written.id} references a host that was not imported`)
+        if (!isWhole && !chainDraftIds.includes(LOST_HOP))
+          this.#warn(`Host chain of ${written.id} references a host that was not imported`)
         await this.#attempt(`Host chain of "${written.label}" not imported`, () => save(written))
       } else if (
         retained &&
@@ -261,7 +297,8 @@ class Commit {
     if (this.#linkedIds.has(saved.id)) return
     const resolved = snapshot.resolve(saved)
     const username = resolved.effectiveUsername.value ? undefined : config.username
-    const sshPort = resolved.sshPort.source.kind === 'default' ? config.sshPort : undefined
+    const isPortMissing = resolved.sshPort.source.kind === 'default' && config.sshPort !== resolved.sshPort.value
+    const sshPort = isPortMissing ? config.sshPort : undefined
     if (!username && !sshPort) return
     await this.#attempt(`Host "${saved.label}" not updated`, async () => {
       const filled = { ...saved.config, ...(username && { username }), ...(sshPort && { sshPort }) }

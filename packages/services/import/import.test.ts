@@ -86,7 +86,8 @@ test('an existing host is completed, replaced or duplicated, as the person choos
   const [, kept, replaced] = await profile.save(group, saved('kept'), saved('replaced'), saved('doubled'))
 
   const hosts = [
-    draftHost('kept', { config: { username: 'ann' }, chainDraftIds: ['replaced'] }),
+    // Its port is the one that the existing host has anyway.
+    draftHost('kept', { config: { username: 'ann', sshPort: 22 }, chainDraftIds: ['replaced'] }),
     draftHost('replaced'),
     draftHost('doubled'),
     draftHost('kept', { draftId: 'another port', config: { sshPort: 2222 } }),
@@ -97,6 +98,7 @@ test('an existing host is completed, replaced or duplicated, as the person choos
   expect(report).toMatchObject({ hostsRepaired: 1, usernamesFilled: 1, portsFilled: 0, chainsRepaired: 1 })
   const config = { username: 'ann', hostChain: [replaced!.id] }
   expect(await profile.entities.get(kept!.id)).toMatchObject({ notes: 'mine', config })
+  expect(await profile.entities.get(kept!.id)).not.toHaveProperty('config.sshPort')
   expect(await profile.entities.get(replaced!.id)).toMatchObject({
     notes: 'mine',
     parentGroupId: group.id,

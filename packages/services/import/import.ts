@@ -1,6 +1,6 @@
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
-import { messageOf, VelmarchError } from '#core-model/errors'
+import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type {
   ImportChoices,
@@ -18,7 +18,7 @@ import { findConflicts } from './conflicts.ts'
 
 const MAX_PREVIEWS = 16
 
-export type KeyParser = (file: { path: string; content: string }) => Promise<KeyMaterial>
+export type KeyParser = (file: Omit<ImportDraft['keysToParse'][number], 'draftId'>) => Promise<KeyMaterial>
 
 interface ImportOptions {
   importer: ImporterPort
@@ -91,14 +91,18 @@ export class ImportService {
     const files: KeyFile[] = []
     // Thousands of hosts may refer to the same file.
     const byContent = new Map<string, KeyFile['read']>()
-    for (const { draftId, path, content } of draft.keysToParse) {
+    for (const { draftId, ...file } of draft.keysToParse) {
+      const { path, content } = file
       await yieldIfOverdue()
       let read: KeyFile['read'] = { problem: 'no key parser available' }
       if (!(chosen.get(draftId) ?? !isSharedVault(vault))) read = { problem: 'not selected' }
       else if (parseKey) {
         read =
           byContent.get(content) ??
-          (await parseKey({ path, content }).catch((error) => ({ problem: messageOf(error) })))
+          (await parseKey(file).catch((error: unknown) => ({
+            problem: messageOf(error),
+            needsPassphrase: isVelmarchError(error, 'KEY_PASSPHRASE_REQUIRED'),
+          })))
         byContent.set(content, read)
       }
       files.push({ draftId, path, read })

@@ -31,7 +31,7 @@ case "$#:$others" in
 esac`
 
 /** Sets the script's arguments to the process groups that read the terminals. */
-const findForeground = (shellPid: number | undefined): string => `fields() {
+export const findForeground = (shellPid: number | undefined): string => `fields() {
   read -r line 2>/dev/null < "/proc/$1/stat" && set -- \${line##*) } && parent=$2 terminal=$5 foreground=$6
 }
 ${shellPid === undefined ? FIND_REMOTE_SHELLS : `fields ${shellPid} && set -- "$foreground"`}`

@@ -149,6 +149,9 @@ class Gathering {
   result(): CompletionResultView {
     const { line } = this.#request
     const { charset } = this.#ports
+    const [only, ...more] = this.#completions
+    // An option such as "-l" that is typed completely.
+    const isComplete = only?.kind === 'flag' && only.line === `${line} ` && more.length === 0
     const lines = line.trim() === '' ? [] : linesFrom(this.#history, line, MAX_HISTORY_LINES)
     const snippets = snippetsFor(this.#snippets, line, MAX_SNIPPETS)
     const request = this.#request.ai ? this.#writingRequest() : null
@@ -160,7 +163,7 @@ class Gathering {
     const ghost = lines[0]?.slice(line.length)
     return {
       line,
-      items: answerWith(line, this.#completions, others, charset),
+      items: answerWith(line, isComplete ? [] : this.#completions, others, charset),
       ghost: ghost && isTypeable(ghost, charset) ? ghost : null,
       afterTab: this.#lineAfterTab(),
       hasViKeys: this.#hasViKeys,

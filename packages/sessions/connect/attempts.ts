@@ -71,6 +71,9 @@ export class Attempts {
     })
     this.#subscriptions = [
       core.onNotification('conn.state', (note) => this.#onState(note)),
+      core.onNotification('conn.said', ({ connId, ...words }) =>
+        this.#running.get(connId)?.options.onProgress?.({ type: 'said', ...words }),
+      ),
       core.onNotification('conn.progress', (note) => void this.#onProgress(note)),
     ]
   }

@@ -13,7 +13,7 @@ import type { Params, Result } from '#rpc/methods'
 import { toErrorData } from './errors.ts'
 import type { SessionDeps } from './ports.ts'
 import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX, routeOf } from './spec.ts'
-import { stillLeads } from './still-leads.ts'
+import { type RoutePorts, stillLeads } from './still-leads.ts'
 import { approvedPlace } from './team-guard.ts'
 import { vaultOrPersonal } from './vaults.ts'
 
@@ -23,10 +23,7 @@ const logger = createLogger('session-services:connections')
 const MAX_PASSWORD_ATTEMPTS = 3
 
 type Round = Params<'auth.prompt'>
-type Ports = Pick<
-  SessionDeps,
-  'vaults' | 'entities' | 'settings' | 'connectContext' | 'linkedConnect' | 'writer' | 'meta' | 'prompts' | 'clock'
->
+type Ports = RoutePorts & Pick<SessionDeps, 'writer' | 'meta' | 'prompts'>
 
 /** The state of the questions in one attempt to connect. */
 export interface AuthScope {
@@ -107,6 +104,11 @@ export class AuthBroker {
     return !!hop?.hostId && isEditable(vaultOrPersonal(await this.#ports.vaults(), hop.vaultId))
   }
 
+  /** The way to a saved jump host is known only from the saved hosts behind it. */
+  async #canSaveHop({ hops }: AuthScope, index: number): Promise<boolean> {
+    return !!hops.at(-1)?.hostId && (await this.canSave(hops[index]))
+  }
+
   async authPrompt(round: Round, scope: AuthScope): Promise<Result<'auth.prompt'>> {
     if (round.prompts.length === 0 && !warpgateApproval(round)) return { answers: [] }
     if (!scope.interactive) return refuse(scope)
@@ -115,7 +117,7 @@ export class AuthBroker {
     const earlierAsks = scope.passwordAsks.get(index) ?? 0
     if (isPassword) scope.passwordAsks.set(index, earlierAsks + 1)
     const isRetry = isPassword && earlierAsks > 0 && earlierAsks < MAX_PASSWORD_ATTEMPTS
-    const canSave = isPassword && (await this.canSave(scope.hops[index]))
+    const canSave = isPassword && (await this.#canSaveHop(scope, index))
     const login = isPassword && scope.built ? routeOf(scope.built, index) : undefined
     const known = login && this.#passwords.get(login)
     // Typed elsewhere since this connect began. Otherwise the hop has refused it already.
@@ -196,7 +198,7 @@ export class AuthBroker {
     const built = scope.built!
     const hop = built.hops[index]!
     const route = unnamedRouteOf(built, index)
-    const canSave = await this.canSave(hop)
+    const canSave = await this.#canSaveHop(scope, index)
     const known = this.#usernames.get(route)
     if (known) return known
     const question: PromptPayload<'auth'> = {

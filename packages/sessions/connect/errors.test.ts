@@ -17,7 +17,7 @@ test.each([
     behindGate('TUNNEL_FAILED', { said: 'No route\nto host' }),
     'gate could not connect to web on port 2222. The answer was: “No route to host”',
   ],
-  [new RpcError('NETWORK_UNREACHABLE', 'raw', { hop: 0, byProxy: true }), '[fe80::1]:3128 has no route to gate.'],
+  [new RpcError('NETWORK_UNREACHABLE', 'raw', { hop: 0, byProxy: true }), 'Proxy [fe80::1]:3128 has no route to gate.'],
   [
     new RpcError('NETWORK_UNREACHABLE', 'raw', { hop: 0 }),
     'This device has no route to gate. Check the network or the VPN.',

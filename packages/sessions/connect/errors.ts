@@ -73,7 +73,8 @@ function faultAt(error: RpcErrorData, index: number, route: RouteNames): Connect
   }
   if (cause && (kind === 'HOP_FAILED' || kind === 'TELNET_FAILED')) return faultAt(cause, index, route)
   const { label: host, endpoint, auth } = hops[index]!
-  const from = index > 0 ? hops[index - 1]!.label : details['byProxy'] ? proxyName : undefined
+  const isFromProxy = index === 0 && details['byProxy'] === true
+  const from = isFromProxy ? proxyName : hops[index - 1]?.label
   const said = details['said']
   const variant = details['byCommand']
     ? 'command'
@@ -90,6 +91,7 @@ function faultAt(error: RpcErrorData, index: number, route: RouteNames): Connect
     port: endpoint.port,
     ...(auth.username && { user: auth.username }),
     ...(from && { from }),
+    ...(isFromProxy && { isFromProxy }),
     ...(typeof said === 'string' && { said }),
     raw: message,
   }

@@ -247,7 +247,7 @@ export class ConnectionPool {
     const { interactive = true } = options
     const { host, ctx } = resolved
     const signal = AbortSignal.any([this.#life.signal, ...(options.signal ? [options.signal] : [])])
-    const hops = host ? [...ctx.hops, { host, resolved: ctx.resolved }] : []
+    const hops = [...ctx.hops, ...(host ? [{ host, resolved: ctx.resolved }] : [])]
     const isAccepted = await this.teamHosts.check(hops, { interactive, signal })
     const built = await this.#build(resolved)
     throwIfCancelled(signal)
@@ -270,7 +270,7 @@ export class ConnectionPool {
       policyFor: (vaultIds: (string | null)[]) => deps.policy(scopeOf(vaults, vaultIds)),
     }
     const built = buildConnectSpec(target.ctx, settings, target, options, deps.clock())
-    await addLinked(deps, built)
+    await addLinked(deps, built, target.quick)
     for (const [index, { vaultId }] of built.hops.entries()) {
       const hop = built.spec.hops[index]!
       const knownKeyTypes = await this.#attempts.hostKeys.knownKeyTypes(hop.endpoint, vaultId)

@@ -1,6 +1,8 @@
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { EffectivePolicy } from '#core-model/policy/policy'
 import type { PolicyScope } from '#core-model/policy/policy-catalogue'
+import type { QuickAddress } from '#core-model/connect/connect-input'
+import type { QuickHop } from '#core-model/connect/session-request'
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
 import type { ConnectContext } from '#core-model/hosts/resolve-host'
 import type { Settings } from '#core-model/settings/settings'
@@ -41,6 +43,8 @@ export interface SessionDeps {
   connectContext(hostId: string): Promise<ConnectContext>
   /** Null for a host that is not linked to the person's ssh config. */
   linkedConnect(hostId: string): Promise<LinkedConnect | null>
+  typedConnect(hop: Pick<QuickHop, 'address' | 'configName'>): Promise<TypedConnect>
+  readKeyFiles(paths: readonly string[]): Promise<KeyMaterial[]>
   /** Undefined means the system's own agent. */
   agentPath?(): string | undefined
 }
@@ -56,8 +60,16 @@ export interface Prompts {
 
 /** What the person's ssh config adds to a host that is linked to it. */
 export interface LinkedConnect {
-  defaultUsername: string
+  defaultUsername?: string
   proxyCommand?: string
   identitiesOnly?: boolean
   keys?: KeyMaterial[]
+}
+
+/** Where `ssh` would go with a name that a person typed, and how it would log in there. */
+export interface TypedConnect extends LinkedConnect {
+  address: string
+  username?: string
+  port?: number
+  jump: QuickAddress[]
 }

@@ -59,7 +59,8 @@ export function buildConnectSpec(
   const build = { ...options, context, settings, now, policy: options.policyFor(hops.map((hop) => hop.vaultId)) }
   const spec: ConnectSpec = {
     hops: hops.map((hop) => hopSpec(hop, build)),
-    proxy: proxyOf(resolved),
+    // A host is reached through its jump host as that one is reached, unless it has a proxy setting of its own.
+    proxy: proxyOf(resolved.proxy.source.kind === 'default' ? hops[0]!.resolved : resolved),
     connectTimeoutMs: connectTimeoutMs(resolved, settings),
     keepalive: {
       intervalSec: resolved.keepaliveIntervalSec.value ?? 0,
@@ -76,7 +77,7 @@ export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConn
   const { auth } = spec.hops[index]!
   if (linked.keys?.length) auth.keys = [...linked.keys, ...(auth.keys ?? [])]
   if (linked.identitiesOnly) auth.useSystemAgent = auth.agentPath = undefined
-  auth.username ||= linked.defaultUsername
+  auth.username ||= linked.defaultUsername ?? ''
   if (index === 0 && !spec.proxy) spec.proxyCommand = linked.proxyCommand
 }
 

@@ -1,10 +1,24 @@
-import type { SessionProtocol } from '#core-model/connect/session-request'
+import type { QuickTarget, SessionProtocol } from '#core-model/connect/session-request'
+import { faultText } from '#core-model/connect/connect-fault'
+import { VelmarchError } from '#core-model/errors'
 import type { SessionDeps } from './ports.ts'
 import { applyLinked, type BuildOptions, type BuiltSpec, buildConnectSpec, isSameRoute, telnetSpec } from './spec.ts'
-import { resolveTarget } from './target.ts'
+import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
 
 /** None of these decides where a connection leads. */
 const ROUTE_ONLY: BuildOptions = { passphrases: new Map(), sharedVault: false, policyFor: () => ({}) }
+
+export type RoutePorts = Pick<
+  SessionDeps,
+  'entities' | 'vaults' | 'settings' | 'clock' | 'connectContext' | 'linkedConnect' | 'typedConnect' | 'readKeyFiles'
+>
+
+/** For comparing routes: without what only logging in needs. */
+export async function builtRoute(deps: RoutePorts, resolved: ResolvedTarget): Promise<BuiltSpec> {
+  const built = buildConnectSpec(resolved.ctx, deps.settings(), resolved, ROUTE_ONLY, deps.clock())
+  await addLinked(deps, built, resolved.quick)
+  return built
+}
 
 /**
  * A saved host can be edited at any time, so its id alone does not say which machine it is. Returns whether it still
@@ -12,7 +26,7 @@ const ROUTE_ONLY: BuildOptions = { passphrases: new Map(), sharedVault: false, p
  * if it leads nowhere: it is gone, or its route is incomplete.
  */
 export async function stillLeads(
-  deps: Pick<SessionDeps, 'entities' | 'vaults' | 'settings' | 'clock' | 'connectContext' | 'linkedConnect'>,
+  deps: RoutePorts,
   hostId: string | null,
   before: BuiltSpec,
   { hop, protocol }: { hop?: number; protocol?: SessionProtocol } = {},
@@ -20,15 +34,35 @@ export async function stillLeads(
   const resolved = hostId === null ? undefined : await resolveTarget(deps, { hostId }).catch(() => undefined)
   if (!resolved) return undefined
   if (protocol === 'telnet') return isSameRoute({ spec: telnetSpec(resolved) }, before)
-  const now = buildConnectSpec(resolved.ctx, deps.settings(), resolved, ROUTE_ONLY, deps.clock())
-  await addLinked(deps, now)
-  return isSameRoute(now, before, hop)
+  return isSameRoute(await builtRoute(deps, resolved), before, hop)
 }
 
-/** Adds the settings that the person's ssh config has for the hops. */
-export async function addLinked(deps: Pick<SessionDeps, 'linkedConnect'>, { spec, hops }: BuiltSpec): Promise<void> {
+/** Whether a host leads to the machine and account of a quick connection. */
+export async function leadsLike(deps: RoutePorts, hostId: string, target: RemoteTarget): Promise<boolean> {
+  return (await stillLeads(deps, hostId, await builtRoute(deps, await resolveTarget(deps, target)))) === true
+}
+
+/**
+ * Adds what the person's ssh config has for the hops. A machine that is not saved is logged in to with all that `ssh`
+ * would use.
+ */
+export async function addLinked(
+  deps: Pick<SessionDeps, 'linkedConnect' | 'typedConnect' | 'readKeyFiles' | 'agentPath'>,
+  { spec, hops }: BuiltSpec,
+  quick?: QuickTarget,
+): Promise<void> {
+  const typed = quick ? [...(quick.jump ?? []).filter((hop) => !hop.hostId), quick] : []
   for (const [index, { hostId }] of hops.entries()) {
-    const linked = hostId && (await deps.linkedConnect(hostId))
+    const hop = hostId === null ? typed.shift() : undefined
+    if (hop) Object.assign(spec.hops[index]!.auth, { useSystemAgent: true, agentPath: deps.agentPath?.() })
+    const savedId = hostId ?? hop?.hostId
+    const linked = savedId ? await deps.linkedConnect(savedId) : hop && (await deps.typedConnect(hop))
     if (linked) applyLinked(spec, index, linked)
+    if (hop?.viaProxy && index === 0 && !spec.proxy && !spec.proxyCommand) {
+      const fault = { kind: 'CHAIN_MISSING', host: hops.at(-1)!.label }
+      throw new VelmarchError(fault.kind, faultText(fault), { fault })
+    }
   }
+  const { auth } = spec.hops.at(-1)!
+  if (quick?.keyFiles) auth.keys = [...(await deps.readKeyFiles(quick.keyFiles)), ...(auth.keys ?? [])]
 }

@@ -1,16 +1,16 @@
 import { faultText } from '#core-model/connect/connect-fault'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
 import { VelmarchError } from '#core-model/errors'
+import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import type { Host } from '#core-model/hosts/hosts'
 import { personalVault } from '#core-model/records/personal-vault'
-import { type ConnectContext, hostResolver } from '#core-model/hosts/resolve-host'
-import type { SessionTarget } from '#core-model/connect/session-request'
+import { type ConnectContext, hostResolver, type ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import type { QuickHop, QuickTarget, SessionTarget } from '#core-model/connect/session-request'
 import type { Settings } from '#core-model/settings/settings'
 import type { SessionDeps } from './ports.ts'
 
 /** A saved host or a quick address. */
 export type RemoteTarget = Extract<SessionTarget, { hostId: string } | { quick: unknown }>
-type QuickTarget = Extract<SessionTarget, { quick: unknown }>['quick']
 
 export interface ConnectTarget {
   label: string
@@ -24,6 +24,8 @@ export interface ConnectTarget {
 export interface ResolvedTarget extends ConnectTarget {
   host: Host | null
   ctx: ConnectContext
+  /** The request, if it names no saved host as its destination. */
+  quick?: QuickTarget
 }
 
 /** The vault id of the records that represent the hosts of a quick connection. No real vault has it. */
@@ -36,8 +38,13 @@ export async function resolveTarget(
   if ('quick' in target) {
     const { quick } = target
     const vaultId = personalVault(await deps.vaults())?.id ?? null
-    const ctx = quickConnectContext(quick, deps.settings(), deps.clock())
-    return { label: quickConnectLabel(quick), address: quick.address, hostId: null, vaultId, host: null, ctx }
+    const label = quickConnectLabel(quick)
+    const plain = { label, address: quick.address, hostId: null, vaultId, host: null, quick }
+    const own = quickConnectContext(quick, deps.settings(), deps.clock())
+    const resolve = async (hop: QuickHop) => (hop.hostId ? savedHop(deps, hop, hop.hostId) : undefined)
+    const saved = await resolve(quick)
+    if (saved) return { ...plain, ctx: { ...saved.ctx, resolved: loggedInAs(quick, saved) }, host: saved.host }
+    return { ...plain, ctx: throughSaved(own, quick.jump ?? [], await Promise.all((quick.jump ?? []).map(resolve))) }
   }
   const { hostId } = target
   const host = await deps.entities.get(hostId)
@@ -75,10 +82,59 @@ export async function expandConnectContext(
   return { ...context, hops, keys, certificates: eachOnce(contexts.flatMap((one) => one.certificates)) }
 }
 
+/** The host may have been edited since somebody typed its name. */
+async function savedHop(
+  deps: Parameters<typeof resolveTarget>[0],
+  { address }: QuickHop,
+  hostId: string,
+): Promise<ResolvedTarget> {
+  const saved = await resolveTarget(deps, { hostId })
+  if (normalizeHostAddress(saved.address) === address) return saved
+  const fault = { kind: 'OTHER_MACHINE', host: saved.label }
+  throw new VelmarchError(fault.kind, faultText(fault), { fault })
+}
+
+/** Jump hosts that are saved bring their logins, and the first one its own way. */
+function throughSaved(
+  context: ConnectContext,
+  jump: readonly QuickHop[],
+  saved: readonly (ResolvedTarget | undefined)[],
+): ConnectContext {
+  const contexts = saved.flatMap((hop) => hop?.ctx ?? [])
+  const hops = context.hops.flatMap((hop, index) => {
+    const target = saved[index]
+    if (!target?.host) return [hop]
+    const { missingLogin, hops: before } = target.ctx
+    return [
+      ...(index === 0 ? before : []),
+      { host: target.host, resolved: loggedInAs(jump[index]!, target), missingLogin },
+    ]
+  })
+  return {
+    ...context,
+    hops,
+    keys: eachOnce(contexts.flatMap(({ keys }) => keys)),
+    certificates: eachOnce(contexts.flatMap(({ certificates }) => certificates)),
+  }
+}
+
+/** The password of a host belongs to one account at one port. */
+function loggedInAs({ username, port }: QuickHop, { ctx: { resolved } }: ResolvedTarget): ResolvedHostConfig {
+  const { effectiveUsername, effectivePassword, sshPort } = resolved
+  const isSame = username === (effectiveUsername.value ?? '') && port === (sshPort.value ?? 22)
+  if (isSame) return resolved
+  return {
+    ...resolved,
+    effectiveUsername: { ...effectiveUsername, value: username || null },
+    effectivePassword: { ...effectivePassword, value: null },
+    sshPort: { ...sshPort, value: port },
+  }
+}
+
 export function quickConnectContext(quick: QuickTarget, settings: Settings, now: number): ConnectContext {
   const none = new Map<string, never>()
   const resolve = hostResolver({ groupsById: none, identitiesById: none, keysById: none, defaults: settings })
-  const hostOf = ({ username, address, port }: QuickTarget, number: number, label: string): Host => ({
+  const hostOf = ({ username, address, port }: QuickHop, number: number, label: string): Host => ({
     type: 'host',
     id: quickHostId(number),
     vaultId: QUICK_VAULT_ID,
@@ -89,7 +145,7 @@ export function quickConnectContext(quick: QuickTarget, settings: Settings, now:
     parentGroupId: null,
     tagIds: [],
     notes: '',
-    config: { sshPort: port, username: username || null },
+    config: { sshPort: port, username: username || null, ...(quick.legacyAlgorithms && { legacyAlgorithms: true }) },
   })
   const hops = (quick.jump ?? [])
     .map((hop, index) => hostOf(hop, index + 1, quickConnectLabel(hop)))

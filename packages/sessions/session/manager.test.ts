@@ -71,6 +71,21 @@ asRoot('a session behind a jump host comes back under its id, at its new size, w
   await noLoginIsLeft()
 })
 
+asRoot('a connection that is saved as a host becomes that host, unless it leads elsewhere', async () => {
+  const layer = await startSessions(AT_ONCE)
+  const { sessions, prompts, entities, addHost, openTerminal } = layer
+  const [bastion, host] = [await addHost(jump), await addHost(server)]
+  const quickTo = ({ address, config }: Host) => ({ username: config.username!, address, port: config.sshPort! })
+  const { id } = await openTerminal({ quick: { ...quickTo(host), jump: [quickTo(bastion)] } })
+  expect(await entities.listAll('connection_history')).toMatchObject([{ routed: { jump: [quickTo(bastion)] } }])
+  expect(prompts.kinds.length).toBeGreaterThan(0)
+
+  const session = sessions.session(id)
+  expect([await session.becomeHost(host.id), session.hostId]).toEqual([false, null])
+  await layer.save({ ...host, config: { ...host.config, hostChain: [bastion.id] } })
+  expect([await session.becomeHost(host.id), session.hostId, session.label]).toEqual([true, host.id, host.label])
+})
+
 test('a text that is still being read, and keys that wait for it, do not reach the shell of the next connection', async () => {
   const layer = await startSessions(AT_ONCE)
   const { sessions, addHost, openTerminal } = layer
@@ -102,6 +117,17 @@ test('it keeps reconnecting at a steady interval while the host is away, and imm
   sessions.onNetworkChange()
   await untilState(layer, 'ready', 2)
   expect(states.at(-2)).toMatchObject({ state: 'reconnecting', attempt: 1 })
+})
+
+test('a connection that breaks after each login is opened ever more slowly', async () => {
+  const layer = await startSessions({ reconnect: { initialDelaySec: 0, maxAttempts: 3, steadyDelaySec: 3600 } })
+  const { sessions, states, addHost, openTerminal } = layer
+  const { id } = await openTerminal({ hostId: (await addHost(server)).id })
+  sessions.onState(({ state }) => state === 'ready' && server.dropConnections())
+  server.dropConnections()
+  await eventually(() => states.find((event) => event.steady))
+  expect(states.filter(({ state }) => state === 'ready')).toHaveLength(4)
+  expect(sessions.session(id).keepsBreaking).toBe(true)
 })
 
 test('it reconnects by itself on a new route to the same machine, but not to another machine', async () => {

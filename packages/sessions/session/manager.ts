@@ -1,5 +1,6 @@
 import type { HostStatusCard, Reachability } from '#contract/ipc/views/host-status'
 import type { ConnLogEntry, LeftBehind } from '#contract/ipc/views/sessions'
+import type { ConnectLink } from '#core-model/connect/connect-input'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
@@ -11,6 +12,7 @@ import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { ConnectTracker } from '../connect/progress.ts'
 import { stillLeads } from '../connect/still-leads.ts'
+import { typedTarget } from '../connect/typed-target.ts'
 import { ForwardManager, type ForwardOptions } from '../forwards/manager.ts'
 import { readHostStatus } from '../probes/host-status.ts'
 import { MetricsReader } from '../probes/metrics.ts'
@@ -302,6 +304,10 @@ export class SessionManager {
   async reachability(hostId: string): Promise<Reachability> {
     const target = await this.connections.resolve({ hostId })
     return probeReachability(this.#deps.core, target, await this.#deps.linkedConnect(hostId))
+  }
+
+  targetOf(typed: ConnectLink): ReturnType<typeof typedTarget> {
+    return typedTarget(this.#deps, typed)
   }
 
   installKeyOnHost(hostId: string, publicKey: string): Promise<KeyInstallation> {

@@ -16,9 +16,11 @@ import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
 import { telnetSpec } from '../connect/spec.ts'
-import { stillLeads } from '../connect/still-leads.ts'
-import type { ResolvedTarget } from '../connect/target.ts'
+import { leadsLike, stillLeads } from '../connect/still-leads.ts'
+import { type ResolvedTarget, resolveTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
+import { askForReader } from '../typing/shell-question.ts'
+import { HiddenOutput } from './hidden-output.ts'
 import { sessionHooks } from './hooks.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
 import { PromptWatch } from './prompt-watch.ts'
@@ -30,9 +32,13 @@ import type { StatusTracker } from './status.ts'
 
 /** How long `close` waits for a closed stream to report its end. */
 const STREAM_EXIT_WAIT_MS = 2000
+/** How long a shell may take for a script that nobody sees. */
+const HIDDEN_MS = 10_000
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
 
+/** A connection that breaks sooner counts as a failed attempt. A firewall may cut each one after a look at it. */
+const LASTING_MS = 30_000
 const PASTE_MARKS = /\x1b\[20[01]~/g
 
 const lossyUtf8 = new TextDecoder()
@@ -48,6 +54,27 @@ export interface SessionContext {
   onState(event: SessionEvent): void
   onCutLine(sessionId: string, isCut: boolean): void
   onUnsent(sessionId: string, character: string, charset: string): void
+}
+
+interface SessionInput {
+  isShared?: boolean
+  source?: Session | undefined
+  isWhole?: boolean | undefined
+  bytes?: Uint8Array | undefined
+}
+
+/**
+ * Neither these keys nor what the host prints until it has answered with the mark reach anybody, and what follows is drawn
+ * in place of the prompt.
+ */
+interface HiddenKeys {
+  keys: string
+  /** The command among them that goes on running. */
+  command?: string | undefined
+  /** Its first group counts the line breaks in the prompt. */
+  mark: RegExp
+  /** What the person types meanwhile waits for this. */
+  isReady: () => Promise<unknown>
 }
 
 /** One terminal, from its first connect through all reconnects until it is closed. */
@@ -67,11 +94,15 @@ export class Session {
   #exitCode: number | undefined
   #resolved: ResolvedTarget | undefined
   #sid: string | null = null
-  #attached: (Opened & { watch: PromptWatch }) | undefined
+  #attached: (Opened & { watch: PromptWatch; show: (bytes: Uint8Array) => Promise<unknown> | undefined }) | undefined
+  #hidden: HiddenOutput | undefined
   /** Belongs to the newest attempt and its stream. Once it is aborted, their late events are ignored. */
   #generation = new AbortController()
   /** The timer for the next automatic attempt. */
   #waiting: NodeJS.Timeout | undefined
+  #attachedAt = 0
+  /** How many streams in a row have broken soon after the login. */
+  #soonLost = 0
   /** Where the last stream led. */
   #machine: MachineMarks | undefined
   /** Whether the current attempts follow a change of the network. */
@@ -112,6 +143,11 @@ export class Session {
   /** Whether the session has ended, though it may be reconnected. */
   get hasEnded(): boolean {
     return this.#state === 'closed' || this.#state === 'error'
+  }
+
+  /** Whether it is lost again after each login. What a login starts is then not started each time. */
+  get keepsBreaking(): boolean {
+    return this.#soonLost > 1
   }
 
   get isAttached(): boolean {
@@ -182,6 +218,16 @@ export class Session {
     if ('hostId' in target) target.hostId = newIds[target.hostId] ?? target.hostId
   }
 
+  /** The person has saved this quick connection. Returns whether the host leads to the same machine and account. */
+  async becomeHost(hostId: string): Promise<boolean> {
+    const { deps } = this.#context
+    const { target } = this.request
+    if (!('quick' in target) || !(await leadsLike(deps, hostId, target))) return false
+    this.request.target = { hostId }
+    this.#resolved = await resolveTarget(deps, { hostId })
+    return true
+  }
+
   /** The first connect, which is never retried automatically. */
   start(): Promise<void> {
     return this.#isOver ? Promise.resolve() : this.#connect('connecting')
@@ -207,17 +253,15 @@ export class Session {
    * `isShared`: other sessions get it too, and `source` is the one in which the person types. If `bytes` are given, they
    * are sent unchanged instead of the encoded text.
    */
-  write(
-    input: string,
-    { isShared = false, source, bytes }: { isShared?: boolean; source?: Session; bytes?: Uint8Array } = {},
-  ): void {
-    if (this.#held) return void this.#held.push(() => this.write(input, { isShared, source, bytes }))
+  write(input: string, { isShared = false, source, isWhole, bytes }: SessionInput = {}): void {
+    if (this.#held) return void this.#held.push(() => this.write(input, { isShared, source, isWhole, bytes }))
     // A paste for several sessions has marks even if only one of them asks for those.
     const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
     const { charset } = this
     const missing = bytes ? undefined : missingCharacter(charset, text)
     if (missing !== undefined) return this.#context.onUnsent(this.id, missing, charset)
-    if (!this.#line.take(text, { hasStream: this.isAttached, isShared, source: source && source.#line })) return
+    if (!this.#line.take(text, { hasStream: this.isAttached, isShared, isWhole, source: source && source.#line }))
+      return
     const data = bytes ?? encode(charset, text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
     // secret is asked for.
@@ -250,6 +294,11 @@ export class Session {
     for (const write of held ?? []) write()
   }
 
+  /** After a reconnect, the new shell shows what the lost one did, as tmux does. */
+  goOn(): void {
+    this.#line.goOn()
+  }
+
   /** For `TypingPlace.mark`. */
   get lineMark(): number {
     return this.#line.mark
@@ -261,14 +310,46 @@ export class Session {
     return this.isAwaitingSecret ? 'secret' : this.#line.problem(place)
   }
 
+  /** Before something is typed for the person: asks the host whether this is a shell's prompt, if it only looks like one. */
+  async askForPrompt(): Promise<void> {
+    const { connection } = this
+    const answer = this.#line.openQuestion
+    if (!connection || !answer) return
+    const reader = await askForReader(this.#context.pool, connection)
+    answer(reader ? reader.isAtPrompt : null)
+  }
+
   /** Types for the person, at an empty prompt of this machine or not at all. */
   type(keys: TypedKeys, place?: TypingPlace): TypingProblem | undefined {
     const problem = this.typingProblem(place)
     if (problem) return problem
     const text = keys(this.#line)
     if (missingCharacter(this.charset, text) !== undefined) return 'charset'
-    this.write(text)
+    this.write(text, { isWhole: place?.isWhole })
     return undefined
+  }
+
+  /** Types keys of the application at an empty prompt. Returns whether they were typed. */
+  async typeHidden({ keys, command, mark, isReady }: HiddenKeys): Promise<boolean> {
+    const attached = this.#attached
+    if (!attached || this.#held || this.typingProblem({ isWhole: true })) return false
+    const rows = this.#line.rowsAt(this.#size.cols)
+    if (command) this.#line.take(`${command}\r`, { hasStream: true, isShared: false, isWhole: true })
+    const hidden = new HiddenOutput(mark, ([, breaks]) => eraseRows(rows + Number(breaks)))
+    this.#hidden = hidden
+    attached.stream.write(encode(this.charset, keys))
+    const timer = setTimeout(() => {
+      if (this.#hidden !== hidden) return
+      this.#hidden = undefined
+      void attached.show(hidden.giveUp())
+    }, HIDDEN_MS)
+    await this.writeOnceRead(async () => {
+      await hidden.ended
+      clearTimeout(timer)
+      await isReady()
+      return undefined
+    })
+    return true
   }
 
   /** See `ShellLine`. */
@@ -419,8 +500,21 @@ export class Session {
     const { stream } = opened
     const { charset } = this
     const decoder = createDecoder(charset)
-    const watch = new PromptWatch(readyIdleMs, () => hooks.atPrompt.emit(signal))
-    this.#attached = { ...opened, watch }
+    const watch = new PromptWatch(readyIdleMs, () => {
+      this.#line.beginAtPrompt()
+      hooks.atPrompt.emit(signal)
+    })
+    const show = (bytes: Uint8Array) => {
+      const isEndEnough = charset === 'UTF-8' && !watch.isWatching
+      const text = decoder.write(isEndEnough ? bytes.subarray(-TAIL_BYTES) : bytes)
+      status.output(id, text)
+      this.#line.output(bytes, text)
+      watch.output(text)
+      hooks.output.emit(bytes)
+      return hooks.data.fire(bytes)
+    }
+    this.#attached = { ...opened, watch, show }
+    this.#attachedAt = performance.now()
     this.#machine = opened.machine
     this.#sid = stream.sid
     this.#isFreshRound = false
@@ -433,13 +527,11 @@ export class Session {
     // Must come last: buffered output is delivered within this call, and its listeners must find the session attached.
     stream.onData((bytes) => {
       if (signal.aborted) return undefined
-      const isEndEnough = charset === 'UTF-8' && !watch.isWatching
-      const text = decoder.write(isEndEnough ? bytes.subarray(-TAIL_BYTES) : bytes)
-      status.output(id, text)
-      this.#line.output(bytes, text)
-      watch.output(text)
-      hooks.output.emit(bytes)
-      return hooks.data.fire(bytes)
+      if (!this.#hidden) return show(bytes)
+      const shown = this.#hidden.output(bytes)
+      if (!shown) return undefined
+      this.#hidden = undefined
+      return show(shown)
     })
     void stream.exited.then((exit) => signal.aborted || this.#onExit(exit, opened))
   }
@@ -451,7 +543,8 @@ export class Session {
     this.#exitCode = exitCode
     if (reason === 'exited') return this.#finish('closed', error)
     this.#error = error ?? connectionLost(`Session ended (${reason})`).toData()
-    if (this.#reconnectsByItself()) this.#schedule(1)
+    this.#soonLost = performance.now() - this.#attachedAt < LASTING_MS ? this.#soonLost + 1 : 0
+    if (this.#reconnectsByItself()) this.#schedule(Math.max(1, this.#soonLost))
     else this.#finish('error', this.#error)
   }
 
@@ -509,6 +602,8 @@ export class Session {
       this.#line.end()
     }
     this.#attached?.watch.dispose()
+    this.#hidden?.giveUp()
+    this.#hidden = undefined
     this.#waiting = this.#attached = undefined
     this.#release()
   }
@@ -544,12 +639,15 @@ export class Session {
   }
 }
 
-/** Of a quick connection, the address is kept, but not its jump hosts. */
-function historyOf({ target, protocol }: SessionOpenRequest): Pick<ConnectionHistory, 'protocol' | 'quick'> {
+function historyOf({ target, protocol }: SessionOpenRequest): Pick<ConnectionHistory, 'protocol' | 'quick' | 'routed'> {
   if (!('quick' in target)) return { protocol }
-  const { username, address, port } = target.quick
-  return { protocol, quick: { username, address, port } }
+  const { username, address, port, ...more } = target.quick
+  const isPlain = Object.values(more).every((value) => value === undefined)
+  return isPlain ? { protocol, quick: { username, address, port } } : { protocol, routed: target.quick }
 }
+
+/** Erases the row of the cursor and those above it, up to this number. */
+const eraseRows = (rows: number): string => `${rows > 1 ? `\x1b[${rows - 1}A` : ''}\r\x1b[J`
 
 function firstLabel(target: SessionTarget): string {
   if ('local' in target) return 'Local terminal'

@@ -1,3 +1,4 @@
+import { terminalCellWidth } from '#core-model/terminal/cell-width'
 import { asksForLogin, isSecretPromptLine, isShellPrompt } from '#core-model/terminal/last-line'
 import {
   asksForOwnPassword,
@@ -11,6 +12,7 @@ import {
 } from '#core-model/terminal/prompt'
 import { lineBeforeCursor } from '#core-model/terminal/terminal-text'
 import { keysIn } from './keys.ts'
+import { OSC_133_A } from './prompt-watch.ts'
 import { ScreenModes } from './screen-modes.ts'
 import { TypedLine } from './typed-line.ts'
 
@@ -41,8 +43,19 @@ export interface TypingPlace {
   isNewShell?: boolean
   /** From `mark`: the line may have been started, if nothing was typed since. */
   mark?: number
+  /** Whole lines are typed, which need no beginning that was lost with a connection. */
+  isWhole?: boolean
   /** After an entered line, the prompt for its next part will do too. */
   isContinued?: boolean
+}
+
+interface LineInput {
+  hasStream: boolean
+  isShared: boolean
+  /** The session in which the person types. */
+  source?: ShellLine | undefined
+  /** See `TypingPlace`. */
+  isWhole?: boolean | undefined
 }
 
 /** What stands at the cursor of one session. It decides whether keys, and text for the person, may go there. */
@@ -60,6 +73,8 @@ export class ShellLine {
   /** The prompt of the shell in which this stream began. */
   #first: string | undefined
   #isFirstCertain = false
+  /** Whether the host says that a shell reads what stands at the cursor now. Undefined before it was asked. */
+  #isShellReading: boolean | null | undefined
   /** The last prompt of this machine at which a line was started. */
   #prompt: string | undefined
   /** What stood before the line that is being typed, and before the entered one. */
@@ -98,6 +113,11 @@ export class ShellLine {
     return this.#modes.isFullScreen && !this.#showsShells
   }
 
+  /** How many rows the prompt's last line takes at this width. */
+  rowsAt(cols: number): number {
+    return Math.max(Math.ceil(terminalCellWidth(this.#shown) / cols), 1)
+  }
+
   /**
    * Whether a command runs. It is certain where the screen shows a known prompt again: any other line may be a prompt that
    * has changed, or what a command prints.
@@ -107,7 +127,7 @@ export class ShellLine {
     const shown = this.#shown
     if (this.#entered === '' && this.#enteredKeys === '') return { isRunning: false, isCertain: true }
     // The shell has only begun if something was typed ahead of its prompt.
-    const first = this.#first ?? (isFirstPrompt(shown) ? shown : '')
+    const first = this.#first ?? (isFirstPrompt(shown, this.#isEdited) ? shown : '')
     if (isSecretPromptLine(shown)) return { isRunning: first !== '', isCertain: true }
     const line = this.#typed.isStarted ? this.#startedAt : shown
     const isPrompt = isShellPrompt(line)
@@ -135,19 +155,36 @@ export class ShellLine {
     this.#modes.output(bytes)
     this.#tail = (this.#tail + text.slice(-SHOWN_TAIL)).slice(-SHOWN_TAIL)
     this.#isEchoed = true
+    this.#isShellReading = undefined
+  }
+
+  /** If only the host knows whether the cursor stands at the first prompt: takes its answer, null if it cannot tell. */
+  get openQuestion(): ((isShellReading: boolean | null) => void) | undefined {
+    const isKnown = this.#isFirstCertain || this.#isEdited || this.#isShellReading !== undefined
+    if (isKnown || this.isFullScreen || this.#typed.isStarted || !isFirstPrompt(this.#shown, true)) return undefined
+    const tail = this.#tail
+    return (isShellReading) => {
+      if (this.#tail !== tail || this.#typed.isStarted) return
+      this.#isShellReading = isShellReading
+      if (!isShellReading) return
+      this.#first = this.#shown
+      this.#isFirstCertain = true
+    }
   }
 
   /** Returns whether the session may get the input. */
-  take(input: string, how: { hasStream: boolean; isShared: boolean; source?: ShellLine }): boolean {
+  take(input: string, how: LineInput): boolean {
     const keys = keysIn(input)
     if (keys !== '' && !this.#follow(how.source, keys)) return false
-    if (keys !== '' && how.hasStream && !this.#typed.isStarted) this.#learnPrompt()
-    if (!this.#typed.take(input, how)) return false
+    const hasLeftProgram = this.#hasLeftProgram()
+    if (keys !== '' && how.hasStream && (hasLeftProgram || !this.#typed.isStarted)) this.#learnPrompt()
+    if (how.isWhole ? !how.hasStream : !this.#typed.take(input, how)) return false
     if (keys === '') return true
     this.#isEchoed = false
     this.#mark++
     // A paste of several lines may leave the last one unfinished.
     if (!this.#typed.isStarted) this.#lineId = Symbol('line')
+    if (hasLeftProgram) this.#keys = ''
     this.#keys = BACKSPACE.includes(keys) ? this.#keys.slice(0, -1) : (this.#keys + keys).slice(-MAX_COMMAND)
     if (ENDS_LINE.test(keys)) this.#enter()
     else if (keys === ERASE_LINE) this.#keys = ''
@@ -156,18 +193,27 @@ export class ShellLine {
 
   /** The stream has ended, and the next one has another shell. */
   end(): void {
-    this.#typed.cut(this.#isErased(this.#shown))
+    this.#typed.cut(this.isInProgram || this.#isErased(this.#shown))
     this.#mark++
     this.#modes = new ScreenModes()
     this.#tail = this.#entered = this.#startedAt = this.#enteredAt = ''
     this.#keys = this.#enteredKeys = ''
     this.#distance = 0
     this.#isCommand = false
-    this.#first = this.#prompt = this.#leftAt = this.#isInShells = undefined
+    this.#isFirstCertain = false
+    this.#first = this.#prompt = this.#leftAt = this.#isInShells = this.#isShellReading = undefined
   }
 
   beginAnew(): void {
     this.#typed.beginAnew()
+  }
+
+  beginAtPrompt(): void {
+    this.#typed.beginAtPrompt()
+  }
+
+  goOn(): void {
+    this.#typed.goOn()
   }
 
   dispose(): void {
@@ -175,8 +221,8 @@ export class ShellLine {
   }
 
   /** Why nothing may be typed for the person. */
-  problem({ row, isNewShell, isContinued, mark }: TypingPlace = {}): TypingProblem | undefined {
-    if (this.#typed.isCut) return 'line'
+  problem({ row, isNewShell, isWhole, isContinued, mark }: TypingPlace = {}): TypingProblem | undefined {
+    if (this.#typed.isCut && !isWhole) return 'line'
     if (mark === this.#mark) return undefined
     const shown = this.#modes.isFullScreen ? row : this.#shown
     if (this.#typed.isStarted && !this.#isErased(shown)) return 'line'
@@ -324,11 +370,24 @@ export class ShellLine {
   /** A line that only might be a prompt gives way to one that certainly is. */
   #firstPrompt(shown: string): string | undefined {
     if (this.#first !== undefined && (this.#isFirstCertain || !isShellPrompt(shown))) return this.#first
-    return isFirstPrompt(shown) ? shown : undefined
+    return this.#isShellReading !== false && isFirstPrompt(shown, this.#isEdited) ? shown : undefined
+  }
+
+  /** Shells turn on marked pastes for their line editor, and some mark their prompts. */
+  get #isEdited(): boolean {
+    return this.#modes.takesPaste || this.#tail.includes(OSC_133_A)
   }
 
   /** The host has shown the result of the last key, and that is the empty prompt again. */
   #isErased(shown: string | undefined): boolean {
-    return this.#isEchoed && shown !== undefined && shown === this.#prompt
+    return this.#isEchoed && shown !== undefined && (shown === this.#prompt || this.#hasLeftProgram())
+  }
+
+  /** The keys went to what the login has started, such as a pager, and the first prompt shows none of them. */
+  #hasLeftProgram(): boolean {
+    if (!this.#typed.isStarted || this.#first !== undefined || !this.#isEchoed) return false
+    const [shown, keys] = [this.#shown, this.#keys.trimEnd()]
+    if (!isShellPrompt(shown) || this.#firstPrompt(shown) === undefined) return false
+    return keys === '' || !shown.trimEnd().endsWith(keys)
   }
 }

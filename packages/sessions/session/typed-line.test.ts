@@ -1,12 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { TYPING_PAUSE_MS, TypedLine } from './typed-line.ts'
+import { NEW_LINE_PAUSE_MS, TYPING_PAUSE_MS, TypedLine } from './typed-line.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 const PAUSE = 'pause'
+const LONG_PAUSE = 'long pause'
 const DROP = 'drop'
 const RETURN = 'return'
+const PROMPT = 'prompt'
+const TMUX = 'tmux shows the same line'
 const RECONNECT = 'reconnect by hand'
 
 test.each<[what: string, steps: string[], arrived: string]>([
@@ -17,6 +20,11 @@ test.each<[what: string, steps: string[], arrived: string]>([
   ['nothing at an empty prompt', ['ls\r', PAUSE, DROP, RETURN, 'ls\r'], 'ls\rls\r'],
   ['nothing after a new beginning', ['vi', PAUSE, DROP, RECONNECT, 'ls\r'], 'vils\r'],
   ['nothing after a quick one', ['exit\r', DROP, RECONNECT, 'ls\r'], 'exit\rls\r'],
+  ['the end in front of the prompt', ['cd /tmp && ', DROP, RETURN, PROMPT, PAUSE, 'rm *\r', 'ls\r'], 'cd /tmp && ls\r'],
+  ['nothing that is begun there', ['cd /tm', DROP, RETURN, PROMPT, LONG_PAUSE, 'ls\r'], 'cd /tmls\r'],
+  ['what is typed there without a pause', ['cd ', DROP, 'x', RETURN, PROMPT, PAUSE, 'y', PAUSE, 'z'], 'cd '],
+  ['nothing in tmux', ['cd /tm', DROP, RETURN, PROMPT, TMUX, 'p\r'], 'cd /tmp\r'],
+  ['a line of tmux with a gap', ['rm a', DROP, 'b', RETURN, PROMPT, TMUX, 'c\r'], 'rm a'],
   ['reports of the terminal are no keys', ['vi', DROP, RETURN, '\x1b[I', PAUSE, '\r', 'ls'], 'vi\x1b[Ils'],
 ])('%s is dropped', (_, steps, arrived) => {
   const told: boolean[] = []
@@ -25,6 +33,9 @@ test.each<[what: string, steps: string[], arrived: string]>([
   let sent = ''
   for (const step of steps) {
     if (step === PAUSE) vi.advanceTimersByTime(TYPING_PAUSE_MS)
+    else if (step === LONG_PAUSE) vi.advanceTimersByTime(NEW_LINE_PAUSE_MS)
+    else if (step === PROMPT) line.beginAtPrompt()
+    else if (step === TMUX) line.goOn()
     else if (step === DROP) {
       line.cut(false)
       hasStream = false

@@ -2,13 +2,15 @@ import { keysIn } from './keys.ts'
 
 /** People who type without looking pause for less than this. */
 export const TYPING_PAUSE_MS = 2000
+/** Whoever has paused for this long in front of an empty prompt has seen that the line is gone. */
+export const NEW_LINE_PAUSE_MS = 3000
 /** Enter, Ctrl-C, Ctrl-D and Ctrl-U. */
 const ENDS_LINE = /[\r\n\x03\x04\x15]$/
 
 /**
  * Knows whether a session has the line that is being typed from its beginning. When a connection drops, the keys that
  * follow are meant for the old shell, where they may be the end of a command or text for an editor. None of them reaches
- * the new shell until the person has paused, and has then ended the line or begun a new one.
+ * the new shell until the person has paused, and has then ended the line, or has paused at the new prompt.
  */
 export class TypedLine {
   readonly #onCut: (isCut: boolean) => void
@@ -16,6 +18,10 @@ export class TypedLine {
   #isCut = false
   /** Runs while the person types on without a pause. */
   #flow: NodeJS.Timeout | undefined
+  /** Runs while the line is cut and the new shell is at its prompt. */
+  #atPrompt: NodeJS.Timeout | undefined
+  /** Keys were dropped since the stream ended. */
+  #hasLost = false
   #typedAt = -Infinity
   #isShared = false
 
@@ -37,8 +43,21 @@ export class TypedLine {
     return this.#isCut || this.#flow !== undefined
   }
 
-  /** The stream has ended. `isEmpty`: the person has erased what was typed. */
+  /** The next stream has shown its first prompt. */
+  beginAtPrompt(): void {
+    clearTimeout(this.#atPrompt)
+    if (!this.isCut) return void (this.#atPrompt = undefined)
+    this.#atPrompt = setTimeout(() => {
+      this.#atPrompt = undefined
+      this.#change(() => (this.#isCut = false))
+    }, NEW_LINE_PAUSE_MS)
+  }
+
+  /** The stream has ended. `isEmpty`: the person has erased what was typed, or it was no line. */
   cut(isEmpty: boolean): void {
+    clearTimeout(this.#atPrompt)
+    this.#atPrompt = undefined
+    this.#hasLost = false
     this.#change(() => {
       this.#isCut ||= this.#isStarted && !isEmpty
       const left = this.#typedAt + TYPING_PAUSE_MS - performance.now()
@@ -56,6 +75,7 @@ export class TypedLine {
     if (keys === '') return hasStream
     const isLost = !hasStream || this.isCut
     const isEnded = ENDS_LINE.test(keys)
+    this.#hasLost ||= isLost
     this.#typedAt = performance.now()
     this.#isShared = isShared
     this.#isStarted = !isLost && !isEnded
@@ -63,21 +83,31 @@ export class TypedLine {
       this.#isCut = isLost && !isEnded
       if (!hasStream || this.#flow) this.#keepFlowing()
     })
+    if (this.#atPrompt) this.beginAtPrompt()
     return !isLost
+  }
+
+  /** The next stream shows the same line again, as tmux does. */
+  goOn(): void {
+    if (!this.#hasLost) this.#end()
   }
 
   /** The person has reconnected the session. Only a line that other sessions have too goes on after that. */
   beginAnew(): void {
-    if (this.#isShared) return
-    this.#change(() => {
-      this.#isCut = false
-      this.dispose()
-    })
+    if (!this.#isShared) this.#end()
   }
 
   dispose(): void {
     clearTimeout(this.#flow)
-    this.#flow = undefined
+    clearTimeout(this.#atPrompt)
+    this.#flow = this.#atPrompt = undefined
+  }
+
+  #end(): void {
+    this.#change(() => {
+      this.#isCut = false
+      this.dispose()
+    })
   }
 
   #keepFlowing(pauseMs = TYPING_PAUSE_MS): void {

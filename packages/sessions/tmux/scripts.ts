@@ -42,12 +42,9 @@ export function tmuxProbeScript(name: string): string {
   )
 }
 
-/**
- * The only command that is typed into the terminal. It creates the session if there is none. The leading space keeps it
- * out of the shell's history.
- */
-export function tmuxAttachLine(name: string): string {
-  return ` tmux new-session -A -s ${attachable(name)}\r`
+/** The only command that is typed into the terminal. It creates the session if there is none. */
+export function tmuxAttachCommand(name: string): string {
+  return `tmux new-session -A -s ${attachable(name)}`
 }
 
 export function tmuxChangeScript(change: TmuxChange): string {

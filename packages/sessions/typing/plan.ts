@@ -12,7 +12,7 @@ export interface Plan {
   vaultId: string
   hostId: string | null
   shellIntegration: boolean
-  startup: (FilledScript & { isNote: boolean }) | null
+  startup: (FilledScript & { name: string; isNote: boolean }) | null
   /** The tmux session that the host's settings name. */
   tmux: string | null
 }
@@ -40,7 +40,7 @@ export async function planSession(
     vaultId,
     hostId: host.id,
     shellIntegration: isSsh && config.shellIntegration.value === true,
-    startup: script ? { script, builtins, isNote: snippet?.kind === 'note' } : null,
+    startup: script ? { name: snippet?.name ?? script, script, builtins, isNote: snippet?.kind === 'note' } : null,
     tmux: isSsh && config.tmuxAttach.value ? (config.tmuxSession.value ?? tmuxSessionNameFor(host.label)) : null,
   }
 }

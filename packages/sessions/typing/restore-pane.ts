@@ -15,7 +15,7 @@ export async function restorePane(session: Session, hosts: HostService, pane: Pa
   const line = `cd ${shellWord(pane.cwd)}\r`
   const stop = session.hooks.atPrompt.on((signal) => {
     // Rejects if the stream ends first. The next stream then tries again.
-    new Typist(session, signal).type(() => line).then(stop, () => {})
+    new Typist(session, signal).type(() => line, { isWhole: true }).then(stop, () => {})
   })
   return true
 }

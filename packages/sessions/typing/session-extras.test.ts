@@ -63,7 +63,7 @@ describe('shell integration', () => {
     writeFileSync(join(home, 'forged'), forged)
     const terminal = await open({ shellIntegration: true })
     await terminal.until(/133;A\x07[^]*133;A;first/)
-    expect(terminal.text.slice(terminal.text.lastIndexOf('\x1b[2J'))).not.toContain('__velmarch')
+    expect(terminal.text).not.toMatch(/velmarch_|\x1b\[[23]J/)
 
     const lines = [`for n in 1 2; do echo "é $n" | cat; done`, 'cat forged', 'echo "last: $_"', '(exit 2)']
     const printed = []
@@ -72,6 +72,9 @@ describe('shell integration', () => {
     expect(marks).toEqual(['C D;0 A', 'C D;0 A', 'C D;0 A', 'C D;2 A', 'D;2 A'])
     expect([printed[2], read('status')]).toEqual([expect.stringContaining('last: forged'), more && '2\n'])
     await expect.poll(history).toEqual(lines.toSorted())
+    const remembered = await terminal.run(' fc -l -9')
+    expect(remembered).toContain(lines[0])
+    expect(remembered).not.toContain('velmarch_')
 
     const folder = join(home, '100%25 é')
     mkdirSync(folder)
@@ -148,8 +151,11 @@ describe('at the first prompt', () => {
     expect([read('words'), read('ran')]).toEqual(['wrong\nright\n', 'own\nstarted\n'])
   })
 
-  test('only a new tmux session gets the startup command', async () => {
-    const { open, read, sessions, server, home } = await start(BASH)
+  test.each([
+    ['bash', BASH],
+    ['zsh', ZSH],
+  ])('%s: only a new tmux session gets the startup command, and the history no tmux', async (_, account) => {
+    const { open, read, sessions, server, home } = await start(account)
     const terminal = await open({ shellIntegration: true, tmuxAttach: true, startupCommand: 'echo "in $TMUX" >> ran' })
     await eventually(() => read('ran'))
     const clients = () =>
@@ -163,15 +169,22 @@ describe('at the first prompt', () => {
       )
     expect(clients()).toBe(`host-${server.port} 1\n`)
 
+    let isCut = false
+    sessions.onCutLine((_, isNowCut) => (isCut = isNowCut))
+    await terminal.type('echo e')
     server.dropConnections()
     await eventually(() => sessions.find(terminal.id)?.info()?.state === 'reconnecting' && clients().endsWith(' 0\n'))
     sessions.onNetworkChange()
-    await eventually(() => clients().endsWith(' 1\n'))
-    await terminal.type('echo end >> ran\r')
+    await eventually(() => clients().endsWith(' 1\n') && !isCut)
+    await terminal.type('nd >> ran\r')
     await eventually(() => read('ran').includes('end'))
     expect([read('ran'), terminal.text.includes('velmarch_')]).toEqual([
       expect.stringMatching(/^in \/.*\nend\n$/),
       false,
     ])
+    await terminal.type('tmux detach\r')
+    await terminal.until(/\[detached[^]*first/)
+    await terminal.run('echo after')
+    expect(await terminal.run(' fc -l -9')).not.toContain('tmux new')
   })
 })

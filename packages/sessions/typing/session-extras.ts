@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { Emitter } from '#core-model/emitter'
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { unlessCancelled } from '../connect/cancel.ts'
@@ -7,11 +8,11 @@ import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 import type { SessionManager } from '../session/manager.ts'
 import type { Session } from '../session/session.ts'
-import { tmuxAttachLine } from '../tmux/scripts.ts'
+import { tmuxAttachCommand } from '../tmux/scripts.ts'
 import { probeTmux, tmuxExecRunner } from '../tmux/tmux.ts'
 import { CommandCapture } from './command-capture.ts'
 import { type Plan, planSession } from './plan.ts'
-import { buildInjectionSequence, detectShell } from './shell-integration.ts'
+import { detectShell, forgottenKeys, integrationKeys, readyMark, type ShellKind } from './shell-integration.ts'
 import { type FilledScript, SnippetRunner } from './snippet-runner.ts'
 import { type Typed, Typist } from './typist.ts'
 
@@ -33,6 +34,10 @@ interface Entry {
   plan: Promise<Plan | null>
   /** Set if the session was opened to run a snippet. Called when the shell of a stream is ready for it. */
   onPrepared?: (stream: AbortSignal) => void
+  /** Ends the login of the current stream, see `Login`. */
+  login: AbortController
+  /** What the windows were told to wait for the prompt. */
+  waiting: string | null
   /** The tmux session to attach to at the first prompt of each stream. If undefined, the plan decides. */
   tmux?: string | null
 }
@@ -45,6 +50,7 @@ export class SessionExtras {
   readonly #runner: SnippetRunner
   readonly #entries = new Map<string, Entry>()
   readonly #saves = new Set<Promise<void>>()
+  readonly #waits = new Emitter<[sessionId: string, name: string | null]>(logger.warn, 'startup listener threw')
   readonly #subscriptions: (() => void)[]
 
   constructor(sessions: SessionManager, deps: SessionDeps, options: SessionExtrasOptions = {}) {
@@ -72,7 +78,7 @@ export class SessionExtras {
     try {
       const stream = await unlessCancelled(prepared, cancelled)
       if (!stream) return { problem: 'disconnected', hasBegun: false }
-      const typist = new Typist(session, AbortSignal.any([stream, cancelled]))
+      const typist = new Typist(session, AbortSignal.any([stream, cancelled]), { isOver: entry.login.signal })
       const typed = await this.#runner.run(typist, snippet).catch((error: unknown): Typed => {
         if (!stream.aborted) throw error
         return { problem: 'disconnected', hasBegun: false }
@@ -84,6 +90,16 @@ export class SessionExtras {
     } finally {
       unsubscribe()
     }
+  }
+
+  /** Listens to which startup command waits for the prompt of a session; null once it no longer does. */
+  onWait(listener: (sessionId: string, name: string | null) => void): () => void {
+    return this.#waits.on(listener)
+  }
+
+  /** The person says that the terminal is at its prompt. */
+  endLogin(sessionId: string): void {
+    this.#entries.get(sessionId)?.login.abort()
   }
 
   /** Vaults have new ids. */
@@ -103,6 +119,8 @@ export class SessionExtras {
     const { id: sessionId, request, hooks } = session
     const entry: Entry = {
       session,
+      login: new AbortController(),
+      waiting: null,
       plan: this.#plan(session),
       tmux: request.protocol === 'ssh' ? request.tmuxSession : null,
       capture: new CommandCapture(session, (command) => {
@@ -112,11 +130,17 @@ export class SessionExtras {
       subscriptions: [
         // Uses the resolved host that is actually dialled, with the changes that the person has approved.
         hooks.resolved.on((target) => (entry.plan = this.#plan(session, target))),
-        hooks.nextShell.on(() => entry.capture.followEcho()),
+        hooks.nextShell.on(() => {
+          entry.capture.followEcho()
+          this.#tellWait(entry, null)
+        }),
         hooks.atPrompt.on((signal) => {
-          this.#prepare(entry, signal).catch((error: unknown) => {
-            if (!signal.aborted) logger.warn('session ready actions failed', { sessionId, error: messageOf(error) })
-          })
+          entry.login = new AbortController()
+          this.#prepare(entry, signal)
+            .catch((error: unknown) => {
+              if (!signal.aborted) logger.warn('session ready actions failed', { sessionId, error: messageOf(error) })
+            })
+            .finally(() => signal.aborted || this.#tellWait(entry, null))
         }),
       ],
     }
@@ -137,9 +161,19 @@ export class SessionExtras {
     })
   }
 
+  #tellWait(entry: Entry, name: string | null): void {
+    if (entry.waiting === name) return
+    entry.waiting = name
+    this.#waits.emit(entry.session.id, name)
+  }
+
   async #prepare(entry: Entry, signal: AbortSignal): Promise<void> {
-    const typist = new Typist(entry.session, signal)
     const plan = await entry.plan
+    const startup = entry.onPrepared ? undefined : plan?.startup
+    const typist = new Typist(entry.session, signal, {
+      isOver: entry.login.signal,
+      onWait: () => startup && this.#tellWait(entry, startup.name),
+    })
     signal.throwIfAborted()
     if (entry.onPrepared) {
       if (plan?.shellIntegration)
@@ -153,12 +187,14 @@ export class SessionExtras {
 
     const tmux = entry.tmux === null ? undefined : await this.#attachTmux(typist, entry.tmux)
     const isInTmux = tmux === 'attached' || tmux === 'created'
-    if (isInTmux) await typist.settle()
-    else if (plan?.shellIntegration) await this.#integrate(entry, typist)
+    if (isInTmux) {
+      await typist.settle()
+      if (tmux === 'attached') entry.session.goOn()
+    } else if (plan?.shellIntegration) await this.#integrate(entry, typist)
     // The prompt of the new shell in tmux cannot be read here.
     const place = { isNewShell: tmux === 'created' }
     // An existing tmux session has already run its startup command.
-    if (plan?.startup && tmux !== 'attached') {
+    if (plan?.startup && tmux !== 'attached' && !entry.session.keepsBreaking) {
       const verb = plan.startup.isNote ? 'paste' : 'run'
       await this.#runner[verb](typist, plan.startup, place).catch((error: unknown) => {
         if (!signal.aborted) logger.warn('startup snippet not run', { code: toErrorData(error).kind })
@@ -167,14 +203,29 @@ export class SessionExtras {
   }
 
   async #integrate({ capture }: Entry, typist: Typist): Promise<void> {
-    const { connection } = typist.session
-    const kind = connection && (await detectShell(this.#sessions.connections, connection))
-    if (!kind) return
     const token = randomBytes(8).toString('hex')
-    await typist.type(() => {
-      capture.followMarks(token)
-      return buildInjectionSequence(kind, token)
-    })
+    if (await this.#typeHidden(typist, token, integrationKeys)) capture.followMarks(token)
+  }
+
+  /** Types at the next prompt, if the shell can be kept from remembering it. `command` is what goes on running. */
+  async #typeHidden(
+    typist: Typist,
+    token: string,
+    keysFor: (shell: ShellKind, token: string) => string,
+    command?: string,
+  ): Promise<boolean> {
+    const { session } = typist
+    const isReady = async () => command ?? (await typist.atPrompt({ isWhole: true }))
+    for (;;) {
+      await typist.atPrompt({ isWhole: true })
+      if (session.typingProblem({ isWhole: true })) return false
+      const { connection } = session
+      const shell = connection && (await detectShell(this.#sessions.connections, connection))
+      if (!shell) return false
+      const keys = keysFor(shell, token)
+      if (await session.typeHidden({ keys, command, mark: readyMark(token), isReady })) return true
+      await typist.settle()
+    }
   }
 
   /** Never rejects. */
@@ -184,7 +235,10 @@ export class SessionExtras {
     try {
       const found = await probeTmux(tmuxExecRunner(this.#sessions.connections, connection), name)
       if (found === 'absent') return found
-      await typist.type(() => tmuxAttachLine(name))
+      const command = tmuxAttachCommand(name)
+      const keysFor = (shell: ShellKind, token: string) => forgottenKeys(shell, token, command)
+      const isTyped = await this.#typeHidden(typist, randomBytes(8).toString('hex'), keysFor, command)
+      if (!isTyped) await typist.type(() => ` ${command}\r`, { isWhole: true })
       return found === 'exists' ? 'attached' : 'created'
     } catch (error) {
       logger.warn('tmux attach skipped', { sessionId, error: messageOf(error) })

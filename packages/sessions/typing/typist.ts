@@ -11,6 +11,8 @@ const SETTLE_IDLE_MS = 800
 /** After its mark, the shell only has to draw the prompt. */
 const SETTLE_MARKED_MS = 100
 const SETTLE_MAX_MS = 5000
+/** Most logins are over before somebody could read that one waits for them. */
+const TOLD_AFTER_MS = 2000
 const CTRL_C = '\x03'
 
 /** What became of a text that was to be typed for the person. */
@@ -26,20 +28,30 @@ export async function typeAtPrompt(
   session: Session,
   { text, run, row }: { text: string; run: boolean; row?: string },
 ): Promise<Typed> {
+  await session.askForPrompt()
   const stream = session.streamSignal
   if (run && stream) return new Typist(session, stream).run(text, { row })
   const problem = session.type(({ takesPaste }) => keysOf(text, takesPaste), { row })
   return { problem: problem ?? null, hasBegun: false }
 }
 
+export interface Login {
+  /** Aborted when the person says that the terminal is at its prompt, whatever that looks like. */
+  isOver?: AbortSignal
+  /** Called if something has to wait for the prompt. */
+  onWait?: () => void
+}
+
 /** Types into one stream of a session on the person's behalf. Every wait rejects once that stream has ended. */
 export class Typist {
   readonly session: Session
   readonly #signal: AbortSignal
+  readonly #login: Login
 
-  constructor(session: Session, signal: AbortSignal) {
+  constructor(session: Session, signal: AbortSignal, login: Login = {}) {
     this.session = session
     this.#signal = signal
+    this.#login = login
   }
 
   /**
@@ -48,17 +60,33 @@ export class Typist {
    */
   async type(keys: TypedKeys, place?: TypingPlace): Promise<void> {
     for (;;) {
-      const problem = this.session.type(keys, place)
+      const problem = this.session.type(keys, await this.atPrompt(place))
       if (!problem) return
       if (problem === 'charset') throw new VelmarchError('VALIDATION', "The host's charset lacks a character")
-      await this.settle()
+    }
+  }
+
+  /** Resolves when something may be typed, with the place. Until the caller waits again, that stays so. */
+  async atPrompt(place?: TypingPlace): Promise<TypingPlace | undefined> {
+    const { isOver, onWait } = this.#login
+    const telling = onWait && setTimeout(onWait, TOLD_AFTER_MS)
+    try {
+      for (;;) {
+        await this.session.askForPrompt()
+        this.#signal.throwIfAborted()
+        if (!this.session.typingProblem(place)) return place
+        const asWanted = { ...place, mark: this.session.lineMark }
+        if (isOver?.aborted && !this.session.typingProblem(asWanted)) return asWanted
+        await this.settle()
+      }
+    } finally {
+      clearTimeout(telling)
     }
   }
 
   /** Runs a script as soon as the shell is at its prompt. */
   async runAtPrompt(script: string, place?: TypingPlace): Promise<Typed> {
-    while (this.session.typingProblem(place)) await this.settle()
-    return this.run(script, place)
+    return this.run(script, await this.atPrompt({ ...place, isWhole: true }))
   }
 
   /**
@@ -68,11 +96,14 @@ export class Typist {
    */
   async run(script: string, place?: TypingPlace): Promise<Typed> {
     let lines: string[] = []
-    const problem = this.session.type(({ takesPaste, isZsh }) => {
-      if (takesPaste) return `${keysOf(isZsh ? withoutComments(script) : script, true)}\r`
-      lines = scriptLines(script)
-      return plainLine(lines.shift() ?? '')
-    }, place)
+    const problem = this.session.type(
+      ({ takesPaste, isZsh }) => {
+        if (takesPaste) return `${keysOf(isZsh ? withoutComments(script) : script, true)}\r`
+        lines = scriptLines(script)
+        return plainLine(lines.shift() ?? '')
+      },
+      { ...place, isWhole: true },
+    )
     if (problem) return { problem, hasBegun: false }
     const rest = this.#runOneByOne(lines).catch((error: unknown) => {
       if (!this.#signal.aborted) throw error
@@ -85,6 +116,8 @@ export class Typist {
   async settle(): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>()
     const longest = setTimeout(resolve, SETTLE_MAX_MS)
+    const onOver = () => resolve()
+    this.#login.isOver?.addEventListener('abort', onOver)
     let quiet: NodeJS.Timeout | undefined
     let isMarked = false
     const unsubscribe = this.session.hooks.output.on(({ buffer, byteOffset, byteLength }) => {
@@ -96,6 +129,7 @@ export class Typist {
       await unlessCancelled(promise, this.#signal)
     } finally {
       unsubscribe()
+      this.#login.isOver?.removeEventListener('abort', onOver)
       clearTimeout(longest)
       clearTimeout(quiet)
     }
@@ -114,6 +148,7 @@ export class Typist {
           if (isInterrupted) return 'interrupted'
           problem = this.session.type(({ isContinued }) => plainLine(line, isContinued), {
             isContinued: true,
+            isWhole: true,
           })
           if (problem === 'secret' || problem === 'charset') return problem
         } while (problem)

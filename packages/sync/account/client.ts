@@ -217,7 +217,9 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
       this.#dropEngine()
       if (this.#account && this.#account.userId !== account.userId) {
         void this.#endSession(this.#account)
-        await this.#options.guard.snapshot('sign-out')
+        await this.#options.guard.snapshot('sign-out').catch((error: unknown) => {
+          logger.error('no snapshot before another account signs in', { error })
+        })
         await this.#leave()
       }
       const joining = { ...account, isJoining: true }

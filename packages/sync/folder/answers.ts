@@ -56,7 +56,7 @@ export class FolderAnswers {
    */
   async queueLost(context: EngineContext): Promise<void> {
     const { state, clock } = this.#folder
-    const { heads } = await this.#folder.read()
+    const { heads, files } = await this.#folder.read()
     const hasKeyFile = await this.#folder.rememberKeyFile()
     const missing = await this.#known.idsOf((itemId, { h }) => (heads.get(itemId)?.h ?? -1) < h)
     const lost = missing.map((itemId) => context.store.localIds.local(state.vaultId, itemId))
@@ -66,7 +66,11 @@ export class FolderAnswers {
     }
     state.missingSince ??= clock()
     // A stored time may be from a clock that was ahead.
-    if (Math.abs(clock() - state.missingSince) < MISSING_MS) return
+    if (Math.abs(clock() - state.missingSince) < MISSING_MS) {
+      if (hasKeyFile || files.length > 0) return
+      // Probably the place where its drive is mounted. What is written there would be lost from sight.
+      throw new VelmarchError('FOLDER_UNAVAILABLE', 'The folder is empty')
+    }
     if (!hasKeyFile) await this.#folder.restoreKeyFile()
     state.missingSince = null
     if (lost.length === 0) return

@@ -91,6 +91,7 @@ export class FolderSyncEngine {
     this.#options = options
     this.#timing = { ...TIMING, ...options.timing }
     this.#folder = new SharedFolder(options, state)
+    if (state.lastReadAt) this.#state.lastSyncAt = state.lastReadAt
     this.#answers = new FolderAnswers(this.#folder, options.store)
     const ring = new Map([[FOLDER_KEY_VERSION, fromB64(state.key)]])
     this.#session = new SessionKeys({

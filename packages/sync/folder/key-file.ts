@@ -53,7 +53,17 @@ export async function readKeyFiles(io: FolderIo): Promise<KeyFile[]> {
 export const listFolder = (io: FolderIo): Promise<FolderEntry[]> => io.list().catch(refuseUnavailable)
 
 export function refuseUnavailable(error: unknown): never {
-  throw new VelmarchError('FOLDER_UNAVAILABLE', messageOf(error))
+  const code = FAILURES[String(Object(error).code)] ?? 'FOLDER_UNAVAILABLE'
+  throw new VelmarchError(code, messageOf(error))
+}
+
+/** What a person can do something about, by the error code of the system. */
+const FAILURES: Readonly<Partial<Record<string, string>>> = {
+  ENOSPC: 'FOLDER_FULL',
+  EDQUOT: 'FOLDER_FULL',
+  EACCES: 'FOLDER_READ_ONLY',
+  EPERM: 'FOLDER_READ_ONLY',
+  EROFS: 'FOLDER_READ_ONLY',
 }
 
 function isB64U(text: string): boolean {

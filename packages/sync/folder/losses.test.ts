@@ -60,6 +60,20 @@ test.each([
   },
 )
 
+test('an edit waits while the folder is empty, as where its drive is not mounted', async () => {
+  const location = temporaryFolder()
+  const device = await openFolderDevice()
+  onTestFinished(() => device.app.close())
+  const host = await device.app.entities.save(hostIn(await device.app.vaults.personal()))
+  await enable(device, location)
+  const files = join(location, 'Velmarch Sync')
+  for (const name of readdirSync(files)) rmSync(join(files, name))
+  await device.app.entities.save({ ...host, notes: 'new' })
+  await device.folderSync.syncNow()
+  expect(device.folderSync.status().state).toMatchObject({ status: 'offline', pending: 1 })
+  expect(readdirSync(files)).toEqual([])
+})
+
 test('an item whose id another vault has is synced with the folder like all others', async () => {
   const location = temporaryFolder()
   const [first, second] = [await openFolderDevice(), await openFolderDevice()]

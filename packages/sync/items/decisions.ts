@@ -1,9 +1,9 @@
 import type { VelmarchError } from '#core-model/errors'
+import { isCopiedInConflict, isSameContent, isSameWriting } from '#core-model/records/conflicts'
+import { mergeEdits } from '#core-model/records/merge'
 import type { Entity } from '#core-model/records/entities'
 import { isHistoryType } from '#core-model/records/history'
 import type { StoredRecord } from '#store/types'
-import { isCopiedInConflict, isSameContent, isSameWriting } from './conflicts.ts'
-import { mergeEdits } from './merge.ts'
 import type { Comparison } from './versions.ts'
 import { SYNC_WITHHELD } from './wire.ts'
 

@@ -1,11 +1,11 @@
+import { isSameContent } from '#core-model/records/conflicts'
+import { mergeSyncedSettings } from '#core-model/records/merge'
 import type { Entity } from '#core-model/records/entities'
 import type { SyncedSettings } from '#core-model/settings/synced-settings'
 import { settingsId } from '#services/settings-storage'
 import type { Store } from '#store/store'
-import { isSameContent } from './conflicts.ts'
 import type { EngineContext } from './context.ts'
 import { settingsAtSignOut } from './kept-vaults.ts'
-import { mergeSyncedSettings } from './merge.ts'
 import { idList } from './quarantine.ts'
 
 const JOINED = 'sync.joinedSettings'

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import type { EntityType } from '#core-model/base'
 import { isId, newId } from '#core-model/ids'
+import { makeConflictCopy } from '#core-model/records/conflicts'
+import { mergeEdits, mergeSyncedSettings } from '#core-model/records/merge'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { SyncedSettings } from '#core-model/settings/synced-settings'
 import { base, groupIn, hostIn, identityIn, keyIn, vaultWith } from '../../../test/profile/records.ts'
-import { makeConflictCopy } from './conflicts.ts'
 import { isLocalOnlyByPolicy, stripCredentials } from './credentials.ts'
 import { type PlannedDeletion, sortDeletions } from './held.ts'
-import { mergeEdits, mergeSyncedSettings } from './merge.ts'
 import { realtimeUrl } from './realtime.ts'
 import { type Mark, markOf, nextVersion, type Relation, relationOf, type Stamp, type Version } from './versions.ts'
 
@@ -45,6 +45,13 @@ test.each<[string, Entity, ours: object, theirs: object, merged: object | undefi
     { username: 'deploy', password: 'new' },
     { label: 'web' },
     { label: 'web', username: 'deploy', password: 'new' },
+  ],
+  [
+    'what one side has removed stays away',
+    hostIn(vault, { osOverride: 'debian' }),
+    { osOverride: undefined },
+    { notes: 'theirs' },
+    { osOverride: undefined, notes: 'theirs' },
   ],
   [
     'two refreshes of a cloud group by earlier versions are no conflict',

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SyncState } from '#core-model/account/sync-records'
 import { toB64U, utf8 } from '#core-model/bytes'
@@ -9,6 +10,7 @@ import { sealBytes } from '#crypto/envelope'
 import { crypto } from '../../../test/profile/profile.ts'
 import { base, hostIn, tagIn } from '../../../test/profile/records.ts'
 import { type Device, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
 import { type RealtimeEvents, RealtimeListener, webSocketConnect, wsTicket } from './realtime.ts'
 
 const refusal = (code: string, status = 401) => ({ status, body: { code, message: code } })
@@ -203,6 +205,20 @@ test('the realtime channel reconnects after 1 to 30 seconds', () => {
   expect(waitOf()).toBe(1)
   listener.stop()
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('after a start without a connection, the time of the last sync is still known', async () => {
+  const { server, first } = await twoDevices()
+  const path = join(temporaryFolder(), 'velmarch.db')
+  const before = await openDevice(server.url, first.person, { path, deviceId: async () => 'device' })
+  await sync(before)
+  await before.close()
+  const fetch = () => Promise.reject(new TypeError('fetch failed'))
+  const device = await openDevice(server.url, first.person, { path, deviceId: async () => 'device', fetch })
+  onTestFinished(() => device.close())
+  device.engine.start()
+  await device.engine.first
+  await expect.poll(() => device.engine.state).toMatchObject({ status: 'offline', lastSyncAt: expect.any(Number) })
 })
 
 test('vaults are still refreshed after the clock was set back', async () => {

@@ -2,6 +2,7 @@ import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import type { WsMessage } from '#contract/api/realtime'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
+import { MINUTE_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import { HISTORY_TYPES } from '#core-model/records/history'
 import { TaskQueue } from '#core-model/task-queue'
@@ -35,6 +36,9 @@ const UNKNOWN_ACCOUNT = 'ACCOUNT_UNKNOWN'
 /** Entering the password starts a new session. */
 const ASKS_FOR_PASSWORD: ReadonlySet<string> = new Set([PASSWORD_CHANGED, UNKNOWN_SESSION, UNKNOWN_ACCOUNT])
 const ENDED = 'NOT_SIGNED_IN'
+/** Where the time of the last sync is stored, but not after every run. */
+const LAST_SYNC = 'sync.last'
+const LAST_SYNC_STEP_MS = 5 * MINUTE_MS
 /** Node.js turns a longer timeout into 1 ms. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
@@ -75,6 +79,7 @@ class AccountSync implements SyncEngine {
   #isLive = false
   /** By `performance.now`: if the clock was set back, the next push would wait for the difference. */
   #lastAutoPushAt = -Infinity
+  #notedSyncAt = 0
 
   constructor(options: EngineOptions) {
     const { store, crypto, api, session, settings, guard, realtime, clock = Date.now } = options
@@ -163,6 +168,7 @@ class AccountSync implements SyncEngine {
     this.#stopListening = store.onChange(() => this.#pushSoon())
     if (!session.needsPassword) this.#realtime?.start()
     if (pollIntervalMs > 0) this.#timers.set('poll', setInterval(() => void this.syncNow(), pollIntervalMs).unref())
+    this.#showLastSync().catch((error: unknown) => logger.warn('time of the last sync not read', { error }))
     this.#first = this.syncNow()
     this.#openTeams().catch((error: unknown) => logger.warn('teams not read', { code: toVelmarchError(error).code }))
   }
@@ -300,8 +306,21 @@ class AccountSync implements SyncEngine {
       tooLarge: report.tooLarge,
       rolledBack: (await quarantined(store)).filter(({ error }) => error === SYNC_ROLLBACK).length,
     }
-    if (!this.#isDisposed) this.#emit({ status: 'idle', lastSyncAt: this.#context.clock(), ...counts })
+    const now = this.#context.clock()
+    if (!this.#isDisposed) this.#emit({ status: 'idle', lastSyncAt: now, ...counts })
+    if (!this.#isDisposed && Math.abs(now - this.#notedSyncAt) > LAST_SYNC_STEP_MS) {
+      this.#notedSyncAt = now
+      await store.meta.set(LAST_SYNC, { deviceId: await this.#options.deviceId?.(), at: now })
+    }
     return hasMore
+  }
+
+  /** Without a connection, the first run since the start has nothing to say about it. */
+  async #showLastSync(): Promise<void> {
+    const { deviceId, at } = Object(await this.#options.store.meta.get(LAST_SYNC))
+    // Each login is a device of its own.
+    const isSame = deviceId === (await this.#options.deviceId?.())
+    if (at && isSame && !this.#state.lastSyncAt && !this.#isDisposed) this.#emit({ ...this.#state, lastSyncAt: at })
   }
 
   /** Tells a server that has lost the account from one that only lacks its newest sessions. */

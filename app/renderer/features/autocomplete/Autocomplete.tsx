@@ -162,7 +162,12 @@ function Popup({ paneId }: { paneId: string }) {
       ref={popup}
       className="invisible absolute flex w-max min-w-48 flex-col rounded-lg border bg-raised p-1 shadow-floating"
     >
-      <div ref={list} role="listbox" aria-label={t('autocomplete.label')} className="min-h-0 overflow-y-auto">
+      <div
+        ref={list}
+        role="listbox"
+        aria-label={t('autocomplete.label')}
+        className="min-h-0 overflow-x-hidden overflow-y-auto"
+      >
         {items.map((item, at) => (
           <Option
             key={`${item.kind} ${item.line}`}
@@ -174,7 +179,7 @@ function Popup({ paneId }: { paneId: string }) {
         ))}
       </div>
       <p className="shrink-0 truncate px-2 pt-1 text-xs text-subtle">{t(hint)}</p>
-      {side && (described?.description || described?.detail) && <Details item={described} side={side} />}
+      {side && described?.detail && <Details item={described} side={side} />}
     </div>
   )
 }

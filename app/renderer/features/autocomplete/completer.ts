@@ -116,7 +116,10 @@ export class Completer {
   }
 
   accept({ kind, line }: Suggestion): void {
-    if (kind !== 'ai') return void this.#type(line)
+    if (kind !== 'ai') {
+      this.#type(line)
+      return focusTerminal(this.#paneId)
+    }
     // The typed text was a request to AI, not a command.
     this.#type('')
     showAiPanel({ paneId: this.#paneId, tab: 'command', selection: '', request: line })
@@ -161,7 +164,6 @@ export class Completer {
     close(this.#paneId)
     if (!isThere) return false
     if (keys !== '') handleInput(this.#paneId, keys, 'inserted')
-    focusTerminal(this.#paneId)
     return true
   }
 

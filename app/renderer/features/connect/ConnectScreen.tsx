@@ -2,11 +2,13 @@ import { type KeyboardEvent, type RefObject, useEffectEvent, useLayoutEffect, us
 import { useTranslation } from 'react-i18next'
 import { type ConnectProgress, isAutomaticReconnect } from '#core-model/connect/connect-progress'
 import { formatConnectText } from '../../format/connect.ts'
+import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { isEscapeTaken } from '../../kit/layers/escape.ts'
 import { firstField, typeIntoField } from '../../kit/layers/focus.ts'
 import { isEditable, overlayOpen } from '../../kit/layers/key-target.ts'
 import { dropTypedTab, isTypedSince } from '../../kit/layers/keyboard.ts'
+import { codeClass } from '../../kit/styles.ts'
 import { useNow } from '../../state/clock.ts'
 import { useHosts } from '../../state/entities.ts'
 import { CONNECT_PROMPT_KINDS, promptProgressId, usePromptsStore } from '../../state/prompts.ts'
@@ -16,7 +18,7 @@ import { type ConnectActions, Controls } from './Controls.tsx'
 import { Passage, type PassageProps } from './passage/Passage.tsx'
 import { Card, FailureCard, Reason, StageList, TextBlock } from './Status.tsx'
 import { NOT_TYPED } from './terminal/type-ahead.ts'
-import { connectAsker, connectFailureView, connectSlowHint } from './texts.ts'
+import { connectAsker, connectFailureView, connectSlowHint, connectSpeaker } from './texts.ts'
 import './connect.css'
 
 const CLOCK_STEP_MS = 500
@@ -84,6 +86,7 @@ function ConnectView(props: ConnectViewProps) {
   const failure = connectFailureView(progress)
   const slowHint = isUp ? undefined : connectSlowHint(progress, now)
   const asker = connectAsker(progress)
+  const speaker = connectSpeaker(progress)
   const anchorAt = (stop: number) => (layout === 'row' && stop > 0 ? stop / (waypoints.length - 1) : undefined)
   const failedHop = progress.failure?.hop
 
@@ -172,7 +175,13 @@ function ConnectView(props: ConnectViewProps) {
             <Reason failure={failure} />
           </Card>
         )}
-        {hasRoomForList && !question.prompt && progress.stages.length > 1 && (
+        {speaker && (
+          <Card tone="warning">
+            <p className="mb-1.5 text-sm font-semibold text-muted">{formatConnectText(speaker)}</p>
+            <p className={cn(codeClass, 'max-h-40 overflow-y-auto')}>{progress.said?.text}</p>
+          </Card>
+        )}
+        {hasRoomForList && !speaker && !question.prompt && progress.stages.length > 1 && (
           <StageList progress={progress} now={now} />
         )}
         {slowHint && <p className="text-balance text-muted">{formatConnectText(slowHint)}</p>}

@@ -12,6 +12,9 @@ import type { ConnectFailureView, FailureAction } from './texts.ts'
 
 const ACTION_KEY = {
   retry: 'action.retry',
+  'key-file': 'action.keyFile',
+  agent: 'action.agent',
+  legacy: 'action.legacy',
   credentials: 'action.credentials',
   'edit-host': 'action.editHost',
   'edit-jump': 'action.editJump',

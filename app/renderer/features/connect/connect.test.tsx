@@ -293,6 +293,29 @@ test('a failure shows its reason, its log and the next steps, and stops the anim
   expect(main.asked('session.reconnect')).toEqual([{ sessionId: 's1' }])
 })
 
+test('what a server says without asking is shown in a box under its name', async () => {
+  const { happen } = await connecting()
+  happen({ type: 'said', hop: 0, text: 'Authorized use only' }, { type: 'said', hop: 0, text: 'Enter the number 42' })
+  await expect.element(screen.getByText('web says')).toBeVisible()
+  await expect.element(screen.getByText(/^Authorized use only\nEnter the number 42$/)).toBeVisible()
+})
+
+test('a quick connection goes on with the key file that was missing, or with old algorithms', async () => {
+  const { main, happen, paneId } = await connecting()
+  main.answers['dialog.openFile'] = () => ({ canceled: false, paths: ['/home/ada/cloud.pem'] })
+  happen(failing('AUTH_FAILED'))
+  await button('Choose a key file…').click()
+  const quick = { username: 'ada', address: 'web', port: 2222, keyFiles: ['/home/ada/cloud.pem'] }
+  await vi.waitUntil(() => sessionOfPane(paneId) === 's2', LONG_TIMEOUT)
+  expect(main.asked('session.open').at(-1)).toMatchObject({ paneId, target: { quick } })
+
+  const progress = { ...progressOf(planThrough('web'), failing('ALGORITHM_NEGOTIATION_FAILED')), id: 's2' }
+  main.emit('session.progress', { id: 's2', progress })
+  await button('Allow legacy algorithms').click()
+  await vi.waitUntil(() => sessionOfPane(paneId) === 's3', LONG_TIMEOUT)
+  expect(main.asked('session.open').at(-1)?.target).toEqual({ quick: { ...quick, legacyAlgorithms: true } })
+})
+
 test('a failure shows the name of its saved host even if no route was found', async () => {
   const [host] = makeLibrary(1).hosts
   const { main } = await openWorkspace({

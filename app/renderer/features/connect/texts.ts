@@ -47,7 +47,12 @@ const BLAMELESS_KINDS = /^(?:HOSTKEY|(?:NOT_FOUND|CORE_CRASHED|CANCELLED)$)/
 
 const SSH_PORT = 22
 
-export type FailureAction = 'retry' | 'known-hosts' | 'edit-jump' | 'credentials' | 'edit-host'
+/** What a login may have lacked. The connection goes on with it. */
+export type LoginSupply = 'key-file' | 'agent' | 'legacy'
+export type FailureAction = 'retry' | LoginSupply | 'known-hosts' | 'edit-jump' | 'credentials' | 'edit-host'
+
+export const isLoginSupply = (action: FailureAction): action is LoginSupply =>
+  action === 'key-file' || action === 'agent' || action === 'legacy'
 
 export interface ConnectFailureView {
   title: ConnectMessage
@@ -178,6 +183,13 @@ export function connectFailureView(progress: ConnectProgress): ConnectFailureVie
 /** An error without a text of its own is shown in its own words. */
 export const wordsOf = ({ kind, said }: ConnectFault, message: string): string | undefined =>
   said ?? (REASONS.has(kind) ? undefined : message)
+
+/** Undefined after a failure, whose reason has the server's words. */
+export function connectSpeaker(progress: ConnectProgress): ConnectMessage | undefined {
+  const { said, phase } = progress
+  if (!said || phase === 'failed') return undefined
+  return { key: 'asks.says', params: { host: hostName(progress, said.hop) } }
+}
 
 /** What the application itself needs. A host never gets to see the passphrase of a key, so it must not seem to ask. */
 const ASKED_HERE: ReadonlySet<ConnectWait> = new Set(['username', 'passphrase', 'pin'])
@@ -328,8 +340,10 @@ const paramsOf = (progress: ConnectProgress, { hop, keyLabel = '' }: ConnectStag
 function actionsOf(kind: string, isAtJump: boolean): FailureAction[] {
   const actions: FailureAction[] = HOPELESS_KINDS.test(kind) ? [] : ['retry']
   if (kind.startsWith('HOSTKEY')) actions.push('known-hosts')
-  if (isAtJump) actions.push('edit-jump')
-  else if (LOGIN_KINDS.test(kind)) actions.push('credentials')
+  if (isAtJump) return [...actions, 'edit-jump']
+  if (kind.startsWith('AUTH_')) actions.push('key-file', 'agent')
+  if (kind === 'ALGORITHM_NEGOTIATION_FAILED') actions.push('legacy')
+  if (LOGIN_KINDS.test(kind)) actions.push('credentials')
   else if (!BLAMELESS_KINDS.test(kind)) actions.push('edit-host')
   return actions
 }

@@ -13,12 +13,12 @@ import { EditorPanel } from '../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { FieldRow } from '../../kit/forms/FieldRow.tsx'
 import { useDefaultFormMode } from '../../kit/forms/form-mode.ts'
-import { type FormState, editedFields, useForm } from '../../kit/forms/form-state.ts'
+import { type FormState, useForm } from '../../kit/forms/form-state.ts'
 import { FormSection } from '../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../kit/forms/FullForm.tsx'
 import { type WizardStep, Wizard } from '../../kit/forms/Wizard.tsx'
 import { announceFailure, toast } from '../../kit/layers/toast.ts'
-import { updateEntity, useNewest, useViewOnly } from '../../state/entities.ts'
+import { saveWritten, useNewest, useViewOnly } from '../../state/entities.ts'
 import { errorTexts } from '../../validation/error-text.ts'
 import {
   type RuleDraft,
@@ -55,9 +55,9 @@ export function RuleEditor({ rule: opened, hosts: allHosts, onSaved, onClose }: 
       const { hostId, label, bindAddress, bindPort, destHost, destPort } = errorTexts(validateRuleForm(draft))
       return { hostId, label, bindAddress, bindPort, destHost, destPort }
     },
-    async submit(draft, initial) {
+    async submit(draft) {
       const fields = ruleFieldsFromDraft(draft)
-      const ruleId = await store(fields, ruleFieldsFromDraft(initial)).catch(announceFailure(t('toast.saveFailed')))
+      const ruleId = await store(fields).catch(announceFailure(t('toast.saveFailed')))
       if (!rule) toast({ variant: 'success', title: t('toast.created', { name: fields.label }) })
       onSaved(ruleId)
     },
@@ -73,12 +73,8 @@ export function RuleEditor({ rule: opened, hosts: allHosts, onSaved, onClose }: 
   const host = hosts.find(({ id }) => id === draft.hostId)
   const fields = ruleFieldsFromDraft(draft)
 
-  async function store(saved: RuleValues, initial: RuleValues): Promise<string> {
-    if (rule) {
-      const edited = editedFields(saved, initial)
-      await updateEntity(rule, (newest) => ({ ...newest, ...edited }))
-      return rule.id
-    }
+  async function store(saved: RuleValues): Promise<string> {
+    if (rule) return (await saveWritten(rule, { ...rule, ...saved })).id
     if (!host) throw new Error(t('errors.hostRequired'))
     const entity = { ...newRecord(host.vaultId, Date.now()), type: 'port_forward_rule' as const, ...saved }
     return (await invoke('entities.save', { entity })).id
@@ -114,6 +110,7 @@ export function RuleEditor({ rule: opened, hosts: allHosts, onSaved, onClose }: 
       onOpenChange={onClose}
       title={viewOnly ? t('readOnlyTitle', { name: rule?.label }) : t(rule ? 'editTitle' : 'newTitle')}
       vaultId={rule?.vaultId ?? host?.vaultId}
+      edit={rule && { opened: rule, edited: { ...rule, ...fields } }}
       {...form.panel}
     >
       {(cancel) =>

@@ -119,7 +119,7 @@ function RenameKeyDialog({ keyRow, onClose }: KeyDialogProps) {
     validate: ({ label }) => ({ label: errorText(validateName(label)) }),
     async submit(values) {
       const label = values.label.trim()
-      await updateEntity(keyRow, (newest) => ({ ...newest, label }))
+      await updateEntity(keyRow, { ...keyRow, label })
       toast({ title: t('rename.done', { label }), variant: 'success' })
       onClose()
     },

@@ -58,14 +58,11 @@ export function KnownHostsScreen() {
   const removed = { ...counted(toRemove?.length ?? 0), name: nameOf(toRemove?.[0]) }
 
   async function mark(entry: KnownHostView, marker: 'revoked' | 'none') {
-    await updateEntity(entry, (newest) => {
-      const { revokedFrom = 'none', ...others } = newest
-      // Another window may have done it already.
-      if ((newest.marker === 'revoked') === (marker === 'revoked')) return newest
-      return marker === 'revoked'
-        ? { ...others, marker, revokedFrom: newest.marker }
-        : { ...others, marker: revokedFrom }
-    })
+    const { revokedFrom = 'none', ...others } = entry
+    await updateEntity(
+      entry,
+      marker === 'revoked' ? { ...others, marker, revokedFrom: entry.marker } : { ...others, marker: revokedFrom },
+    )
     askRevoke(undefined)
     toast({
       title: t(marker === 'revoked' ? 'toast.revoked' : 'toast.unrevoked', { name: nameOf(entry) }),

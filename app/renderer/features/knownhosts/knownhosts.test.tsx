@@ -85,7 +85,7 @@ test.each([
   ['Revoke', 'cert-authority', 'revoked', 'cert-authority'],
 ] as const)('%s does nothing after another window has done it', async (action, shown, marker, revokedFrom) => {
   const main = await openWindow({
-    ...recordAnswers([own], [{ ...plain, marker: shown }]),
+    ...recordAnswers([own], [{ ...plain, marker: shown, revokedFrom: marker === 'revoked' ? undefined : marker }]),
     'entities.get': () => viewOf({ ...plain, marker, revokedFrom }),
   })
   await option('db.example.com:2222').click()

@@ -159,11 +159,11 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
   )
 }
 
-/** Whether a session or transfer no longer waits for what it asked. */
+/** Whether a session, a transfer or a host key no longer waits for the person. */
 function useIsAnswered({ kind, settled = false, source: { sessionId } }: NotificationRecord): boolean {
   const status = useWorkspaceStatus(({ panes, sessionToPane }) => panes[sessionToPane[sessionId ?? ''] ?? ''])
   const goesOn = status !== undefined && !status.asking && !status.awaitingInput
-  return kind === 'terminal.input' ? settled || goesOn : kind === 'transfer.needsAnswer' && settled
+  return settled || (kind === 'terminal.input' && goesOn)
 }
 
 /** "Velmarch is trying to reconnect" stays true only for a while. Without an attempt, the person is offered one. */

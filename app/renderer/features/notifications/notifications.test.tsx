@@ -122,9 +122,15 @@ test('a row that offers to reconnect a session leaves it alone once it is connec
 
 test('a question that was answered asks for nothing any more', async () => {
   const question: Partial<NotificationRecord> = { kind: 'transfer.needsAnswer', actions: ['show-transfers'] }
-  await openWith(record('first', question), record('second', { ...question, settled: true }))
+  const hostKey: Partial<NotificationRecord> = { kind: 'session.security', actions: ['open-session'], settled: true }
+  await openWith(
+    record('first', question),
+    record('second', { ...question, settled: true }),
+    record('Host key changed', hostKey),
+  )
   await bell.click()
-  await expect.element(panel.getByText('Answered')).toBeVisible()
+  await expect.poll(() => panel.getByText('Answered').elements()).toHaveLength(2)
+  expect(panel.getByRole('button', { name: 'Open session' }).elements()).toEqual([])
   expect(panel.getByRole('button', { name: 'Show transfers' }).elements()).toHaveLength(1)
 })
 

@@ -129,8 +129,14 @@ function HistoryRow({ entry, host }: { entry: ConnectionHistory; host: Host | un
 }
 
 /** Undefined for an entry whose host was deleted. */
-function connectorOf({ hostId, quick, protocol }: ConnectionHistory, host: Host | undefined): (() => void) | undefined {
+function connectorOf(
+  { hostId, protocol, ...entry }: ConnectionHistory,
+  host: Host | undefined,
+): (() => void) | undefined {
   if (host && protocol === 'sftp') return () => void openSftpForHost(host)
   if (host) return () => void (protocol === 'telnet' ? openTelnet(host) : openHosts([host]))
-  return !hostId && quick ? () => void tabs.openSession({ target: { quick }, protocol: 'ssh' }) : undefined
+  const quick = hostId ? undefined : (entry.routed ?? entry.quick)
+  return (
+    quick && (() => void tabs.openSession({ target: { quick }, protocol: protocol === 'telnet' ? protocol : 'ssh' }))
+  )
 }

@@ -84,7 +84,13 @@ test('the history can be searched, reconnects, and is cleared only after a confi
       label,
       connectedAt,
     }) as const
-  let entries = [entry('Old', 1), entry('New', 2), entry('Planted', 3, team.id)]
+  const routed = { username: 'ada', address: 'db', port: 22, jump: [{ username: '', address: 'gate', port: 22 }] }
+  let entries = [
+    { ...entry('Behind', 0), quick: undefined, routed },
+    entry('Old', 1),
+    entry('New', 2),
+    entry('Planted', 3, team.id),
+  ]
   const { main } = await openWorkspace({
     'entities.list': ({ type }) => (type === 'connection_history' ? entries : []),
     'vaults.list': () => [own, team],
@@ -98,6 +104,11 @@ test('the history can be searched, reconnects, and is cleared only after a confi
   await expect.element(items).toHaveLength(1)
   await items.getByRole('button', { name: 'Connect' }).click()
   await expect.poll(() => main.asked('session.open')).toMatchObject([QUICK])
+
+  showSessionsOverview('history')
+  await page.getByRole('searchbox', { name: 'Search history' }).fill('behind')
+  await items.getByRole('button', { name: 'Connect' }).click()
+  await expect.poll(() => main.asked('session.open')[1]).toMatchObject({ target: { quick: routed } })
 
   showSessionsOverview('history')
   await page.getByRole('button', { name: 'Clear', exact: true }).click()

@@ -3,9 +3,18 @@ import { useTranslation } from 'react-i18next'
 import type { QueuedProps } from '../../frame/registry.ts'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { FileExtras } from './FileExtras.tsx'
+import { HostNames } from './HostNames.tsx'
+import { Warnings } from './Warnings.tsx'
 
-/** Asks before an import in one step that shares hosts with others, or brings more than records. */
-export function ConfirmImport({ extras, sharing, answer, close }: QueuedProps<'confirmImport'>) {
+/** Names what an import in one step brings, and asks whom it may be shared with and what else is allowed. */
+export function ConfirmImport({
+  hosts = [],
+  warnings = [],
+  extras,
+  sharing,
+  answer,
+  close,
+}: QueuedProps<'confirmImport'>) {
   const { t } = useTranslation(['settings', 'hosts'])
   const [allowed, setAllowed] = useState<string[]>([])
 
@@ -23,6 +32,8 @@ export function ConfirmImport({ extras, sharing, answer, close }: QueuedProps<'c
       onConfirm={() => finish(allowed)}
       onCancel={() => finish(undefined)}
     >
+      <HostNames hosts={hosts} />
+      <Warnings label={t('importExport.warnings')} warnings={warnings} />
       {extras.length > 0 && <FileExtras extras={extras} allowed={allowed} onChange={setAllowed} />}
     </ConfirmDialog>
   )

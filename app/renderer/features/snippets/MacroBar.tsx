@@ -6,10 +6,12 @@ import { macroFailureText } from '#core-model/snippets/macro-text'
 import { invoke, on } from '../../bridge.ts'
 import { errorText } from '../../format/connect.ts'
 import type { PaneSlotProps } from '../../frame/registry.ts'
+import { i18n } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
-import { attempt } from '../../kit/layers/toast.ts'
+import { attempt, toast } from '../../kit/layers/toast.ts'
 import { without } from '../../state/without.ts'
 import { paneOfSession } from '../../workspace/status.ts'
+import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { PaneBar } from './PaneBar.tsx'
 
@@ -84,9 +86,18 @@ export const followMacros = (): (() => void) =>
   on('macro.state', (view) => {
     const paneId = paneOfSession(view.sessionId)
     if (!paneId) return
+    // Its bar would not be seen.
+    if (view.state === 'held' && !tabOps.isPaneVisible(paneId)) tellOfHeld(view.name, paneId)
     const closed = Object.keys(getState()).filter((id) => !tabs.getPane(id))
     const others = without(getState(), paneId, ...closed)
     setState(view.state === 'cancelled' ? others : { ...others, [paneId]: view }, true)
+  })
+
+const tellOfHeld = (name: string, paneId: string): number =>
+  toast({
+    title: i18n.t('macro:bar.held', { name }),
+    variant: 'warning',
+    action: { label: i18n.t('sessions:actions.open'), onSelect: () => tabs.focusPane(paneId) },
   })
 
 const hideMacro = (paneId: string): void => setState(without(getState(), paneId), true)

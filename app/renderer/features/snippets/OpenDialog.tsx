@@ -91,8 +91,7 @@ function MoveToPackageDialog({ rows, packages, onClose }: MoveToPackageDialogPro
     values: { packageId: NONE },
     async submit({ packageId }) {
       const chosen = offered.find(({ id }) => id === packageId)
-      for (const { snippet } of rows)
-        await updateEntity(snippet, (newest) => ({ ...newest, packageId: chosen?.id ?? null }))
+      for (const { snippet } of rows) await updateEntity(snippet, { ...snippet, packageId: chosen?.id ?? null })
       onClose()
       toast({ title: t('toast.moved', { count, package: chosen?.name ?? t('form.noPackage') }), variant: 'success' })
     },

@@ -9,7 +9,7 @@ import { TextField } from '../../kit/forms/TextField.tsx'
 import { PlusIcon } from '../../kit/icons.tsx'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
 import { attempt } from '../../kit/layers/toast.ts'
-import { isViewOnly, newPersonalRecord, updateEntity, useVaults } from '../../state/entities.ts'
+import { isViewOnly, newPersonalRecord, saveWritten, useVaults } from '../../state/entities.ts'
 import { errorText } from '../../validation/error-text.ts'
 import { validateName } from '../../validation/fields.ts'
 import { deleteRecords } from './actions.ts'
@@ -110,7 +110,7 @@ function PackageNameDialog({
     validate: ({ name }) => ({ name: errorText(validateName(name)) }),
     async submit(values) {
       const name = values.name.trim()
-      if (snippetPackage) await updateEntity(snippetPackage, (newest) => ({ ...newest, name }))
+      if (snippetPackage) await saveWritten(snippetPackage, { ...snippetPackage, name })
       else {
         const entity = { ...(await newPersonalRecord()), type: 'snippet_package', name } as const
         await invoke('entities.save', { entity })

@@ -7,7 +7,7 @@ import { stopAll } from '../../state/subscriptions.ts'
 import { SnippetEditorHost } from './editor/SnippetEditorHost.tsx'
 import { MacroBar, followMacros } from './MacroBar.tsx'
 import { followFleetRuns } from './runs/store.ts'
-import { TerminalRunBar, followTerminalRuns } from './runs/TerminalRunBar.tsx'
+import { TerminalRunBar, followStartups, followTerminalRuns } from './runs/TerminalRunBar.tsx'
 
 /** Returns the function that undoes it. */
 export function registerSnippetsFeature(): () => void {
@@ -25,6 +25,7 @@ export function registerSnippetsFeature(): () => void {
     registerPaneSlot({ id: 'terminal-run', slot: 'overlay', order: 51, component: TerminalRunBar }),
     followFleetRuns(),
     followTerminalRuns(),
+    followStartups(),
     followMacros(),
   )
 }

@@ -156,7 +156,7 @@ test('a snippet cannot run in a terminal whose session has ended', async () => {
   for (const name of ['Run', 'Paste', 'Run in all tabs']) await expect.element(button(name)).toBeDisabled()
 })
 
-test('the editor of a snippet that is deleted meanwhile closes, unless something was typed', async () => {
+test('the editor of a snippet that is deleted meanwhile closes, or creates it again if something was typed', async () => {
   const { main } = await openSnippets()
   const remove = ({ id }: Snippet) => {
     const before = main.answers['entities.list']!
@@ -168,11 +168,10 @@ test('the editor of a snippet that is deleted meanwhile closes, unless something
   await field('Name').fill('typed')
   remove(tail)
   await expect.element(row('Tail')).not.toBeInTheDocument()
+  await expect.element(dialog.getByRole('alert')).toMatchTextContent('This item was deleted.')
   await inDialog('Save').click()
-  await expect.element(dialog.getByRole('alert')).toHaveTextContent('This item no longer exists.')
-  await expect.element(field('Name')).toHaveValue('typed')
-  await inDialog('Cancel').click()
-  await inDialog('Discard').click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(main.asked('entities.save')).toMatchObject([{ entity: { id: tail.id, name: 'typed', script: tail.script } }])
   await row('Prune').dblClick()
   await expect.element(field('Name')).toBeVisible()
   remove(prune)

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useRef } from 'react'
 import { isComposing } from '../../commands/accelerators.ts'
 import { Input } from '../../kit/controls/Input.tsx'
 import { keepsEscape } from '../../kit/layers/escape.ts'
+import { MAX_NAME_LENGTH } from '../../validation/fields.ts'
 
 interface RenameFieldProps {
   label: string
@@ -34,6 +35,7 @@ export function RenameField({ label, name, className, onCommit, onCancel }: Rena
       data-shortcuts="local"
       {...keepsEscape}
       defaultValue={name}
+      maxLength={MAX_NAME_LENGTH}
       onFocus={({ target }) => target.select()}
       onKeyDown={onKeyDown}
       onBlur={({ target }) => isSettled.current || onCommit(target.value)}

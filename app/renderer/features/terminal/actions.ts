@@ -139,9 +139,9 @@ function moveKeyboardWith(togglePanel: () => void): void {
 
 /** Updates the workspace that the tab was opened from; without one, asks for a name. */
 function saveWorkspace(tab: Tab): void {
-  const { id, templateId } = tab
+  const { id, template } = tab
   if (!isSavableTab(tab)) notifyError(i18n.t('terminal:templates.notSavable'), i18n.t('terminal:templates.saveFailed'))
-  else if (templateId) updateTemplate(id).catch(notifyError)
+  else if (template) updateTemplate(id).catch(notifyError)
   else openOnce({ kind: 'saveTemplate', tabId: id })
 }
 

@@ -131,6 +131,22 @@ test('a workspace that is opened again keeps its folders, and is changed only wh
   expect(folder()).toEqual(web('/home/ada'))
 })
 
+test('a connection is saved with its jump hosts, under the name that is typed, and its pane becomes that host', async () => {
+  const gateId = newId()
+  const answers = { 'hosts.saveJumpHosts': () => [gateId], 'session.becomeHost': () => true }
+  const { main, open } = await openWorkspace({ ...vault(), ...answers })
+  const quick = { username: 'ada', address: 'web', port: 22, jump: [{ username: '', address: 'gate', port: 22 }] }
+  const paneId = await open({ protocol: 'ssh', target: { quick } })
+  openDialog({ kind: 'saveHost', paneId, target: quick })
+  await expect.element(page.getByRole('textbox', { name: 'Label' })).toHaveFocus()
+  await userEvent.keyboard('db{Enter}')
+
+  await expect.poll(() => tabs.getPane(paneId)?.title).toBe('db')
+  const [{ entity }] = main.asked('entities.save') as [{ entity: EntityView<'host'> }]
+  expect(entity).toMatchObject({ label: 'db', address: 'web', config: { username: 'ada', hostChain: [gateId] } })
+  expect(tabs.getPane(paneId)).toMatchObject({ spec: { target: { hostId: entity.id } } })
+})
+
 test('a workspace is renamed once, not after Escape, and deleted only by a second click', async () => {
   const store = vault()
   const { main, open } = await openWorkspace(store)
@@ -144,7 +160,7 @@ test('a workspace is renamed once, not after Escape, and deleted only by a secon
   await button('Delete').dblClick()
   expect([store['entities.list'](), main.asked('entities.save')]).toMatchObject([[{ name: 'new' }], { length: 2 }])
   await button('Confirm delete').click()
-  await expect.poll(() => tabs.listTabs()[0]?.templateId).toBeNull()
+  await expect.poll(() => tabs.listTabs()[0]?.template).toBeNull()
   expect(store['entities.list']()).toEqual([])
 })
 

@@ -284,13 +284,16 @@ test.each([
     .toEqual(['old$', 'new$'])
 })
 
-test('the shell after a reconnect does not inherit the terminal modes of the previous program', async () => {
+test('the shell after a reconnect keeps the text of the previous program, but not its terminal modes', async () => {
   const { main, open, print } = await openWorkspace()
   const paneId = await open()
-  await print('s1', '\x1b[?1049h\x1b[?1002h\x1b[?2004h')
+  await print('s1', '$ vi\r\n\x1b[?1049h\x1b[?1002h\x1b[?2004h\x1b[2J\x1b[Hnot\r\nsaved')
   main.emit('session.state', { sessionId: 's1', state: 'reconnecting', attempt: 1 })
-  await print('s1', '$ ')
+  main.emit('session.data', { sessionId: 's1', data: utf8('$ '), isNextShell: true })
+  await print('s1', '')
   const { modes, buffer } = getController(paneId)!.raw
+  const rows = [0, 1, 2, 3].map((row) => buffer.active.getLine(row)!.translateToString(true).trim())
+  expect(rows).toEqual(['$ vi', 'not', 'saved', '$'])
   expect([buffer.active.type, modes.mouseTrackingMode, modes.bracketedPasteMode]).toEqual(['normal', 'none', false])
 })
 

@@ -48,7 +48,7 @@ export async function connect(paneId: string): Promise<void> {
     if (runtime) await loadHostOverrides(runtime)
     if (!runtime || !isWanted()) return
     // The text of the last session stays, and its last line may be a prompt.
-    runtime.ctl.startOver()
+    runtime.ctl.startOver(protocol === 'mosh')
     const { cols, rows } = runtime.ctl.raw
     const tmux = protocol === 'ssh' && tmuxSession ? { tmuxSession } : {}
     const { sessionId } = await invoke('session.open', { target, protocol, cols, rows, paneId, ...tmux })
@@ -80,9 +80,15 @@ export async function reconnect(paneId: string): Promise<void> {
     if (state === 'closed' || told) return
     if (!isVelmarchError(error, 'NOT_FOUND')) return failPane(paneId, error)
     logger.info('session.reconnect failed; opening a new session')
-    release(paneId, sessionId)
-    return connect(paneId)
+    return connectAnew(paneId)
   }
+}
+
+/** With a new session: the old one keeps the target that it was opened with. */
+export function connectAnew(paneId: string): Promise<void> {
+  const sessionId = sessionOfPane(paneId)
+  if (sessionId) release(paneId, sessionId)
+  return connect(paneId)
 }
 
 /**

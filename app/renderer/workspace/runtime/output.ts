@@ -24,7 +24,8 @@ export function onSessionData({ sessionId, data, isNextShell }: EventPayload<'se
   const acknowledge = () => acknowledgeSoon(sessionId, data.length)
   const runtime = runtimes.get(paneOfSession(sessionId) ?? '')
   if (!runtime) return acknowledge()
-  if (isNextShell) runtime.ctl.startOver()
+  const pane = isNextShell && tabs.getPane(runtime.paneId)
+  if (pane) runtime.ctl.startOver(pane.kind === 'terminal' && pane.spec.protocol === 'mosh')
 
   const end = data.subarray(Math.max(0, data.lastIndexOf(LINE_FEED), data.length - TAIL_BYTES))
   runtime.tail = outputTail(runtime.tail, runtime.statusDecoder.decode(end, { stream: true }))

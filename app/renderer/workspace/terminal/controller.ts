@@ -82,8 +82,8 @@ export interface TerminalController {
   clearSearch(): void
   clear(): void
   reset(): void
-  /** Prepares for the next shell, and keeps the text. */
-  startOver(): void
+  /** Prepares for the next shell, and keeps the text. `isCleared`: that shell begins with an empty screen, as Mosh does. */
+  startOver(isCleared?: boolean): void
   getSelection(): string
   serialize(): string
   focus(): void
@@ -294,12 +294,17 @@ export function createTerminal(
     },
     clear: () => terminal.write(clearAboveCursor(terminal)),
     reset: () => terminal.reset(),
-    startOver() {
+    startOver(isCleared = false) {
       // Only once the output of the last shell is parsed is it known where that has left the cursor.
       terminal.write('', () => {
         const { type, cursorX } = terminal.buffer.active
-        const reset = beforeNextShell({ isFullScreen: type === 'alternate', isLineStarted: cursorX > 0 })
-        innerParts(terminal).inputHandler.parse(reset)
+        const isFullScreen = type === 'alternate'
+        // An editor that was lost with its connection may have shown text that was not saved.
+        const shown = isFullScreen ? textOnScreen(terminal) : ''
+        const reset = beforeNextShell({ isFullScreen, isLineStarted: cursorX > 0 })
+        innerParts(terminal).inputHandler.parse(reset + shown)
+        const { cursorY } = terminal.buffer.active
+        if (isCleared) innerParts(terminal).inputHandler.parse(`\x1b[${terminal.rows}H${'\n'.repeat(cursorY)}\x1b[H`)
       })
     },
     getSelection: () => terminal.getSelection(),
@@ -320,6 +325,12 @@ export function createTerminal(
       terminal.dispose()
     },
   }
+}
+
+function textOnScreen({ buffer: { active }, rows }: Terminal): string {
+  const lines = Array.from({ length: rows }, (_, row) => active.getLine(active.baseY + row)?.translateToString(true))
+  // Without a last line break, all of it stays in sight. The next shell starts a new line.
+  return lines.join('\r\n').trimEnd()
 }
 
 /** Keeps the line of the cursor, which may be half typed. A full-screen program would not draw its screen again. */

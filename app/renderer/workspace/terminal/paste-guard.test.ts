@@ -21,4 +21,5 @@ test('a paste is sanitized even with the warning off', () => {
     lineCount: 2,
     byteLength: 4,
   })
+  expect(['a\nb\n', 'a\n', ''].map((text) => pasteGuard(text).lineCount)).toEqual([2, 1, 0])
 })

@@ -7,7 +7,6 @@ export interface PasteCheck {
   needsConfirm: boolean
   /** The text to paste. The original is never pasted, even with the warning off. */
   sanitized: string
-  /** A final line break counts as a line, since it would run the previous one. */
   lineCount: number
   byteLength: number
 }
@@ -21,8 +20,10 @@ export const sanitizePaste = (text: string): string =>
 
 export function pasteGuard(text: string, { disabled = false } = {}): PasteCheck {
   const sanitized = sanitizePaste(text)
-  const lineCount = sanitized === '' ? 0 : sanitized.split(LINE_BREAK).length
+  const lines = sanitized === '' ? [] : sanitized.split(LINE_BREAK)
   const byteLength = utf8(sanitized).length
-  const needsConfirm = !disabled && (lineCount >= PASTE_WARN_LINES || byteLength >= PASTE_WARN_BYTES)
+  const needsConfirm = !disabled && (lines.length >= PASTE_WARN_LINES || byteLength >= PASTE_WARN_BYTES)
+  // A final line break runs the line before it, but begins none.
+  const lineCount = lines.length - Number(lines.at(-1) === '')
   return { needsConfirm, sanitized, lineCount, byteLength }
 }

@@ -1,11 +1,12 @@
 import { z } from 'zod'
-import { EntityType, Id } from '#core-model/base'
+import { EntityType, HostAddress, Id, Port } from '#core-model/base'
 import { Vault } from '#core-model/records/entities'
 import { ResolvedHost } from '#core-model/hosts/resolved-host'
 import { type InvokeTable, Nothing } from '../conventions.ts'
-import { BulkHostEdit, EntityInput, EntityView, InverseOp, MoveCopyInput } from '../views/entities.ts'
+import { BulkHostEdit, EntityInput, EntityView, InverseOp, MoveCopyInput, OpenedEntity } from '../views/entities.ts'
 
 const ids = z.array(Id).min(1)
+const JumpAddress = z.object({ username: z.string().nullable(), address: HostAddress, port: Port.nullable() })
 
 export const entityInvokes = {
   'vaults.list': { in: Nothing, out: z.array(Vault) },
@@ -17,11 +18,11 @@ export const entityInvokes = {
   /** With `isFollowed`, a record that has moved to another vault is found under its old id, too. */
   'entities.get': { in: z.object({ id: Id, isFollowed: z.boolean().optional() }), out: EntityView.nullable() },
   /**
-   * An edit names the `updatedAt` of the version that it `replaces`, and is refused with CONFLICT if the record has
-   * another one by now, or is gone.
+   * An edit names the version that the person had `opened`, so that what others have changed since is kept. It fails with
+   * NOT_FOUND if the record was deleted.
    */
   'entities.save': {
-    in: z.object({ entity: EntityInput, replaces: z.int().optional() }),
+    in: z.object({ entity: EntityInput, opened: OpenedEntity.optional() }),
     out: EntityView,
   },
   'entities.delete': { in: z.object({ ids }), out: Nothing },
@@ -34,5 +35,7 @@ export const entityInvokes = {
   'entities.copy': { in: MoveCopyInput, out: z.array(Id) },
   'entities.duplicate': { in: z.object({ id: Id }), out: EntityView },
   'hosts.resolve': { in: z.object({ hostId: Id }), out: ResolvedHost },
+  /** For a connection that is saved as a host. Returns the ids of its jump hosts, and saves those that are missing. */
+  'hosts.saveJumpHosts': { in: z.object({ vaultId: Id, jump: z.array(JumpAddress).max(8) }), out: z.array(Id) },
   'tags.deleteGlobal': { in: z.object({ tagId: Id }), out: Nothing },
 } satisfies InvokeTable

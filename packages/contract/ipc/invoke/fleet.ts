@@ -71,6 +71,8 @@ export const fleetInvokes = {
   },
   /** Keeps a snippet from running in a terminal that was opened for it, if it is still waiting for the prompt. */
   'snippets.cancelRun': { in: z.object({ sessionId: SessionId }), out: Nothing },
+  /** Types what waits for the first prompt of a terminal: the person sees that it is there. */
+  'snippets.typeNow': { in: z.object({ sessionId: SessionId }), out: Nothing },
   'macro.start': { in: FilledSnippet.extend({ sessionId: SessionId }), out: OneRun },
   'macro.cancel': { in: OneRun, out: Nothing },
   /** For a macro that the lock has held. */

@@ -2,11 +2,12 @@ import { z } from 'zod'
 import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
 import { ConnectProgress } from '#core-model/connect/connect-progress'
-import { SessionOpenRequest } from '#core-model/connect/session-request'
+import { SessionOpenRequest, SessionTarget } from '#core-model/connect/session-request'
 import { TypingProblem } from '#core-model/terminal/prompt'
 import { TERMINAL_UPLOAD_MAX_FILES } from '#core-model/terminal/terminal-upload'
 import { PaneSpec } from '#core-model/records/workspace'
 import { Bytes, type InvokeTable, Nothing, ProgressId, SessionId, mirror, terminalSize } from '../conventions.ts'
+import { ConnectLinkView } from '../views/network.ts'
 import { CompletionResultView, ConnLogEntry } from '../views/sessions.ts'
 
 const OneSession = z.object({ sessionId: SessionId })
@@ -18,12 +19,16 @@ const TypingRequest = OneSession.extend({ row: z.string() })
 
 /** Terminal sessions, and further requests of a terminal pane. */
 export const sessionInvokes = {
+  /** Where a typed address or command leads: to a saved host, if that is what it means. */
+  'session.target': { in: ConnectLinkView, out: z.object({ target: SessionTarget, label: z.string().optional() }) },
   'session.open': { in: SessionOpenRequest, out: OneSession },
   'session.resize': { in: OneSession.extend(terminalSize), out: Nothing },
   /** The window has a terminal for a session that it did not open itself. Its output is held until then. */
   'session.shown': { in: OneSession, out: Nothing },
   'session.close': { in: OneSession, out: Nothing },
   'session.reconnect': { in: OneSession, out: Nothing },
+  /** The quick connection was saved as this host. Answers whether the host leads to the same machine and account. */
+  'session.becomeHost': { in: OneSession.extend({ hostId: Id }), out: z.boolean() },
   'session.connectionLog': { in: OneSession, out: z.object({ entries: z.array(ConnLogEntry) }) },
   'session.connectProgress': {
     in: OneAttempt,

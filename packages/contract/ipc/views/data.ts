@@ -12,7 +12,13 @@ const { source, stats, warnings } = ImportDraft.shape
  * be thousands, with passwords and private keys.
  */
 export const ImportPreviewView = ImportPreview.extend({
-  draft: z.object({ source, stats, warnings, keysToParse: z.array(z.object({ draftId: DraftRef, path: z.string() })) }),
+  draft: z.object({
+    source,
+    stats,
+    warnings,
+    keysToParse: z.array(z.object({ draftId: DraftRef, path: z.string() })),
+    hosts: z.array(z.object({ draftId: DraftRef, label: z.string(), address: z.string() })).optional(),
+  }),
   /** Not included in the draft's `stats`. */
   knownHostKeys: UInt.optional(),
 })

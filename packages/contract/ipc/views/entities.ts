@@ -24,6 +24,9 @@ export type EntityInput = z.infer<typeof input>
 // Declared explicitly here and below, because otherwise every request would repeat all 17 records in its declaration.
 export const EntityInput: z.ZodType<EntityInput, z.input<typeof input>> = input
 
+/** By which a window can tell whether a secret has changed. They reveal nothing else of it. */
+const SecretStamps = z.object({ secretStamps: z.record(z.string(), z.string()).optional() })
+
 /**
  * A record as windows receive it. The schema omits secret fields, so a secret that a handler has left in is removed.
  */
@@ -34,16 +37,28 @@ const shown = [
   ...withoutOwnSecrets,
 ] as const
 type Shown = (typeof shown)[number]
+/** The version of a record that a person began to edit. */
+export type OpenedEntity<Type extends EntityType = EntityType> = Extract<
+  z.infer<Shown> & z.infer<typeof SecretStamps>,
+  { type: Type }
+>
+export const OpenedEntity = z.lazy(() => union(SecretStamps.shape)) as z.ZodType<OpenedEntity, z.input<Shown>>
+
 /** `EntityView<'host'>` is the type for hosts. */
-export type EntityView<Type extends EntityType = EntityType> = Extract<z.infer<Shown> & RowMeta, { type: Type }>
+export type EntityView<Type extends EntityType = EntityType> = OpenedEntity<Type> & RowMeta
 /**
  * Validating a list blocks the event loop. Adding the metadata to each variant, and compiling the schema, takes a third
  * of the time of an intersection. The compiler cannot infer the type of this, so it is declared.
  */
-export const EntityView = z.lazy((): z.ZodType => {
-  const [first, ...rest] = shown.map((variant: z.ZodObject) => variant.safeExtend(RowMeta.shape))
-  return z.compile(z.discriminatedUnion('type', [first!, ...rest]))
-}) as z.ZodType<EntityView, z.input<Shown> & RowMeta>
+export const EntityView = z.lazy(() => z.compile(union({ ...SecretStamps.shape, ...RowMeta.shape }))) as z.ZodType<
+  EntityView,
+  z.input<Shown> & RowMeta
+>
+
+function union(shape: z.ZodRawShape): z.ZodType {
+  const [first, ...rest] = shown.map((variant: z.ZodObject) => variant.safeExtend(shape))
+  return z.discriminatedUnion('type', [first!, ...rest])
+}
 
 export const MoveCopyInput = z.object({
   ids: z.array(Id).min(1),
@@ -66,7 +81,7 @@ const bulkFields = z.object({
   sshPort: Port.optional(),
 })
 /** Fields that the record has only since it left its group. */
-const clear = z.array(z.enum(['hostChain', 'proxy']))
+const clear = z.array(z.enum(['sshPort', 'telnetPort', 'hostChain', 'proxy']))
 
 /** Reverses a move into a group, or a bulk edit. A field that no longer is as in `from` has been edited since, and stays. */
 export const InverseOp = z.discriminatedUnion('kind', [

@@ -30,10 +30,12 @@ export const PresenceState = z.record(z.string(), z.array(z.object({ userId: z.s
 export type PresenceState = z.infer<typeof PresenceState>
 
 const LinkAddress = z.object({ username: z.string().nullable(), address: z.string(), port: Port.nullable() })
-/** A link that the operating system passed on. */
+/** What a person typed to connect, or a link that the operating system passed on. */
 export const ConnectLinkView = LinkAddress.extend({
   protocol: z.enum(['ssh', 'sftp', 'telnet']),
   jump: z.array(LinkAddress),
+  /** Private keys to log in with, as a command names them. */
+  keyFiles: z.array(z.string()),
   /** Requested options that are not supported. */
   unsupported: z.array(z.string()),
 })

@@ -16,11 +16,11 @@ export const hostConnection = {
   },
   'host.startupCommand': {
     label: 'Startup command',
-    summary: `Typed into the session, followed by Enter, as soon as it looks ready: at the first prompt when shell integration reports one, otherwise after half a second without output. It is typed again after each reconnect, automatic or not, because that starts a new shell. Up to ${maxLen(config('startupCommand'))} characters.`,
+    summary: `Typed into the session, followed by Enter, at the first prompt of the shell. A pager, a menu or a question of the login does not get it: the terminal then says that it waits, and offers to type it. It is typed again after each reconnect, automatic or not, because that starts a new shell. Up to ${maxLen(config('startupCommand'))} characters.`,
     default: 'None.',
     example: 'cd /srv/app && tmux attach || tmux',
     caution:
-      'It is typed, not run separately: on a slow login, or at a Telnet login prompt, it can land in whatever is on screen. It shows in the terminal and the shell history, must be safe to repeat and must never hold a password.',
+      'It is typed, not run separately. It shows in the terminal and the shell history, must be safe to repeat and must never hold a password.',
   },
   'host.proxy': {
     label: 'Proxy',

@@ -4,7 +4,7 @@ export const hostDialogs = section('Hosts: quick connect, moving and tags', 'The
   'quickConnect.target': {
     label: 'Quick connect',
     summary:
-      'Connects once without saving a host. Type an address, with user@ in front and :port behind if you need them, or paste an ssh://, sftp:// or telnet:// link or an ssh command. Of a command only the user (-l), the port (-p) and the jump hosts (-J) are used; you are told what was dropped, such as other options, a remote command or a password in a link. Nothing you paste is run. The connection uses the defaults from Settings, with no group, key or proxy.',
+      'Connects once without saving a host. Type an address, with user@ in front and :port behind if you need them, or paste an ssh://, sftp:// or telnet:// link or an ssh command. Of a command only the user (-l), the port (-p), the jump hosts (-J) and the key file (-i) are used; you are told what was dropped, such as other options, a remote command or a password in a link. Nothing you paste is run. As for ssh, a name can be that of a saved host or of one in ~/.ssh/config, and the keys in ~/.ssh and in your SSH agent are tried.',
     default: 'Port 22; you are asked for the user name when it is left out.',
     example: 'deploy@server.example.com:2222, or ssh -p 2222 -J bastion deploy@10.0.0.5',
   },

@@ -6,12 +6,14 @@ import { parseUserHostPort } from '../../addresses.ts'
 import { loginConfig } from '../../draft.ts'
 import { partsOf } from '../../text.ts'
 import { MAX_CHAIN_HOPS } from '../import.ts'
-import type { LinkedHost } from '../linked.ts'
+import type { LinkedHost, ParsedConfig } from '../linked.ts'
 
 export interface LinkEntry {
   hostId: string
   /** Undefined for a derived host, which the file mentions only in a ProxyJump. */
   host?: LinkedHost
+  /** The settings that the file has for a derived host. */
+  derivedFrom?: LinkedHost
   /**
    * The values that the link stored in the record. The person's edits are found by comparing with these, not with the
    * file, because a record cannot represent everything in it.
@@ -35,19 +37,24 @@ export interface LinkedFolder {
  * Creates one entry for each host of the file, followed by those for derived hosts. `idFor` is called once for each
  * label.
  */
-export async function entriesFor(hosts: LinkedHost[], idFor: (label: string) => string): Promise<LinkEntry[]> {
+export async function entriesFor(
+  { hosts, jumpHosts }: Pick<ParsedConfig, 'hosts' | 'jumpHosts'>,
+  idFor: (label: string) => string,
+): Promise<LinkEntry[]> {
   const identified = await mapInSlices(hosts, (host) => ({ host, id: idFor(host.alias) }))
   const byAlias = await indexInSlices(identified, ({ host }) => host.alias)
+  const byName = await indexInSlices(jumpHosts, ({ alias }) => alias)
   const derived = new Map<string, LinkEntry>()
 
   function hopId(hop: string): string {
     const { user, host: name, port } = parseUserHostPort(hop)
-    const base = byAlias.get(name)
-    const named = byAlias.get(hop) ?? (user || port ? undefined : base)
+    const alias = byAlias.get(name)
+    const named = byAlias.get(hop) ?? (user || port ? undefined : alias)
     if (named) return named.id
-    const address = normalizeHostAddress(base?.host.address ?? name)
-    const config = loginConfig({ user: user ?? base?.host.user, port: port ?? base?.host.port })
-    const entry = derived.get(hop) ?? { hostId: idFor(hop), snapshot: { label: hop, address, config } }
+    const derivedFrom = alias?.host ?? byName.get(name)
+    const address = normalizeHostAddress(derivedFrom?.address ?? name)
+    const config = loginConfig({ user: user ?? derivedFrom?.user, port: port ?? derivedFrom?.port })
+    const entry = derived.get(hop) ?? { hostId: idFor(hop), snapshot: { label: hop, address, config }, derivedFrom }
     derived.set(hop, entry)
     return entry.hostId
   }

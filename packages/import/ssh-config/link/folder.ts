@@ -12,7 +12,7 @@ import { getPersonalVault } from '#services/personal-vault'
 import { filterInSlices, indexInSlices, yieldIfOverdue } from '#store/time-slice'
 import { forwardLabel } from '../../addresses.ts'
 import { forwardKey } from '../edit.ts'
-import type { LinkedHost } from '../linked.ts'
+import type { ParsedConfig } from '../linked.ts'
 import { entriesFor, type LinkedFolder, type LinkEntry } from './entries.ts'
 
 const LINK_GROUP_NAME = 'SSH config'
@@ -23,10 +23,10 @@ const LOCAL_ONLY = { localOnly: true }
 
 const logger = createLogger('ssh-config-link')
 
-/** Updates the group to these hosts. Writes only the records that differ. */
+/** Updates the group to the hosts of the file. Writes only the records that differ. */
 export async function reconcile(
   entities: EntityService,
-  hosts: LinkedHost[],
+  config: Pick<ParsedConfig, 'hosts' | 'jumpHosts'>,
   previous: LinkedFolder | undefined,
 ): Promise<LinkedFolder> {
   const group = (await findGroup(entities)) ?? (await createGroup(entities))
@@ -34,7 +34,7 @@ export async function reconcile(
     await entities.list('host', group.vaultId),
     ({ id, parentGroupId }) => parentGroupId === group.id || Boolean(previous?.entries.has(id)),
   )
-  const wanted = await entriesFor(hosts, await idAllocator(rows, previous))
+  const wanted = await entriesFor(config, await idAllocator(rows, previous))
   const stored = await indexInSlices<Host, string>(rows, ({ id }) => id)
   const entries = await indexInSlices(wanted, ({ hostId }) => hostId)
   const staleIds = new Set<string>()

@@ -11,7 +11,7 @@ import { NavRow } from '../../../kit/forms/NavRow.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
-import { openJoinShare } from '../../../workspace/share/shares.ts'
+import { openJoinShare, useShares } from '../../../workspace/share/shares.ts'
 import { SUB_PAGE_IDS, SUB_PAGE_TITLES, type SubPageId } from '../sub-page.ts'
 import { SyncCard } from '../sync/SyncCard.tsx'
 import { ProfileGroup } from './ProfileGroup.tsx'
@@ -60,6 +60,9 @@ function LogOut({ onLoggedOut }: { onLoggedOut: () => void }) {
   const { t } = useTranslation('account')
   /** The changes that logging out would lose. Undefined until the person wants to log out. */
   const [unsent, setUnsent] = useState<readonly string[]>()
+  const isWatched = useShares(({ shares }) =>
+    Object.values(shares).some(({ role, participants }) => role === 'host' && participants.length > 0),
+  )
   const asking = useSubmit(true, () => attempt(async () => setUnsent(await invoke('account.unsent'))))
   const { submit, isBusy } = useSubmit(true, () =>
     attempt(async () => {
@@ -84,6 +87,7 @@ function LogOut({ onLoggedOut }: { onLoggedOut: () => void }) {
         onConfirm={submit}
         onCancel={() => setUnsent(undefined)}
       >
+        {isWatched && <Notice tone="warning">{t('danger.logoutShared')}</Notice>}
         {unsent && unsent.length > 0 && (
           <Notice tone="warning" title={t('danger.logoutUnsent')}>
             {new Intl.ListFormat(i18n.language).format(unsent)}

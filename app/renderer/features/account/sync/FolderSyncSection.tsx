@@ -39,8 +39,13 @@ export function FolderSyncSection() {
   )
 }
 
-const ERROR_TEXTS = {
+const FOLDER_TEXTS = {
   FOLDER_UNAVAILABLE: 'account:folder.unavailable',
+  FOLDER_FULL: 'account:folder.full',
+  FOLDER_READ_ONLY: 'account:folder.readOnly',
+} as const
+const ERROR_TEXTS = {
+  ...FOLDER_TEXTS,
   FOLDER_SYNC_WRONG_PASSPHRASE: 'account:folder.wrongPassphrase',
 } as const
 
@@ -246,8 +251,10 @@ function ProblemsNotice({ problems }: Pick<FolderSyncStatus, 'problems'>) {
 /** The folder is synced by another program, which can have problems of its own. */
 function folderProblem(state: SyncState | undefined): string | undefined {
   if (state?.status === 'syncing') return undefined
-  if (state?.error === 'FOLDER_BUSY') return i18n.t('account:folder.busy')
-  return state?.error === 'FOLDER_UNAVAILABLE' ? i18n.t('account:folder.unavailable') : undefined
+  const key = Object.entries({ ...FOLDER_TEXTS, FOLDER_BUSY: 'account:folder.busy' as const }).find(
+    ([code]) => code === state?.error,
+  )?.[1]
+  return key && i18n.t(key)
 }
 
 const timeText = (at: number | null): string =>

@@ -10,6 +10,7 @@ import { copyText } from '../../../kit/clipboard.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { WarningIcon } from '../../../kit/icons.tsx'
+import { reportError } from '../../../kit/layers/toast.ts'
 import { AnswerKey } from '../../../kit/layers/AnswerKey.tsx'
 import { firstControl, takesKeys } from '../../../kit/layers/focus.ts'
 import { dropTypedTab } from '../../../kit/layers/keyboard.ts'
@@ -20,13 +21,14 @@ import { useConnectProgress } from '../../../workspace/connect-progress.ts'
 import { openDialog } from '../../../workspace/dialogs.ts'
 import { usePaneColor } from '../../../workspace/pane-color.ts'
 import { type TerminalPane, hostIdOf } from '../../../workspace/panes.ts'
-import { disconnect, reconnect } from '../../../workspace/runtime/connection.ts'
+import { connectAnew, disconnect, reconnect } from '../../../workspace/runtime/connection.ts'
 import { typeAheadInto } from '../../../workspace/runtime/input.ts'
 import { focusTerminal } from '../../../workspace/runtime/runtimes.ts'
 import { type PaneStatus, usePaneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { ConnectScreen } from '../ConnectScreen.tsx'
-import { canRunFailureAction, runFailureAction } from '../failure-actions.ts'
+import { runFailureAction, supplyHost, supplyQuick, useFailureActions } from '../failure-actions.ts'
+import { type FailureAction, isLoginSupply, type LoginSupply } from '../texts.ts'
 import { holdInput, skipScreenOf } from './held-input.ts'
 import { type SessionEndAction, sessionEndView } from './session-end.ts'
 import { BACKSPACE, typeAheadKey } from './type-ahead.ts'
@@ -67,6 +69,20 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
     return true
   }
 
+  function onAction(action: FailureAction, jumpHostId?: string): void {
+    if (action === 'retry') void reconnect(paneId)
+    else if (isLoginSupply(action)) supply(action).catch(reportError)
+    else runFailureAction(action, hostId, jumpHostId)
+  }
+
+  async function supply(action: LoginSupply): Promise<void> {
+    if (hostId) return (await supplyHost(action, hostId)) ? reconnect(paneId) : undefined
+    const supplied = quick && (await supplyQuick(action, quick))
+    if (!supplied) return
+    tabs.setTarget(paneId, { quick: supplied })
+    await connectAnew(paneId)
+  }
+
   return (
     <ConnectScreen
       id={id}
@@ -74,10 +90,8 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
       variant={hasBeenUp ? 'overlay' : 'page'}
       color={usePaneColor(tab, pane)}
       active={isFocused}
-      can={(action) => canRunFailureAction(action, hostId)}
-      onAction={(action, jumpHostId) =>
-        action === 'retry' ? void reconnect(paneId) : runFailureAction(action, hostId, jumpHostId)
-      }
+      can={useFailureActions(hostId, quick)}
+      onAction={onAction}
       onCancel={() => (hasBeenUp ? disconnect(paneId) : tabs.closePane(paneId))}
       onClose={() => requestClosePane(paneId)}
       onType={onType}

@@ -53,7 +53,7 @@ export function HostDetail({ screen, now }: { screen: Screen; now: number }) {
     <div className="@container flex min-h-0 flex-1 flex-col">
       {shown && <OneHost screen={screen} host={shown} now={now} />}
       {selected.length > 1 && <SeveralHosts screen={screen} />}
-      {!shown && selected.length === 0 && (
+      {!shown && selected.length < 2 && (
         <EmptyDetail label={t('detail.label')} title={t('detail.none')} description={t('detail.noneHint')} />
       )}
     </div>

@@ -111,6 +111,7 @@ function SourceFields({ draft, onChange, check }: CloudSyncSectionProps) {
           spellCheck={false}
           value={draft.filter}
           onValueChange={(filter) => onChange({ filter })}
+          {...check('filter')}
         />
         <Field label={t('cloud.refresh')} htmlFor="cloud-refresh" help="group.cloudRefresh">
           <NumberField
@@ -204,12 +205,13 @@ export const initialCloudDraft = (stored: CloudSyncConfig | undefined) => ({
 
 /** `isSupplied`: syncing works without new credentials. */
 export function cloudDraftErrors(draft: CloudDraft, isSupplied: boolean): Errors {
-  if (!draft.enabled) return {}
+  if (!draft.enabled) return { filter: undefined }
   const [hasId, hasSecret] = [draft.accessKeyId.trim() !== '', draft.secretAccessKey !== '']
   const incomplete = i18n.t('hosts:cloud.errors.credentialsIncomplete')
   const required = isSupplied ? undefined : i18n.t('hosts:cloud.errors.credentialsRequired')
   return {
     region: AWS_REGION_RE.test(draft.region) ? undefined : i18n.t('hosts:cloud.errors.region'),
+    filter: undefined,
     accessKeyId: hasId ? undefined : hasSecret ? incomplete : required,
     secretAccessKey: hasId && !hasSecret ? incomplete : undefined,
   }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newRecord } from '#core-model/base'
-import type { Group } from '#core-model/hosts/hosts'
+import { Group } from '#core-model/hosts/hosts'
 import { isSharedVault } from '#core-model/records/approvals'
 import { validateGroupParent } from '#core-model/records/entity-rules'
 import { invoke } from '../../../bridge.ts'
@@ -9,17 +9,18 @@ import { i18n } from '../../../i18n/i18n.ts'
 import { Disclosure } from '../../../kit/controls/Disclosure.tsx'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
-import { editedFields, useForm } from '../../../kit/forms/form-state.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormSection } from '../../../kit/forms/FormSection.tsx'
 import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { announceFailure } from '../../../kit/layers/toast.ts'
-import { updateEntity, useVaults, useViewOnly } from '../../../state/entities.ts'
+import { saveWritten, useVaults, useViewOnly } from '../../../state/entities.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { linkedGroupId, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateName } from '../../../validation/fields.ts'
+import { withSchemaErrors } from '../../../validation/schema-errors.ts'
 import { DeletionNotes } from '../organize/Confirmations.tsx'
 import { deleteGroup } from '../organize/operations.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
@@ -42,7 +43,6 @@ import {
   configErrors,
   goneGroupError,
   joinConfig,
-  rebaseDraft,
   splitConfig,
   withoutTypedSecrets,
 } from './config/draft.ts'
@@ -50,11 +50,11 @@ import { ADVANCED_FIELDS } from './config/fields.ts'
 import { type EditorRecords, resolveDraft, useEditorRecords } from './config/records.ts'
 import { PortField, SignInFields } from './config/SignInFields.tsx'
 import { DeleteButton } from './DeleteButton.tsx'
-import { GoneNotice } from './GoneNotice.tsx'
 import { GroupPicker } from './GroupPicker.tsx'
 
 export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'groupEditor'>, 'library'>) {
   const { t } = useTranslation('hosts')
+  const [edited] = useState(group)
   // The id stays the same while the editor is open: a second try after an error must not create a second group.
   const [opened] = useState(() => group ?? newRecord(place.vaultId, Date.now()))
   const { id, vaultId } = opened
@@ -69,16 +69,15 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(initial))
   const form = useForm({
     values: initial,
-    validate: (draft): Errors => ({
-      ...groupDraftErrors(id, draft, initial, records),
-      ...cloudDraftErrors(draft.cloud, isSupplied),
-    }),
+    validate(draft): Errors {
+      const errors = { ...groupDraftErrors(id, draft, initial, records), ...cloudDraftErrors(draft.cloud, isSupplied) }
+      return withSchemaErrors(errors, Group, groupFromDraft(opened, draft))
+    },
     submit: (draft) => save(draft).catch(announceFailure(t('editor.errors.saveFailed'))),
     reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
     viewOnly: useViewOnly(vaultId),
   })
   const { viewOnly } = form.panel
-  const isGone = group !== null && !viewOnly && !form.isBusy && !records.groups.has(id)
   const { values: draft, change } = form
   useCloseOnLock(() => {
     const cloud = { ...draft.cloud, secretAccessKey: '', sessionToken: '' }
@@ -91,15 +90,9 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
     // Saving again while the question is shown is the person's answer.
     if (sharesCloud && !isAsking) return setAsking(true)
     setAsking(false)
-    // A deleted group is created again, as the form has said.
-    let merged = draft
-    if (records.groups.has(id))
-      await updateEntity({ id, type: 'group' }, (newest) => {
-        if (group) merged = rebaseGroup(draft, initial, groupDraftFrom(newest))
-        return groupFromDraft(newest, merged)
-      })
-    else await invoke('entities.save', { entity: groupFromDraft(opened, draft) })
-    await saveCloudCredentials(id, merged.cloud)
+    const entity = groupFromDraft(opened, draft)
+    const saved = await (edited ? saveWritten(edited, entity) : invoke('entities.save', { entity }))
+    await saveCloudCredentials(saved.id, draft.cloud)
     onClose()
   }
 
@@ -111,7 +104,14 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
   }
 
   return (
-    <EditorPanel open onOpenChange={onClose} title={title()} vaultId={vaultId} {...form.panel}>
+    <EditorPanel
+      open
+      onOpenChange={onClose}
+      title={title()}
+      vaultId={vaultId}
+      edit={edited ? { opened: edited, edited: groupFromDraft(edited, draft) } : undefined}
+      {...form.panel}
+    >
       {(cancel) => (
         <FullForm
           submitLabel={t('editor.save')}
@@ -129,7 +129,6 @@ export function GroupEditor({ group, place, onClose }: Omit<HostsDialogProps<'gr
           }
           {...form.fullForm}
         >
-          {isGone && <GoneNotice vaultId={vaultId} text="staleGroupDeleted" onClose={onClose} />}
           <FormSection title={t('groupEditor.sectionGroup')}>
             <TextField label={t('groupEditor.name')} help="group.name" required autoFocus {...form.field('name')} />
             <Field
@@ -196,12 +195,6 @@ function groupFromDraft(base: Omit<Group, 'type' | keyof GroupDraft>, draft: Gro
     config: joinConfig(config),
     ...(cloudSync && { cloudSync }),
   }
-}
-
-/** The settings of the cloud are edited one by one, too. */
-function rebaseGroup(draft: GroupDraft, opened: GroupDraft, stored: GroupDraft): GroupDraft {
-  const cloud = { ...stored.cloud, ...editedFields(draft.cloud, opened.cloud) }
-  return { ...rebaseDraft(draft, opened, stored), cloud }
 }
 
 function groupDraftErrors(id: string, draft: GroupDraft, opened: GroupDraft, records: EditorRecords): Errors {

@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { labelled } from '../../../format/labelled.ts'
-import { Button } from '../../../kit/controls/Button.tsx'
 import { Disclosure } from '../../../kit/controls/Disclosure.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
@@ -20,7 +19,6 @@ import { advancedHasContent } from './config/draft.ts'
 import { ADVANCED_FIELDS } from './config/fields.ts'
 import { SignInFields } from './config/SignInFields.tsx'
 import { DeleteButton } from './DeleteButton.tsx'
-import { GoneNotice } from './GoneNotice.tsx'
 import { type HostEditing, type HostEditorProps, shownTagNames, useHostEditing } from './host-editing.ts'
 import { AddressFields, OrganiseFields } from './HostFields.tsx'
 
@@ -48,10 +46,17 @@ export function HostEditor(props: HostEditorProps) {
     : t('editor.newTitle')
 
   return (
-    <EditorPanel open onOpenChange={onClose} title={title} vaultId={editing.records.vaultId} {...form.panel}>
+    <EditorPanel
+      open
+      onOpenChange={onClose}
+      title={title}
+      vaultId={editing.records.vaultId}
+      edit={editing.edit}
+      {...form.panel}
+    >
       {(cancel) => (
         <>
-          <Notices editing={editing} onClose={onClose} />
+          <LinkNotice editing={editing} />
           {mode === 'wizard' && !viewOnly ? (
             <HostWizard
               editing={editing}
@@ -101,38 +106,17 @@ export function HostEditor(props: HostEditorProps) {
   )
 }
 
-function Notices({ editing, onClose }: { editing: HostEditing; onClose: () => void }) {
+function LinkNotice({ editing: { link, entry } }: { editing: HostEditing }) {
   const { t } = useTranslation('hosts')
-  const { staleness, link, entry, records } = editing
-  const file = link && entry && shortPath(link, entry.file)
-  const button = (label: string, onClick: () => void) => (
-    <Button size="sm" onClick={onClick}>
-      {label}
-    </Button>
-  )
+  if (!link || !entry) return null
+  const file = shortPath(link, entry.file)
   return (
-    <div className="mb-4 flex flex-col gap-2 empty:hidden">
-      {staleness === 'deleted' && <GoneNotice vaultId={records.vaultId} text="staleDeleted" onClose={onClose} />}
-      {staleness === 'changed' && (
-        <Notice
-          tone="warning"
-          action={
-            <div className="flex gap-2">
-              {button(t('editor.staleReload'), editing.reload)}
-              {button(t('editor.staleKeep'), editing.keepMine)}
-            </div>
-          }
-        >
-          {t('editor.staleChanged')}
-        </Notice>
-      )}
-      {entry && (
-        <Notice>
-          {entry.readOnly
-            ? t('sshConfig.editorReadOnly', { file })
-            : t('sshConfig.editorNotice', { file, line: entry.line })}
-        </Notice>
-      )}
+    <div className="mb-4">
+      <Notice>
+        {entry.readOnly
+          ? t('sshConfig.editorReadOnly', { file })
+          : t('sshConfig.editorNotice', { file, line: entry.line })}
+      </Notice>
     </div>
   )
 }
@@ -182,7 +166,7 @@ function HostWizard({ editing, ...wizard }: HostWizardProps) {
       steps={[
         step('address', ['label', 'address', 'sshPort'], <AddressFields editing={editing} />),
         step('auth', ['username', 'password'], <SignInFields />),
-        step('organise', [], <OrganiseFields editing={editing} />),
+        step('organise', ['notes'], <OrganiseFields editing={editing} />),
         step('advanced', ADVANCED_FIELDS, <AdvancedFields />),
       ]}
       review={review.map(([label, value]) => ({ key: label, label, value }))}

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { parseConnectInput } from '#core-model/connect/connect-input'
 import { OS_CATALOG, OS_IDS, canonicalOsId, resolveOs } from '#core-model/hosts/os-catalogue'
+import { TAG_NAME_MAX } from '#core-model/records/record-name'
 import { isComposing } from '../../../commands/accelerators.ts'
 import { compareNames } from '../../../format/collate.ts'
 import { Chip } from '../../../kit/controls/Chip.tsx'
@@ -21,15 +22,15 @@ import { type HostEditing, changeTags, shownTagNames } from './host-editing.ts'
 
 const AUTO = '__auto__'
 
-export function AddressFields({ editing: { form, entry, records } }: { editing: HostEditing }) {
+export function AddressFields({ editing: { form, entry, stored } }: { editing: HostEditing }) {
   const { t } = useTranslation('hosts')
   /** Colleagues send whole commands. Returns whether the text says more than an address. */
   function spread(text: string): boolean {
     const read = parseConnectInput(text)
     if (entry?.readOnly || !read.ok || read.link.address === text) return false
-    const { address, config } = prefillOf(read.link, records.vaultId, [...records.hosts.values()])
+    const { address, config, jump = [] } = prefillOf(read.link)
     const { label, config: own } = form.values
-    form.change({ address, label: label || address, config: { ...own, ...config } })
+    form.change({ address, label: label || address, config: { ...own, ...config }, jump })
     return true
   }
   const spreadTyped = () => form.errors.address !== undefined && spread(form.values.address)
@@ -43,7 +44,8 @@ export function AddressFields({ editing: { form, entry, records } }: { editing: 
   const address = bound('address')
   return (
     <>
-      <TextField {...bound('label')} autoFocus />
+      {/* The dialog selects the name that it proposes for a new host. */}
+      <TextField {...bound('label')} autoFocus={stored !== null} />
       <TextField
         {...address}
         placeholder="web1.example.com"
@@ -107,7 +109,7 @@ export function OrganiseFields({ editing }: { editing: HostEditing }) {
           ]}
         />
       </Field>
-      <Field label={t('editor.notes')} htmlFor="host-notes" help="host.notes">
+      <Field label={t('editor.notes')} htmlFor="host-notes" help="host.notes" {...check('notes')}>
         <Textarea id="host-notes" value={draft.notes} onChange={({ target }) => change({ notes: target.value })} />
       </Field>
     </>
@@ -121,9 +123,7 @@ interface TagInputProps {
   suggestions: readonly string[]
 }
 
-/** The limits of a host's tags and of a tag's name. */
 const MAX_TAGS = 64
-const MAX_NAME_LENGTH = 64
 /** The others appear after typing a few letters. */
 const SHOWN_SUGGESTIONS = 8
 
@@ -167,7 +167,7 @@ function TagInput({ id, value, onChange, suggestions }: TagInputProps) {
       <Input
         id={id}
         autoComplete="off"
-        maxLength={MAX_NAME_LENGTH}
+        maxLength={TAG_NAME_MAX}
         placeholder={t('tags.placeholder')}
         value={text}
         onChange={({ target }) => setText(target.value)}

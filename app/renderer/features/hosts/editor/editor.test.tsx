@@ -79,7 +79,7 @@ test('inherited, none and empty are saved as different values, and typing replac
 })
 
 test('a pasted command fills in the form, and Tab leads from field to field whatever is in them', async () => {
-  const { save } = await edit({ host: { ...web, config: {} } })
+  const { save } = await edit({ host: { ...web, config: {} } }, { 'hosts.saveJumpHosts': () => [gate.id] })
   await field('Address').click()
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', 'ssh -p 2222 \\\n  -J gate.example deploy@10.1.2.3')
@@ -162,6 +162,15 @@ test('an error in the collapsed advanced section is shown and focused', async ()
   expect(saved()).toEqual([])
 })
 
+test('a text that the record cannot hold is reported at its field', async () => {
+  const { saved } = await edit({ host: web })
+  await field('Notes').fill('x'.repeat(10_001))
+  await button('Save').click()
+  await expect.element(field('Notes')).toHaveFocus()
+  await expect.element(field('Notes')).toHaveAccessibleDescription(/10,000 characters at most/)
+  expect(saved()).toEqual([])
+})
+
 test('an existing tag is used whatever its case, and a new one is created once', async () => {
   const { save, saved } = await edit({ host: web })
   await field('Tags').click()
@@ -171,7 +180,7 @@ test('an existing tag is used whatever its case, and a new one is created once',
   expect(host).toMatchObject({ tagIds: [tag.id, saved()[0]?.id] })
 })
 
-test('only what was edited is saved, and a question arises only if another device has changed the same', async () => {
+test('only what was edited is saved, and the form says if another device has changed the same', async () => {
   const { main, stored, save } = await edit({ host: web })
   const change = (fields: Partial<Host>) => {
     stored[3] = viewOf({ ...web, ...fields })
@@ -181,9 +190,9 @@ test('only what was edited is saved, and a question arises only if another devic
   const theirs = { address: 'new.example.org', osId: 'debian', config: { ...web.config, tmuxSession: 'new' } }
   change({ ...theirs, updatedAt: 2 })
   await expect.poll(() => main.asked('entities.list').length).toBeGreaterThan(3)
-  await expect.element(button('Keep mine')).not.toBeInTheDocument()
+  expect(page.getByRole('alert').query()).toBeNull()
   change({ ...theirs, updatedAt: 3, notes: 'theirs' })
-  await button('Keep mine').click()
+  await expect.element(page.getByRole('alert')).toMatchTextContent('the other one stays as a copy')
   expect(await save()).toMatchObject({ ...theirs, notes: 'mine' })
 })
 
@@ -282,6 +291,6 @@ test('a cloud group that a teammate syncs and edits can be edited without creden
   const { stored, save } = await edit({ group }, unset)
   await page.getByRole('textbox', { name: 'Name' }).fill('Live')
   await field('Name filter').fill('web-*')
-  stored[0] = viewOf({ ...group, cloudSync: { ...cloudSync, regions: ['us-west-1'] } })
-  expect(await save()).toMatchObject({ name: 'Live', cloudSync: { regions: ['us-west-1'], filter: 'web-*' } })
+  stored[0] = viewOf({ ...group, cloudSync: { ...cloudSync, refreshMinutes: 5 } })
+  expect(await save()).toMatchObject({ name: 'Live', cloudSync: { refreshMinutes: 5, filter: 'web-*' } })
 })

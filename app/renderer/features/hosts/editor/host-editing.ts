@@ -1,7 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { newRecord } from '#core-model/base'
-import type { Host, Tag } from '#core-model/hosts/hosts'
+import type { QuickAddress } from '#core-model/connect/connect-input'
+import { Host, type Tag } from '#core-model/hosts/hosts'
+import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import { type OsId, canonicalOsId } from '#core-model/hosts/os-catalogue'
 import { FILE_KEYS, isPattern } from '#core-model/hosts/ssh-config'
 import { newId } from '#core-model/ids'
@@ -10,11 +12,12 @@ import { invoke } from '../../../bridge.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { announceFailure } from '../../../kit/layers/toast.ts'
-import { updateEntity, useNewest, useViewOnly } from '../../../state/entities.ts'
+import { saveWritten, useNewest, useViewOnly } from '../../../state/entities.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { linkedGroupId, linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateHostAddress, validateName } from '../../../validation/fields.ts'
+import { withSchemaErrors } from '../../../validation/schema-errors.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import {
   type ConfigDraft,
@@ -23,7 +26,6 @@ import {
   chainError,
   configErrors,
   goneGroupError,
-  hasClash,
   joinConfig,
   rebaseDraft,
   splitConfig,
@@ -32,6 +34,8 @@ import {
 import { ADVANCED_FIELDS } from './config/fields.ts'
 import { resolveDraft, useEditorRecords } from './config/records.ts'
 
+const SSH_PORT = 22
+
 export type HostEditorProps = Omit<HostsDialogProps<'hostEditor'>, 'library'>
 export type HostEditing = ReturnType<typeof useHostEditing>
 
@@ -39,11 +43,16 @@ export type HostEditing = ReturnType<typeof useHostEditing>
 export function useHostEditing({ host, place, prefill, onCreated, onClose }: HostEditorProps) {
   const [newHostId] = useState(newId)
   const live = useNewest(host)
-  /** The stored version that the draft replaces. */
+  /** The stored version that the form began with. */
   const [base, setBase] = useState(host)
   const { id, vaultId } = base ?? { id: newHostId, vaultId: place.vaultId }
   const records = useEditorRecords(vaultId)
-  const [opened, setOpened] = useState(() => draftFrom(host ?? { ...prefill, parentGroupId: place.parentGroupId }))
+  const [opened, setOpened] = useState(() => {
+    const draft = draftFrom(host ?? { ...prefill, parentGroupId: place.parentGroupId })
+    if (!prefill?.jump) return draft
+    const { inherited } = resolveDraft(records, { ...draft, id, vaultId })
+    return { ...draft, config: { ...ownWay(prefill.jump, inherited), ...draft.config }, jump: prefill.jump }
+  })
   const [isAdvancedOpen, setAdvancedOpen] = useState(() => advancedHasContent(opened))
 
   const link = useSshConfigLink()
@@ -55,29 +64,33 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
   const [outdone, setOutdone] = useState<{ saved: Host; kept: Host }>()
 
   const resolve = (draft: HostDraft) => resolveDraft(records, { ...draft, id, vaultId })
-  /** A jump host may inherit the chain that leads through it, and is then left out. */
-  const chainOf = (draft: HostDraft) =>
-    draft.config.hostChain ?? resolve(draft).effective.hostChain.value?.filter((hop) => hop !== id) ?? []
+  const chainOf = (draft: HostDraft) => draft.config.hostChain ?? resolve(draft).effective.hostChain.value ?? []
   const form = useForm({
     values: opened,
-    validate: (draft): Errors => ({
-      label: errorText(validateName(draft.label)),
-      address: errorText(validateHostAddress(draft.address.trim())),
-      ...configErrors(draft, opened),
-      hostChain: chainError(id, chainOf(draft), records.hosts),
-      ...linkErrors(draft, { id, config: opened.config }, link),
-      parentGroupId:
-        host && live !== null && draft.parentGroupId === opened.parentGroupId
-          ? undefined
-          : goneGroupError(draft.parentGroupId, records),
-      ...(link && outdone && outdoneErrors(hostFromDraft(outdone.saved, draft), outdone, link)),
-    }),
+    validate: (draft): Errors => {
+      const errors: Errors = {
+        label: errorText(validateName(draft.label)),
+        address: errorText(validateHostAddress(draft.address.trim())),
+        ...configErrors(draft, opened),
+        hostChain: chainError(id, chainOf(draft), records.hosts),
+        ...linkErrors(draft, { id, config: opened.config }, link),
+        parentGroupId:
+          host && live !== null && draft.parentGroupId === opened.parentGroupId
+            ? undefined
+            : goneGroupError(draft.parentGroupId, records),
+        notes: undefined,
+        ...(link && outdone && outdoneErrors(hostFromDraft(outdone.saved, draft), outdone, link)),
+      }
+      const record = base ?? ({ ...newRecord(vaultId, 0), id, type: 'host' } as const)
+      return withSchemaErrors(errors, Host, hostFromDraft(record, draft))
+    },
     submit: (draft) => save(draft).catch(announceFailure(i18n.t('hosts:editor.errors.saveFailed'))),
     reveal: (name) => ADVANCED_FIELDS.includes(name) && setAdvancedOpen(true),
     viewOnly: useViewOnly(vaultId),
   })
   const { viewOnly } = form.panel
-  if (base && live && live.vaultId !== vaultId) moveTo(live)
+  // Another window has moved the host to another vault.
+  if (base && live && live.vaultId !== vaultId) rebase(live)
   useCloseOnLock(() => form.change({ config: withoutTypedSecrets(form.values.config) }))
 
   // Only checks the fields, once, which shows the error and focuses its field.
@@ -96,57 +109,48 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     }
     setLinkConflict(false)
     const tagIds = await resolveTagIds(draft, vaultId)
-    const edited = { ...draft, tagIds }
-    const entity =
-      host && live !== null
-        ? await updateEntity(host, (newest) => hostFromDraft(newest, rebaseDraft(edited, opened, draftFrom(newest))))
-        : await create(edited)
+    const edited = { ...draft, tagIds, config: { ...draft.config, ...(await savedRoute(draft, vaultId)) } }
+    const entity = base ? await change(base, edited) : await create(edited)
     // Answers once the file has been written and read again.
     const after = entry && (await invoke('sshConfig.state'))
     const kept = after && (await invoke('entities.get', { id }))
     if (kept?.type === 'host' && Object.keys(outdoneErrors(entity, { saved: entity, kept }, after!)).length > 0) {
       setOutdone({ saved: entity, kept })
-      setBase(kept)
+      rebase(kept)
       return setLinkVersion(linkedHost(after, id)?.version)
     }
     if (!host) onCreated?.(entity)
     onClose()
   }
 
-  /** Also for a host that was deleted meanwhile, as the form has said. */
+  function change(stored: Host, draft: HostDraft): Promise<Host> {
+    // The person has chosen to replace what is in the file, which must not get a copy of it.
+    if (hasLinkConflict && live)
+      return saveWritten(live, hostFromDraft(live, rebaseDraft(draft, opened, draftFrom(live))))
+    return saveWritten(stored, hostFromDraft(stored, draft))
+  }
+
   async function create(draft: HostDraft): Promise<Host> {
-    const record = base ?? ({ ...newRecord(vaultId, Date.now()), id, type: 'host' } as const)
-    const entity = hostFromDraft(record, draft)
+    const entity = hostFromDraft({ ...newRecord(vaultId, Date.now()), id, type: 'host' }, draft)
     await invoke('entities.save', { entity })
     return entity
   }
 
-  /** Changes of fields that the person has not edited are kept when the form is saved, and need no question. */
-  function staleness(seen: Host): 'deleted' | 'changed' | undefined {
-    if (live === undefined) return undefined
-    if (!live) return 'deleted'
-    return hasClash(form.values, opened, draftFrom(seen), draftFrom(live)) ? 'changed' : undefined
-  }
-
-  /** Another window has moved the host to another vault. */
-  function moveTo(moved: Host): void {
-    const stored = draftFrom(moved)
-    setBase(moved)
+  /** What was edited goes on with a newer version. */
+  function rebase(newer: Host): void {
+    const stored = draftFrom(newer)
+    setBase(newer)
     setOpened(stored)
     form.reset(stored)
     form.change(rebaseDraft(form.values, opened, stored))
   }
 
-  function keepMine(): void {
-    setBase(live ?? base)
+  function reload(): void {
     setLinkVersion(entry?.version)
     setLinkConflict(false)
-  }
-
-  function reload(): void {
-    keepMine()
     if (!live) return
     const draft = draftFrom(live)
+    setBase(live)
     setOpened(draft)
     form.reset(draft)
     setAdvancedOpen(advancedHasContent(draft))
@@ -161,11 +165,11 @@ export function useHostEditing({ host, place, prefill, onCreated, onClose }: Hos
     isAdvancedOpen,
     setAdvancedOpen,
     stored: live ?? base,
-    staleness: base && !viewOnly && !form.isBusy ? staleness(base) : undefined,
+    // What has changed in the linked file is asked about when the form is saved.
+    edit: base && !entry ? { opened: base, edited: hostFromDraft(base, form.values) } : undefined,
     link,
     entry,
     hasLinkConflict,
-    keepMine,
     reload,
   }
 }
@@ -182,16 +186,42 @@ async function resolveTagIds({ tagIds, newTagNames }: HostDraft, vaultId: string
   return [...ids]
 }
 
+/** What a connection did without, and its host would have from the group in which it is saved. */
+function ownWay(jump: readonly QuickAddress[], inherited: ResolvedHostConfig): Host['config'] {
+  return {
+    ...(inherited.sshPort.value !== SSH_PORT && { sshPort: SSH_PORT }),
+    ...(inherited.hostChain.value?.length && jump.length === 0 && { hostChain: [] }),
+    ...(inherited.proxy.value && { proxy: null }),
+  }
+}
+
+/** The jump hosts of a connection that the host is made of, unless the person has chosen others. */
+async function savedRoute({ jump, config }: HostDraft, vaultId: string): Promise<Pick<Host['config'], 'hostChain'>> {
+  if (jump.length === 0 || config.hostChain) return {}
+  return { hostChain: await invoke('hosts.saveJumpHosts', { vaultId, jump }) }
+}
+
 interface HostDraft extends ConfigDraft, Pick<Host, 'label' | 'address' | 'parentGroupId' | 'tagIds' | 'notes'> {
   /** Names that match no tag in the vault. Their tags are created when the host is saved. */
   newTagNames: readonly string[]
+  jump: QuickAddress[]
   osOverride: OsId | null
 }
 
 function draftFrom(host: Partial<Host> & Pick<Host, 'parentGroupId'>): HostDraft {
   const { address = '', label = address, parentGroupId, tagIds = [], notes = '' } = host
   const osOverride = canonicalOsId(host.osOverride)
-  return { label, address, parentGroupId, tagIds, notes, newTagNames: [], osOverride, ...splitConfig(host.config) }
+  return {
+    label,
+    address,
+    parentGroupId,
+    tagIds,
+    notes,
+    newTagNames: [],
+    jump: [],
+    osOverride,
+    ...splitConfig(host.config),
+  }
 }
 
 function hostFromDraft(base: Omit<Host, keyof HostDraft>, draft: HostDraft): Host {

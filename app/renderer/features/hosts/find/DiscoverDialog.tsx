@@ -25,10 +25,10 @@ export function DiscoverDialog({ onSave, onClose }: HostsDialogProps<'discover'>
 
   function connect({ address, port }: DiscoveredDeviceView): void {
     onClose()
-    void openConnectLink({ protocol: 'ssh', username: null, address, port, jump: [], unsupported: [] })
+    void openConnectLink({ protocol: 'ssh', username: null, address, port, jump: [], keyFiles: [], unsupported: [] })
   }
   function save({ name, address, port }: DiscoveredDeviceView): void {
-    onSave({ label: name, address, config: port === SSH_PORT ? {} : { sshPort: port } })
+    onSave({ label: name, address, config: port === SSH_PORT ? {} : { sshPort: port }, jump: [] })
   }
 
   const footer = (

@@ -62,7 +62,7 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
   await expect.poll(lastToast).toMatchObject({
     title:
       'Imported 3 hosts, skipped 1 already saved. 1 host could not be imported. Filled in what 1 saved host lacked (jump hosts: 0, user names: 1, ports: 0).',
-    description: 'This key file was not found: id_work',
+    description: 'This key file was not imported: id_work',
   })
   expect(main.asked('import.commit')).toMatchObject([
     { choices: { perConflict: { d1: 'skip' }, targetVaultId: PERSONAL.id } },

@@ -18,14 +18,14 @@ import { askToImport } from '../../../workspace/dialogs.ts'
 type Report = InvokeAnswer<'import.commit'> & { refused: number }
 
 /** More would make the toast taller than the window. */
-const LISTED_KEY_FILES = 10
+const LISTED_NAMES = 10
 
 const t = i18n.getFixedT(null, 'hosts')
 /** Imports run one at a time: two at once would both add the same hosts. */
 const imports = new TaskQueue()
 
 /**
- * Hosts that are already saved only get missing values. Asks only where that shares hosts or brings more than records.
+ * Hosts that are already saved only get missing values. Names what the file brings before it is saved.
  * Shows the result or error as a toast.
  */
 export async function importSshConfig(vault: Vault): Promise<void> {
@@ -48,7 +48,10 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
   const skipped = conflicts.length
   const count = draft.stats.hosts - skipped
   const sharing = isSharedVault(vault) && count > 0 ? { vaultName: vault.name, count } : undefined
-  const allowed = extras.length > 0 || sharing ? await askToImport({ extras, sharing }) : []
+  const known = new Set(conflicts.map(({ draftId }) => draftId))
+  const hosts = draft.hosts?.filter(({ draftId }) => !known.has(draftId))
+  const isAsking = extras.length > 0 || sharing || hosts?.length
+  const allowed = isAsking ? await askToImport({ extras, sharing, hosts, warnings: draft.warnings }) : []
   if (!allowed) return undefined
 
   const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
@@ -64,18 +67,34 @@ function announce(report: Report): void {
   const files = missingKeyFiles(report.warnings)
   // Otherwise each new host asks whether to trust a key that this computer has long known.
   const importKnown = { label: i18n.t('knownhosts:empty.import'), onSelect: () => leaveDialogs(openKnownHostsImport) }
+  const lost = hostsWithoutWay(report.warnings)
   if (files.length === 0)
     return void toast({
       title,
-      variant: refused > 0 ? 'warning' : 'success',
+      description: lost.length > 0 ? t('import.lostWays', { hosts: shortList(lost) }) : undefined,
+      variant: refused + lost.length > 0 ? 'warning' : 'success',
       action: created['host'] ? importKnown : undefined,
     })
-  const listed = files.length > LISTED_KEY_FILES ? [...files.slice(0, LISTED_KEY_FILES), '…'] : files
   toast({
     title,
-    description: t('import.keysMissing', { count: files.length, files: listed.join(', ') }),
+    description: joinSentences(
+      lost.length > 0 && t('import.lostWays', { hosts: shortList(lost) }),
+      t('import.keysMissing', { count: files.length, files: shortList(files) }),
+    ),
     variant: 'warning',
     action: { label: t('import.importKeys'), onSelect: () => leaveDialogs(openKeyImport) },
+  })
+}
+
+function shortList(names: readonly string[]): string {
+  return (names.length > LISTED_NAMES ? [...names.slice(0, LISTED_NAMES), '…'] : names).join(', ')
+}
+
+/** The imported hosts that connect nowhere yet. */
+function hostsWithoutWay(warnings: Report['warnings']): string[] {
+  return warnings.flatMap(({ details }) => {
+    const { variant, host }: { variant?: unknown; host?: unknown } = Object(details)
+    return variant === 'lostWay' ? String(host) : []
   })
 }
 

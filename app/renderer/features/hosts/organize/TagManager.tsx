@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Tag } from '#core-model/hosts/hosts'
+import { TAG_NAME_MAX } from '#core-model/records/record-name'
 import { tagKey } from '#core-model/records/tags'
 import { invoke } from '../../../bridge.ts'
 import { byName } from '../../../format/collate.ts'
@@ -86,12 +87,11 @@ function TagRow({ tag, tags, count, onUnsaved, onDeleted }: TagRowProps) {
   const { t } = useTranslation('hosts')
   const errorId = useId()
   const isReadOnly = useViewOnly(tag.vaultId)
-  const [draft, setDraft] = useState<{ text: string; from: string; clashes?: boolean }>()
+  const [draft, setDraft] = useState<{ text: string; from: Tag; clashes?: boolean }>()
   const [isAsking, setAsking] = useState(false)
-  // The draft is kept until the stored name changes, so that the old name does not flash between saving and the new
-  // list.
-  if (draft && draft.from !== tag.name) setDraft(undefined)
   const name = (draft?.text ?? tag.name).trim()
+  // The draft is kept until it is in the list, so that the old name does not flash after saving.
+  if (draft && draft.from.name !== tag.name && name === tag.name) setDraft(undefined)
 
   const isUnsaved = name !== tag.name
   useEffect(() => {
@@ -104,7 +104,7 @@ function TagRow({ tag, tags, count, onUnsaved, onDeleted }: TagRowProps) {
       (other) => other.id !== tag.id && other.vaultId === tag.vaultId && tagKey(other.name) === tagKey(name),
     )
     if (clashes) setDraft(draft && { ...draft, clashes })
-    else await attempt(() => updateEntity(tag, (newest) => ({ ...newest, name })))
+    else if (draft) await attempt(() => updateEntity(draft.from, { ...draft.from, name }))
   })
   const remove = useSubmit(true, async () => {
     if (!(await attempt(() => invoke('tags.deleteGlobal', { tagId: tag.id })))) return
@@ -121,8 +121,9 @@ function TagRow({ tag, tags, count, onUnsaved, onDeleted }: TagRowProps) {
           className="w-0 flex-1"
           disabled={isReadOnly}
           invalid={draft?.clashes}
+          maxLength={TAG_NAME_MAX}
           value={draft?.text ?? tag.name}
-          onChange={({ target }) => setDraft({ text: target.value, from: tag.name })}
+          onChange={({ target }) => setDraft({ text: target.value, from: draft?.from ?? tag })}
         />
       </Fields>
       <VaultBadge vaultId={tag.vaultId} />

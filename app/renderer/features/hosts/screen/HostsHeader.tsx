@@ -80,7 +80,7 @@ const Actions = memo(function Actions() {
   const serial = useSerialEntry(isAdding)
   return (
     <>
-      <QuickConnectBar ref={quickConnect} onSaveAsHost={(link) => saveAsHost(getScreen(), link)} />
+      <QuickConnectBar ref={quickConnect} onSaveAsHost={(link, onSaved) => saveAsHost(getScreen(), link, onSaved)} />
       <Menu
         align="end"
         onOpenChange={setAdding}

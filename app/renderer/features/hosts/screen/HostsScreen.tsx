@@ -44,6 +44,7 @@ import {
   askToDeleteHosts,
   dropHosts,
   edit,
+  importFromOthers,
   importHosts,
   newHost,
   openDialog,
@@ -205,7 +206,7 @@ function SelectionBar({ screen }: { screen: Screen }) {
       <span role="status" className={only ? 'sr-only' : 'mr-2 shrink-0 text-sm font-semibold'}>
         {hidden > 0 ? t('select.countHidden', { count, hidden }) : t('select.count', { count })}
       </span>
-      {only && (
+      {only && hidden === 0 && (
         <Action variant="primary" onClick={() => activate(screen, only)}>
           {t('select.connect')}
         </Action>
@@ -297,6 +298,7 @@ function EmptyBody({ screen }: { screen: Screen }) {
           )}
           {addHost}
           <Button onClick={() => importHosts(screen)}>{t('toolbar.importSshConfig')}</Button>
+          <Button onClick={importFromOthers}>{t('toolbar.importOther')}</Button>
         </>
       }
     />

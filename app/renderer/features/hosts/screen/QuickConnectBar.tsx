@@ -3,8 +3,10 @@ import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
 import { type ConnectInputError, type ConnectLink, parseConnectInput } from '#core-model/connect/connect-input'
+import type { QuickTarget } from '#core-model/connect/session-request'
+import type { Host } from '#core-model/hosts/hosts'
 import { isComposing } from '../../../commands/accelerators.ts'
-import { linkTargetLabel } from '../../../format/ssh-text.ts'
+import { linkPort, linkTargetLabel } from '../../../format/ssh-text.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -14,6 +16,9 @@ import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { PlugIcon } from '../../../kit/icons.tsx'
+import { reportError } from '../../../kit/layers/toast.ts'
+import { becomeHost } from '../../../workspace/become-host.ts'
+import { openDialog } from '../../../workspace/dialogs.ts'
 import { notifyError } from '../../../workspace/notices.ts'
 import { noteUnsupported, openConnectLink } from '../../../workspace/open-link.ts'
 import { sessionIdOf } from '../../../workspace/panes.ts'
@@ -25,7 +30,7 @@ export interface QuickConnectHandle {
 
 interface QuickConnectBarProps {
   ref: Ref<QuickConnectHandle>
-  onSaveAsHost: (link: ConnectLink) => void
+  onSaveAsHost: (link: ConnectLink, onSaved: (host: Host) => void) => void
 }
 
 /** If the header has no room for the field, a button opens it in a panel. */
@@ -48,6 +53,18 @@ export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
     input.current?.focus()
   }
   useImperativeHandle(ref, () => ({ focus }))
+
+  function saveAsHost({ link, quick, paneId }: QuickConnection): void {
+    // The editor cannot take a key from a file.
+    if (quick.keyFiles) {
+      useLastQuickConnect.setState({ last: undefined })
+      return openDialog({ kind: 'saveHost', paneId, target: quick })
+    }
+    onSaveAsHost(link, (host) => {
+      useLastQuickConnect.setState({ last: undefined })
+      becomeHost(quick, host).catch(reportError)
+    })
+  }
 
   function connect(): void {
     const read = parseConnectInput(text)
@@ -110,7 +127,7 @@ export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
           {t('quickConnect.connect')}
         </Button>
         {last && (
-          <Button variant="link" size="sm" onClick={() => onSaveAsHost(last)}>
+          <Button variant="link" size="sm" onClick={() => saveAsHost(last)}>
             {t('quickConnect.saveAsHost')}
           </Button>
         )}
@@ -119,15 +136,29 @@ export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
   )
 }
 
+interface QuickConnection {
+  /** Names the machine that was reached, whatever name was typed. */
+  link: ConnectLink
+  quick: QuickTarget
+  paneId: string
+}
+
 /** Kept outside the bar, which unmounts when a terminal opens. */
-const useLastQuickConnect = create<{ last?: ConnectLink }>(() => ({}))
+const useLastQuickConnect = create<{ last?: QuickConnection }>(() => ({}))
 
 /** If the host cannot be reached, the terminal shows that. The host can be saved all the same. */
-async function quickConnect(link: ConnectLink): Promise<void> {
-  useLastQuickConnect.setState({ last: link })
-  noteUnsupported(link)
-  const result = await openConnectLink(link)
+async function quickConnect(typed: ConnectLink): Promise<void> {
+  useLastQuickConnect.setState({ last: undefined })
+  noteUnsupported(typed)
+  const result = await openConnectLink(typed, (target, paneId) => {
+    // The others are saved already, or have a way that only the ssh config knows.
+    if (!('quick' in target) || target.quick.viaProxy || target.quick.jump?.[0]?.viaProxy) return
+    const { username, address, port, jump = [] } = target.quick
+    const isUsualPort = port === linkPort({ ...typed, port: null })
+    const link = { ...typed, username: username || null, address, port: isUsualPort ? typed.port : port, jump }
+    useLastQuickConnect.setState({ last: { link, quick: target.quick, paneId } })
+  })
   if (result.ok || !result.message || sessionIdOf(tabs.getPane(result.paneId))) return
-  if (useLastQuickConnect.getState().last === link) useLastQuickConnect.setState({ last: undefined })
-  notifyError(result.message, i18n.t('hosts:quickConnect.failedTitle', { target: linkTargetLabel(link) }))
+  useLastQuickConnect.setState({ last: undefined })
+  notifyError(result.message, i18n.t('hosts:quickConnect.failedTitle', { target: linkTargetLabel(typed) }))
 }

@@ -2,10 +2,13 @@ import type { ConnectLink } from '#core-model/connect/connect-input'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
 import { hostSshCommand, hostSshUrl } from '../../../format/ssh-text.ts'
+import { openSettingsSection } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { copyText } from '../../../kit/clipboard.ts'
 import { toast } from '../../../kit/layers/toast.ts'
 import { isViewOnly } from '../../../state/entities.ts'
+import { requestIntent } from '../../../state/intents.ts'
+import { linkedHost } from '../../../state/ssh-config-link.ts'
 import { sshRouteTo } from '../../../state/ssh-route.ts'
 import { notifyError } from '../../../workspace/notices.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
@@ -45,13 +48,16 @@ export function placeForNew(screen: Screen): Place {
   return newItemPlace(screen.result.trail.at(-1), screen.vaults, screen.vaultId)
 }
 
-export function newHost(screen: Screen, prefill?: HostPrefill): void {
-  const onCreated = (host: Host) => showHost(screen, host)
+export function newHost(screen: Screen, prefill?: HostPrefill, onSaved?: (host: Host) => void): void {
+  const onCreated = (host: Host) => {
+    showHost(screen, host)
+    onSaved?.(host)
+  }
   openDialog(screen, { kind: 'hostEditor', inputs: { host: null, place: placeForNew(screen), prefill, onCreated } })
 }
 
-export const saveAsHost = (screen: Screen, link: ConnectLink): void =>
-  newHost(screen, prefillOf(link, placeForNew(screen).vaultId, screen.library.hosts))
+export const saveAsHost = (screen: Screen, link: ConnectLink, onSaved: (host: Host) => void): void =>
+  newHost(screen, prefillOf(link), onSaved)
 
 /** Opens its folder and selects it, whatever the search hides. */
 export function showHost({ set }: Screen, host: Host): void {
@@ -74,6 +80,12 @@ export function importHosts(screen: Screen): void {
   const vaultId = defaultVaultId(screen.vaults, screen.vaultId)
   const vault = screen.vaults.find(({ id }) => id === vaultId)
   if (vault) void importSshConfig(vault)
+}
+
+/** Lists, and the files of other programs. */
+export function importFromOthers(): void {
+  requestIntent('importExport', { kind: 'csv' })
+  openSettingsSection('importExport')
 }
 
 export function edit(screen: Screen, entry: Group | Host): void {
@@ -130,10 +142,11 @@ export async function wakeHost({ id, label: name }: Host): Promise<void> {
   }
 }
 
-export async function copyLink(host: Host, form: ShareForm): Promise<void> {
+export async function copyLink({ link }: Screen, host: Host, form: ShareForm): Promise<void> {
   try {
     const copied = i18n.t(form === 'url' ? 'hosts:share.linkCopied' : 'hosts:share.commandCopied')
-    await copyText(await hostShareText(host, form), copied)
+    const isByCommand = Boolean(linkedHost(link, host.id)?.proxyCommand)
+    await copyText(await hostShareText(host, form, isByCommand), copied)
   } catch (error) {
     notifyError(error, i18n.t('hosts:share.failed'))
   }
@@ -158,7 +171,11 @@ function moveInto(screen: Screen, hosts: readonly Host[], target: Group | null):
 
 type ShareForm = 'url' | 'command'
 
-async function hostShareText(host: Host, form: ShareForm): Promise<string> {
-  const { target, jump } = await sshRouteTo(host)
+/** Refuses if the text would lead to another machine than the host does. */
+async function hostShareText(host: Host, form: ShareForm, isByCommand: boolean): Promise<string> {
+  const { target, jump, hasProxy } = await sshRouteTo(host)
+  const { label } = host
+  if (hasProxy || isByCommand) throw new Error(i18n.t('hosts:share.noText', { label }))
+  if (form === 'url' && jump.length > 0) throw new Error(i18n.t('hosts:share.noLink', { label }))
   return form === 'url' ? hostSshUrl(target) : hostSshCommand(target, jump)
 }

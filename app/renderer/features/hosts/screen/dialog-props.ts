@@ -1,10 +1,14 @@
+import type { QuickAddress } from '#core-model/connect/connect-input'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import type { Snippet } from '../../../workspace/snippets/sending.ts'
 import type { Library } from '../model/browse.ts'
 import type { Place } from '../model/placement.ts'
 
 /** What a new host's editor starts with. */
-export type HostPrefill = Pick<Host, 'address' | 'config'> & Partial<Pick<Host, 'label'>>
+export interface HostPrefill extends Pick<Host, 'address' | 'config'>, Partial<Pick<Host, 'label'>> {
+  /** The way to the machine, if the host is made of a connection. Its jump hosts are saved with it. */
+  jump?: QuickAddress[]
+}
 
 /** The dialogs of the hosts screen and their props. */
 interface DialogInputs {

@@ -17,6 +17,7 @@ import {
   connectFolder,
   copyLink,
   edit,
+  importFromOthers,
   importHosts,
   manageTags,
   newGroup,
@@ -73,6 +74,7 @@ export function addMenu(screen: Screen, serial: ActionEntry, focusQuickConnect: 
     ),
     serial,
     entry('import', t('toolbar.importSshConfig'), () => importHosts(screen)),
+    entry('import-other', t('toolbar.importOther'), importFromOthers),
     entry('import-tailscale', t('toolbar.importTailscale'), () =>
       openDialog(screen, { kind: 'tailscale', inputs: { place: placeForNew(screen) } }),
     ),
@@ -121,8 +123,8 @@ function openEntries(screen: Screen, host: Host): ActionEntry[] {
     entry('tmux', t('menu.tmux'), () => openDialog(screen, { kind: 'tmux', inputs: { host } })),
     Boolean(host.config.wakeMac) && entry('wake', t('menu.wake'), () => wakeHost(host)),
     !isViewOnly(screen.vaults, host.vaultId) && installKeyEntry(screen, host),
-    entry('copy-ssh-link', t('menu.copySshLink'), () => copyLink(host, 'url')),
-    entry('copy-ssh-command', t('menu.copySshCommand'), () => copyLink(host, 'command')),
+    entry('copy-ssh-link', t('menu.copySshLink'), () => copyLink(screen, host, 'url')),
+    entry('copy-ssh-command', t('menu.copySshCommand'), () => copyLink(screen, host, 'command')),
   )
 }
 

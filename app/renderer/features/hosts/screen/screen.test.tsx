@@ -11,6 +11,7 @@ import { PERSONAL, VIEWED, chooseInMenu, entry, lastToast, openHostsScreen } fro
 import { button } from '../../../../../test/window/kit.tsx'
 import { requestIntent } from '../../../state/intents.ts'
 import { useUiStore } from '../../../state/ui.ts'
+import { useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 import { useLeftBehind } from '../../../workspace/left-behind.ts'
 import { patchPane } from '../../../workspace/status.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
@@ -236,6 +237,25 @@ test('another screen can select a host; its detail and its ssh command include i
   await expect.element(detail).toMatchTextContent('ops (from group Prod)Port2222 (from group Prod)')
   await chooseInMenu('inner', 'Copy ssh command')
   await expect.poll(() => copy.mock.calls).toEqual([['ssh -p 2222 -J outer,gate ops@db']])
+})
+
+test('a host that has only a telnet port is opened over telnet, after the warning', async () => {
+  await openHostsScreen([hostIn(PERSONAL, { label: 'switch', config: { telnetPort: 23 } })], {
+    'telnet.warned': () => false,
+  })
+  await entry('switch').dblClick()
+  await expect.poll(() => useWorkspaceDialogs.getState().dialogs).toMatchObject([{ kind: 'telnetWarning' }])
+  expect(tabTitles()).toEqual([])
+})
+
+test('a chosen host that a search hides cannot be connected to by mistake', async () => {
+  await open()
+  await entry('a').click()
+  await expect.element(detail.getByRole('button', { name: 'Connect' })).toBeVisible()
+  await search.fill('inner')
+  await expect.element(detail.getByRole('button', { name: 'Connect' })).not.toBeInTheDocument()
+  await search.fill('')
+  await expect.element(detail.getByRole('button', { name: 'Connect' })).toBeVisible()
 })
 
 test('the detail of a host warns that its jump host no longer exists', async () => {

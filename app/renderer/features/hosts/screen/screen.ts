@@ -76,7 +76,11 @@ export function useScreen() {
     [library, query, tagIds, tagMatch, openGroupId, sort, lastUsed, groupByTag],
   )
   const selected = useMemo(() => hostsWithIds(library.hosts, selection.ids), [library, selection])
-  const only = selected.length === 1 ? selected[0] : undefined
+  const only = useMemo(
+    // "Connect" must never belong to a host that a search hides.
+    () => (selected.length === 1 ? result.hosts.find(({ id }) => id === selected[0]!.id) : undefined),
+    [selected, result],
+  )
   const isUntouched = selected.length === 0 && !result.flat
   const shown =
     only ?? (isUntouched ? (result.hosts.find(({ id }) => id === lastShownId) ?? result.hosts[0]) : undefined)

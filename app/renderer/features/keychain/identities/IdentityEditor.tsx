@@ -1,11 +1,12 @@
-import { useId, useMemo } from 'react'
+import { useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newRecord } from '#core-model/base'
+import { Identity } from '#core-model/keys/credentials'
 import { invoke } from '../../../bridge.ts'
 import type { IdentityView } from '../../../keys/key-facts.ts'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
-import { editedFields, useForm } from '../../../kit/forms/form-state.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FormSection } from '../../../kit/forms/FormSection.tsx'
@@ -13,16 +14,17 @@ import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { managedSetting, PolicyLock } from '../../../kit/forms/PolicyLock.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { announceFailure, toast } from '../../../kit/layers/toast.ts'
-import { newPersonalRecord, updateEntity, useKeysList, useViewOnly } from '../../../state/entities.ts'
+import { newPersonalRecord, saveWritten, useKeysList, useViewOnly } from '../../../state/entities.ts'
 import { useTeamPolicy } from '../../../state/team-policy.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateName } from '../../../validation/fields.ts'
+import { withSchemaErrors } from '../../../validation/schema-errors.ts'
 import type { EditorProps } from '../dialog-props.ts'
 
 const NO_KEY = ''
 
 export function IdentityEditor({
-  identity,
+  identity: edited,
   vaultId: chosenVault,
   vaultField,
   onSaved,
@@ -30,6 +32,7 @@ export function IdentityEditor({
 }: EditorProps & { identity?: IdentityView }) {
   const { t } = useTranslation('keychain')
   const keyFieldId = useId()
+  const [identity] = useState(edited)
   const vaultId = identity?.vaultId ?? chosenVault
   const keysOnly = useTeamPolicy().keysOnly(vaultId)
   const { data: keys } = useKeysList()
@@ -41,7 +44,10 @@ export function IdentityEditor({
       removePassword: false,
       keyId: identity?.keyId ?? NO_KEY,
     },
-    validate: ({ label }) => ({ label: errorText(validateName(label)) }),
+    validate(values) {
+      const errors = { label: errorText(validateName(values.label)), username: undefined, password: undefined }
+      return withSchemaErrors(errors, Identity, { password: null, ...fieldsOf(values) })
+    },
     async submit(values) {
       onSaved(await save(values).catch(announceFailure(t('identities.saveFailed'))))
       onClose()
@@ -59,19 +65,9 @@ export function IdentityEditor({
     [keys, vaultId, t],
   )
 
-  async function save({ password, removePassword, ...values }: typeof form.values): Promise<string> {
-    const fields = {
-      label: values.label.trim(),
-      username: values.username.trim(),
-      keyId: values.keyId || null,
-      // Null deletes the stored password; an absent member keeps it.
-      ...(removePassword ? { password: null } : password && { password }),
-    }
-    if (identity) {
-      const edited = editedFields(fields, identity)
-      await updateEntity(identity, (newest) => ({ ...newest, ...edited }))
-      return identity.id
-    }
+  async function save(values: IdentityDraft): Promise<string> {
+    const fields = fieldsOf(values)
+    if (identity) return (await saveWritten(identity, { ...identity, ...fields })).id
     const record = vaultId ? newRecord(vaultId, Date.now()) : await newPersonalRecord()
     const entity = { ...record, type: 'identity' as const, ...fields }
     await invoke('entities.save', { entity })
@@ -83,7 +79,14 @@ export function IdentityEditor({
     ? t(viewOnly ? 'identities.readOnlyTitle' : 'identities.editTitle', { label: identity.label })
     : t('identities.newTitle')
   return (
-    <EditorPanel open onOpenChange={onClose} title={title} vaultId={identity?.vaultId} {...form.panel}>
+    <EditorPanel
+      open
+      onOpenChange={onClose}
+      title={title}
+      vaultId={identity?.vaultId}
+      edit={identity && { opened: identity, edited: { ...identity, ...fieldsOf(form.values) } }}
+      {...form.panel}
+    >
       {(cancel) => (
         <FullForm submitLabel={t('identities.save')} onCancel={cancel} {...form.fullForm}>
           <FormSection title={t('identities.title')}>
@@ -124,4 +127,18 @@ export function IdentityEditor({
       )}
     </EditorPanel>
   )
+}
+
+interface IdentityDraft extends Record<'label' | 'username' | 'password' | 'keyId', string> {
+  removePassword: boolean
+}
+
+function fieldsOf({ password, removePassword, ...values }: IdentityDraft) {
+  return {
+    label: values.label.trim(),
+    username: values.username.trim(),
+    keyId: values.keyId || null,
+    // Null deletes the stored password; an absent member keeps it.
+    ...(removePassword ? { password: null } : password && { password }),
+  }
 }

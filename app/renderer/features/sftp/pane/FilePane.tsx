@@ -9,11 +9,13 @@ import { Notice } from '../../../kit/display/Notice.tsx'
 import { HostsIcon } from '../../../kit/icons.tsx'
 import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
 import { useHosts } from '../../../state/entities.ts'
+import { reportError } from '../../../kit/layers/toast.ts'
 import { useResolvedHost } from '../../../state/queries.ts'
 import { skipConnectScreen, useConnectProgress } from '../../../workspace/connect-progress.ts'
 import { type PaneTarget, cancelConnect, isRemote, sftpProgressIdOf } from '../../../workspace/files/targets.ts'
 import { ConnectScreen } from '../../connect/ConnectScreen.tsx'
-import { canRunFailureAction, runFailureAction } from '../../connect/failure-actions.ts'
+import { runFailureAction, supplyHost, useFailureActions } from '../../connect/failure-actions.ts'
+import { type FailureAction, isLoginSupply } from '../../connect/texts.ts'
 import { otherPane, useOtherKind } from '../browsers.ts'
 import { ColumnHeaders, FileList, handleListKey } from './FileList.tsx'
 import { focusList, hasFocus, paneElementId } from './focus.ts'
@@ -164,6 +166,12 @@ function SftpConnect({ pane, id, isActive, onKey }: Omit<UnderConnectProps, 'chi
     return isClosed
   }
 
+  function onAction(action: FailureAction, jumpHostId?: string): void {
+    if (action === 'retry') pane.reconnect()
+    else if (!isLoginSupply(action)) runFailureAction(action, hostId, jumpHostId)
+    else if (hostId) supplyHost(action, hostId).then((isSupplied) => isSupplied && pane.reconnect(), reportError)
+  }
+
   return (
     <ConnectScreen
       id={id}
@@ -171,10 +179,8 @@ function SftpConnect({ pane, id, isActive, onKey }: Omit<UnderConnectProps, 'chi
       variant="page"
       color={tabColorName(host?.tabColor.value)}
       active={isActive}
-      can={(action) => canRunFailureAction(action, hostId)}
-      onAction={(action, jumpHostId) =>
-        action === 'retry' ? pane.reconnect() : runFailureAction(action, hostId, jumpHostId)
-      }
+      can={useFailureActions(hostId)}
+      onAction={onAction}
       onCancel={() => cancelConnect(pane.state.target)}
       onType={onType}
     />

@@ -22,7 +22,7 @@ import { type AiResult, useAiRequest } from '../../../workspace/ai/request.ts'
 import type { Snippet } from '../../../workspace/snippets/sending.ts'
 import type { SnippetPackage } from '../rows.ts'
 import { AiScript } from './AiScript.tsx'
-import { type SnippetDraft, draftErrors, draftOf, saveDraft } from './draft.ts'
+import { type SnippetDraft, draftErrors, draftOf, editedSnippet, saveDraft } from './draft.ts'
 
 interface SnippetEditorProps {
   /** Undefined for a new snippet. */
@@ -39,6 +39,8 @@ interface SnippetEditorProps {
 export function SnippetEditor({ snippet, isGone, packageId, packages, onSaved, onClose }: SnippetEditorProps) {
   const { t } = useTranslation(['snippets', 'macro', 'forms', 'forwarding'])
   const { data: vaults } = useVaults()
+  /** The version that the form began with. */
+  const [opened] = useState(snippet)
   const [mode, setMode] = useState(useDefaultFormMode())
   const [nameFromAi, setNameFromAi] = useState<string>()
   const ai = useAiRequest()
@@ -54,7 +56,7 @@ export function SnippetEditor({ snippet, isGone, packageId, packages, onSaved, o
     async submit(draft, initial) {
       if (ai.pending) return
       const snippetPackage = offered.find(({ id }) => id === draft.packageId)
-      const snippetId = await saveDraft(draft, initial, snippet, snippetPackage).catch(
+      const snippetId = await saveDraft(draft, initial, opened, snippetPackage).catch(
         announceFailure(t('toast.saveFailed')),
       )
       if (!snippet) toast({ variant: 'success', title: t('toast.created', { name: draft.name.trim() }) })
@@ -110,6 +112,7 @@ export function SnippetEditor({ snippet, isGone, packageId, packages, onSaved, o
       open
       onOpenChange={onClose}
       title={viewOnly ? t('readOnlyTitle', { name: snippet?.name }) : t(snippet ? 'editTitle' : 'newTitle')}
+      edit={opened && { opened, edited: editedSnippet(opened, draft) }}
       {...form.panel}
     >
       {(cancel) => (
@@ -121,7 +124,7 @@ export function SnippetEditor({ snippet, isGone, packageId, packages, onSaved, o
                   id: 'name',
                   title: t('wizard.nameTitle'),
                   hint: t('wizard.nameHint'),
-                  fields: ['name'],
+                  fields: ['name', 'description'],
                   render: nameFields,
                 },
                 {

@@ -1,15 +1,15 @@
 import type { TFunction } from 'i18next'
 import { parseMacro } from '#core-model/snippets/macro'
 import { macroProblemText } from '#core-model/snippets/macro-text'
-import type { SnippetKind } from '#core-model/snippets/snippets'
+import { Snippet as StoredSnippet } from '#core-model/snippets/snippets'
 import { formatAccelerator } from '../../../commands/accelerators.ts'
 import { shortcutPlatform } from '../../../commands/shortcuts.ts'
 import { invoke } from '../../../bridge.ts'
-import { editedFields } from '../../../kit/forms/form-state.ts'
 import { reportError } from '../../../kit/layers/toast.ts'
-import { newPersonalRecord, updateEntity } from '../../../state/entities.ts'
+import { newPersonalRecord, saveWritten } from '../../../state/entities.ts'
 import { currentSettings, patchSettings } from '../../../state/settings.ts'
 import { validateSnippetForm } from '../../../validation/forms.ts'
+import { withSchemaErrors } from '../../../validation/schema-errors.ts'
 import type { Snippet } from '../../../workspace/snippets/sending.ts'
 import { snippetShortcutProblem, withSnippetShortcut } from '../../../workspace/snippets/shortcuts.ts'
 import type { SnippetPackage } from '../rows.ts'
@@ -18,7 +18,7 @@ export interface SnippetDraft {
   name: string
   description: string
   packageId: string | null
-  kind: SnippetKind
+  kind: NonNullable<Snippet['kind']>
   script: string
   /** An accelerator, stored in this device's settings; empty for none. */
   shortcut: string
@@ -38,11 +38,13 @@ export const draftOf = (snippet: Snippet | undefined, packageId: string | null):
 /** Translated messages for everything that prevents saving. */
 export function draftErrors(t: T, draft: SnippetDraft, snippetId: string | undefined) {
   const { name, script } = validateSnippetForm(draft)
-  return {
+  const errors = {
     name: name && t(name),
+    description: undefined,
     script: script ? [t(script)] : draft.kind === 'macro' ? macroProblems(t, draft.script) : undefined,
     shortcut: draft.shortcut === '' ? undefined : shortcutError(t, draft.shortcut, snippetId),
   }
+  return withSchemaErrors(errors, StoredSnippet, withStoredKind(draft))
 }
 
 function macroProblems(t: T, script: string): string[] | undefined {
@@ -70,18 +72,22 @@ function shortcutError(t: T, accelerator: string, snippetId = ''): string | unde
   }
 }
 
-/**
- * Returns the snippet's id. Of a stored snippet only the edited fields change, since the others may be newer than the
- * draft.
- */
+/** What saving the draft makes of the snippet that it was opened with. */
+export function editedSnippet(opened: Snippet, draft: SnippetDraft): Snippet {
+  const { shortcut: _shortcut, ...fields } = withStoredKind(draft)
+  const { kind: _kind, ...others } = opened
+  return { ...others, ...fields }
+}
+
+/** Returns the snippet's id. */
 export async function saveDraft(
   draft: SnippetDraft,
   initial: SnippetDraft,
-  snippet: Snippet | undefined,
+  opened: Snippet | undefined,
   snippetPackage: SnippetPackage | undefined,
 ): Promise<string> {
-  const { shortcut, kind, ...texts } = { ...draft, name: draft.name.trim() }
-  const id = snippet ? await change(snippet) : await create()
+  const { shortcut, ...fields } = withStoredKind(draft)
+  const { id } = await (opened ? saveWritten(opened, editedSnippet(opened, draft)) : create())
   if (shortcut !== initial.shortcut)
     // The snippet itself is saved: an error here must not make the person save a new one twice.
     await patchSettings({
@@ -89,25 +95,17 @@ export async function saveDraft(
     }).catch(reportError)
   return id
 
-  async function change(stored: Snippet): Promise<string> {
-    const edited = editedFields(texts, initial)
-    const update = (newest: Snippet): Snippet => {
-      if (kind === initial.kind) return { ...newest, ...edited }
-      const { kind: _, ...plain } = newest
-      return { ...plain, ...edited, ...withKind(kind) }
-    }
-    await updateEntity(stored, update)
-    return stored.id
-  }
-
-  async function create(): Promise<string> {
+  async function create() {
     const record = await newPersonalRecord()
     const vaultId = snippetPackage?.vaultId ?? record.vaultId
     const type = 'snippet' as const
-    const entity = { ...record, vaultId, type, ...texts, ...withKind(kind), targetHostIds: [] }
-    return (await invoke('entities.save', { entity })).id
+    return invoke('entities.save', { entity: { ...record, vaultId, type, ...fields, targetHostIds: [] } })
   }
 }
 
 /** A command is stored without `kind`. */
-const withKind = (kind: SnippetKind) => (kind === 'command' ? {} : { kind })
+const withStoredKind = ({ kind, ...draft }: SnippetDraft) => ({
+  ...draft,
+  name: draft.name.trim(),
+  ...(kind !== 'command' && { kind }),
+})

@@ -130,12 +130,12 @@ function savedTargets(snippet: Snippet, hosts: readonly Host[], tags: readonly T
 /** An error does not stop the run. A shared snippet, for example, cannot store hosts of another vault. */
 async function keepTargets(snippet: Snippet, targets: FleetTargets): Promise<void> {
   try {
-    await updateEntity(snippet, (newest) => {
-      const { targetTagRule: _, ...others } = newest
-      return targets.mode === 'tags'
-        ? { ...others, targetHostIds: [], targetTagRule: targets.rule }
-        : { ...others, targetHostIds: [...targets.hostIds] }
-    })
+    const { targetTagRule: _, ...others } = snippet
+    const chosen =
+      targets.mode === 'tags'
+        ? { targetHostIds: [], targetTagRule: targets.rule }
+        : { targetHostIds: [...targets.hostIds] }
+    await updateEntity(snippet, { ...others, ...chosen })
   } catch (error) {
     toast({ title: messageOf(error), variant: 'error' })
   }

@@ -18,6 +18,8 @@ const TYPED_MS = 4000
 interface TerminalRun {
   name: string
   sessionId: string
+  /** It belongs to the host, and is no snippet for which the terminal was opened. */
+  isStartup?: boolean
   /** Undefined while the snippet waits for the prompt. */
   end?: EventPayload<'snippets.ran'>
 }
@@ -27,7 +29,7 @@ export function TerminalRunBar({ pane: { paneId } }: PaneSlotProps) {
   const { t } = useTranslation(['snippets', 'terminal'])
   const run = useTerminalRuns((runs) => runs[paneId])
   const { running } = usePaneStatus(paneId)
-  const { name = '', sessionId = '', end } = run ?? {}
+  const { name = '', sessionId = '', isStartup, end } = run ?? {}
   const isTyped = end !== undefined && !end.problem && end.error === undefined
   useEffect(() => {
     if (!isTyped || running) return undefined
@@ -38,6 +40,7 @@ export function TerminalRunBar({ pane: { paneId } }: PaneSlotProps) {
 
   const onDismiss = () => forget(paneId)
   if (!end) {
+    const typeNow = () => void attempt(() => invoke('snippets.typeNow', { sessionId }))
     const cancel = () => void attempt(() => invoke('snippets.cancelRun', { sessionId }))
     return (
       <PaneBar
@@ -45,9 +48,16 @@ export function TerminalRunBar({ pane: { paneId } }: PaneSlotProps) {
         title={t('terminalRun.waiting', { name })}
         onDismiss={onDismiss}
         action={
-          <Button size="sm" onClick={cancel}>
-            {t('fleetRun.cancel')}
-          </Button>
+          <>
+            <Button size="sm" onClick={typeNow}>
+              {t('terminalRun.typeNow')}
+            </Button>
+            {!isStartup && (
+              <Button size="sm" onClick={cancel}>
+                {t('fleetRun.cancel')}
+              </Button>
+            )}
+          </>
         }
       />
     )
@@ -78,6 +88,14 @@ export function noteTerminalRun(paneId: string, run: TerminalRun): void {
   const closed = Object.keys(getState()).filter((id) => !tabs.getPane(id))
   setState({ ...without(getState(), ...closed), [paneId]: run }, true)
 }
+
+/** The startup commands that wait for a prompt. */
+export const followStartups = (): (() => void) =>
+  on('snippets.waits', ({ sessionId, name }) => {
+    const paneId = paneOfSession(sessionId)
+    if (paneId && name !== null) noteTerminalRun(paneId, { name, sessionId, isStartup: true })
+    else if (paneId && getState()[paneId]?.isStartup) forget(paneId)
+  })
 
 export const followTerminalRuns = (): (() => void) =>
   on('snippets.ran', (end) => {

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { VelmarchError } from '#core-model/errors'
 import type { HelpId } from '#core-model/help/field-help'
 import { invoke } from '../../../bridge.ts'
 import type { QueuedProps } from '../../../frame/registry.ts'
@@ -9,6 +10,7 @@ import { announceFailure, toast } from '../../../kit/layers/toast.ts'
 import { newPersonalRecord } from '../../../state/entities.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { type FieldError, validateName } from '../../../validation/fields.ts'
+import { becomeHost } from '../../../workspace/become-host.ts'
 import { findTab } from '../../../workspace/tabs-store.ts'
 import { saveAllAsTemplate, saveTemplate } from '../../../workspace/templates.ts'
 
@@ -34,14 +36,26 @@ export function SaveTemplateDialog({ tabId, close }: QueuedProps<'saveTemplate'>
   )
 }
 
-/** The pane stays a quick connection. */
-export function SaveHostDialog({ target: { username, address, port }, close }: QueuedProps<'saveHost'>) {
+/** Saves a quick connection with its jump hosts and its key. */
+export function SaveHostDialog({ target, close }: QueuedProps<'saveHost'>) {
   const { t } = useTranslation('terminal')
+  const { username, address, port, jump = [], keyFiles: [filePath] = [], legacyAlgorithms } = target
 
   async function save(label: string): Promise<void> {
-    const config = { ...(port !== 22 && { sshPort: port }), ...(username && { username }) }
+    if (target.viaProxy || jump[0]?.viaProxy) throw new VelmarchError('VALIDATION', t('saveHost.viaProxy'))
+    const record = await newPersonalRecord()
+    const key = filePath && (await invoke('keys.import', { filePath, vaultId: record.vaultId }))
+    const hostChain = jump.length > 0 && (await invoke('hosts.saveJumpHosts', { vaultId: record.vaultId, jump }))
+    const config = {
+      ...(port !== 22 && { sshPort: port }),
+      ...(username && { username }),
+      ...(hostChain && { hostChain }),
+      ...(key && { keyId: key.id }),
+      ...(legacyAlgorithms && { legacyAlgorithms }),
+    }
     const host = { label, address, parentGroupId: null, tagIds: [], notes: '', config }
-    await invoke('entities.save', { entity: { type: 'host', ...(await newPersonalRecord()), ...host } })
+    await invoke('entities.save', { entity: { type: 'host', ...record, ...host } })
+    await becomeHost(target, { id: record.id, label })
     toast({ title: t('saveHost.saved', { label }), variant: 'success' })
   }
 
@@ -87,7 +101,7 @@ function NameDialog({ title, description, label, help, proposal, requiredKey, on
       submitLabel={t('dialog.save')}
       {...form.dialog}
     >
-      <TextField autoFocus required label={label} help={help} {...form.field('name')} />
+      <TextField required label={label} help={help} {...form.field('name')} />
     </FormDialog>
   )
 }

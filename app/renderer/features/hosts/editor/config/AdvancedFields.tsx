@@ -138,6 +138,7 @@ function ProxyField() {
               help="host.proxyUsername"
               value={proxy.username ?? ''}
               onValueChange={(username) => change({ username })}
+              {...form.check('proxyUsername')}
             />
             {proxy.type !== 'socks4' && (
               <Field

@@ -48,22 +48,11 @@ export function rebaseDraft<Draft extends ConfigDraft>(draft: Draft, opened: Dra
   return { ...stored, ...editedFields(draft, opened), config }
 }
 
-/** Whether somebody has changed what the person has edited, since `seen`, to another value. */
-export function hasClash<Draft extends ConfigDraft>(draft: Draft, opened: Draft, seen: Draft, stored: Draft): boolean {
-  const fields = (one: Draft) => ({ ...one, ...one.config, config: undefined })
-  const [mine, theirs] = [edits(fields(draft), fields(opened)), edits(fields(stored), fields(seen))]
-  const isOther = edits(fields(draft), fields(stored))
-  return [...mine].some((name) => theirs.has(name) && isOther.has(name))
-}
-
 /** For the lock. What was typed in place of a stored secret becomes empty, and has to be entered again. */
 export function withoutTypedSecrets(config: ConfigOverrides): ConfigOverrides {
   return mapSecrets(config, SETTING_SECRETS, (secret) => secret && (secret === SECRET_PLACEHOLDER ? secret : ''))
 }
 
-/** The names of all fields that differ, including those that only one side has. */
-const edits = (one: object, other: object): Set<string> =>
-  new Set([...Object.keys(editedFields(one, other)), ...Object.keys(editedFields(other, one))])
 const keysOf = (config: ConfigOverrides) => ConfigOverrides.keyof().options.filter((key) => key in config)
 
 const filledRows = (rows: readonly EnvRow[]): EnvRow[] => rows.filter(({ name, value }) => name || value)

@@ -119,7 +119,7 @@ export const BASIC_FIELDS: readonly string[] = [...fieldsIn('address'), ...field
 /** Those of the advanced section. */
 export const ADVANCED_FIELDS: readonly string[] = FIELDS.flatMap(({ key }) => {
   if (BASIC_FIELDS.includes(key)) return []
-  return key === 'proxy' ? ['proxyHost', 'proxyPort', 'proxyPassword'] : key
+  return key === 'proxy' ? ['proxyHost', 'proxyPort', 'proxyUsername', 'proxyPassword'] : key
 })
 
 /** Fields whose help is not named after their key. */

@@ -14,6 +14,7 @@ import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { VirtualList } from '../../../../kit/screens/VirtualList.tsx'
 import { useVaults } from '../../../../state/entities.ts'
 import { FileExtras } from '../../FileExtras.tsx'
+import { HostNames } from '../../HostNames.tsx'
 import { Warnings } from '../../Warnings.tsx'
 
 const CONFLICT_CHOICES = ['skip', 'replace', 'duplicate'] as const
@@ -47,6 +48,16 @@ export function PreviewStep(props: PreviewStepProps) {
   // The draft has an entry for each host with a key file, but the person decides once for each file.
   const keyFiles = useMemo(() => [...new Set(draft.keysToParse.map(({ path }) => path))], [draft])
 
+  const hosts = useMemo(() => new Map(draft.hosts?.map((host) => [host.draftId, host])), [draft])
+  const newHosts = useMemo(() => {
+    const known = new Set(conflicts.map(({ draftId }) => draftId))
+    return [...hosts.values()].filter(({ draftId }) => !known.has(draftId))
+  }, [hosts, conflicts])
+  const nameOf = ({ draftId, dedupeKey }: ImportPreviewView['conflicts'][number]) => {
+    const host = hosts.get(draftId)
+    return host ? [...new Set([host.label, host.address])].join(' · ') : dedupeKey
+  }
+
   // Gets the focus, because the button that led here is gone.
   const summary = useRef<HTMLParagraphElement>(null)
   useEffect(() => summary.current?.focus(), [])
@@ -73,13 +84,14 @@ export function PreviewStep(props: PreviewStepProps) {
               skipped: draft.stats.skipped,
             })}
       </p>
+      <HostNames hosts={newHosts} />
       <Warnings label={t('importExport.warnings')} warnings={draft.warnings} />
       <Listing title={t('importExport.conflicts')} help="import.conflict" items={conflicts}>
-        {({ draftId, dedupeKey, isLinked }) => (
+        {({ draftId, isLinked, ...conflict }) => (
           <>
-            <Code>{dedupeKey}</Code>
+            <Code>{nameOf({ draftId, ...conflict })}</Code>
             <Select
-              aria-label={dedupeKey}
+              aria-label={nameOf({ draftId, ...conflict })}
               className="h-control-sm w-32 shrink-0 text-sm"
               options={CONFLICT_CHOICES.map((value) => ({
                 value,

@@ -1,11 +1,11 @@
-import { canonicalJson } from '#core-model/canonical-json'
-import { newId } from '#core-model/ids'
-import type { Entity } from '#core-model/records/entities'
-import { RECORD_TYPES, type TypeThat } from '#core-model/records/record-types'
-import { contentOf, entityStamp, idFromText, writingOf } from '#core-model/records/stamps'
+import { canonicalJson } from '../canonical-json.ts'
+import { newId } from '../ids.ts'
+import type { Entity } from './entities.ts'
+import { withNameSuffix } from './record-name.ts'
+import { RECORD_TYPES, type TypeThat } from './record-types.ts'
+import { contentOf, entityStamp, idFromText, writingOf } from './stamps.ts'
 
 const CONFLICT_SUFFIX = ' (conflict)'
-const NAME_MAX_LENGTH = 256
 
 export function isCopiedInConflict(entity: Entity): entity is Extract<Entity, { type: TypeThat<'isCopied'> }> {
   return RECORD_TYPES[entity.type].isCopied
@@ -18,11 +18,10 @@ export function isCopiedInConflict(entity: Entity): entity is Extract<Entity, { 
 export function makeConflictCopy(entity: Entity, original = entity): Entity {
   // An entry of the history, which only this device has.
   if (!isCopiedInConflict(entity)) return { ...entity, id: newId(), seq: undefined }
-  const named = (name: string) => name.slice(0, NAME_MAX_LENGTH - CONFLICT_SUFFIX.length) + CONFLICT_SUFFIX
   const copy = { ...entity, id: idFromText(entityStamp(original)), createdAt: entity.updatedAt, seq: undefined }
   // The copy must not be deleted with the instance.
   if ('cloudRef' in copy) delete copy.cloudRef
-  return 'label' in copy ? { ...copy, label: named(copy.label) } : { ...copy, name: named(copy.name) }
+  return withNameSuffix(copy, CONFLICT_SUFFIX)
 }
 
 /** Whether a person has written the same in both versions, so that no copy is needed. */
