@@ -49,15 +49,15 @@ export async function openTelnet(host: SavedHost): Promise<void> {
 }
 
 /**
- * Uses Mosh instead of SSH if the host or one of its groups enables it, and telnet if it has nothing else. The pane is not idle meanwhile, so the runtime
- * does not connect it.
+ * Uses Mosh instead of SSH if the host or one of its groups enables it, and telnet if it has nothing else. The pane is
+ * not idle meanwhile, so the runtime does not connect it.
  */
 export async function chooseProtocol(paneId: string, host: SavedHost): Promise<void> {
   patchPane(paneId, { state: 'connecting' })
   const isWaiting = () => paneStatus(paneId).state === 'connecting' && tabs.getPane(paneId) !== undefined
   try {
     const resolved = await invoke('hosts.resolve', { hostId: host.id })
-    if (!resolved.moshEnabled.value && isTelnetHost(resolved)) {
+    if (!resolved.moshEnabled.value && isTelnetHost(resolved) && !(await hasUsedSsh(host))) {
       // Asks before the first connection, which may be declined.
       if (isWaiting()) tabs.closePane(paneId)
       return await openTelnet(host)
@@ -68,6 +68,12 @@ export async function chooseProtocol(paneId: string, host: SavedHost): Promise<v
     if (isWaiting()) failPane(paneId, error)
     notifyError(error, failedTitle(host))
   }
+}
+
+/** Only a connection over SSH detects the system. */
+async function hasUsedSsh({ id }: SavedHost): Promise<boolean> {
+  const host = await invoke('entities.get', { id })
+  return host?.type === 'host' && host.osId !== undefined
 }
 
 const hostSpec = ({ id: hostId, label }: SavedHost, protocol: 'ssh' | 'telnet'): TerminalSpec => ({

@@ -1,15 +1,15 @@
 import type { ConnectLink, QuickAddress } from '#core-model/connect/connect-input'
 import type { QuickTarget, SessionTarget } from '#core-model/connect/session-request'
-import { messageOf } from '#core-model/errors'
 import { invoke } from '../bridge.ts'
 import { getPane } from '../frame/registry.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { toast } from '../kit/layers/toast.ts'
 import { linkPort, linkTargetLabel } from '../format/ssh-text.ts'
+import { notifyError } from './notices.ts'
 import { chooseProtocol } from './open-hosts.ts'
 import { sftpTitle } from './open-sftp.ts'
 import { readySession } from './runtime/connection.ts'
-import { failPane, paneStatus, patchPane } from './status.ts'
+import { paneStatus, patchPane } from './status.ts'
 import { tabs } from './tabs.ts'
 
 export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: string; message: string | null }
@@ -28,14 +28,16 @@ export async function openConnectLink(
       const machine = 'hostId' in target ? target : { origin: { target, protocol: 'ssh' as const } }
       return { ok: true, paneId: tabs.openSftp({ title: sftpTitle(label), ...machine }) }
     } catch (error) {
-      return { ok: false, paneId: '', message: messageOf(error) }
+      notifyError(error, failedTitle(link))
+      return { ok: false, paneId: '', message: null }
     }
   }
   // At once, so that the next key goes to the new pane.
   const typed = linkTarget(link)
   const paneId = tabs.openSession({ target: typed, protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
   const target = link.protocol === 'telnet' ? typed : await lookUp(paneId, link)
-  if (target) onTarget?.(target, paneId)
+  if (!target) return { ok: false, paneId, message: null }
+  onTarget?.(target, paneId)
   const sessionId = await readySession(paneId)
   if (!sessionId) return { ok: false, paneId, message: paneStatus(paneId).error?.message ?? null }
   return { ok: true, paneId }
@@ -60,10 +62,15 @@ async function lookUp(paneId: string, link: ConnectLink): Promise<SessionTarget 
     }
     return target
   } catch (error) {
-    if (isWaiting()) failPane(paneId, error)
+    // Reconnecting the pane would take the name for an address, which another machine may have.
+    if (isWaiting()) tabs.closePane(paneId)
+    notifyError(error, failedTitle(link))
     return undefined
   }
 }
+
+const failedTitle = (link: ConnectLink): string =>
+  i18n.t('hosts:quickConnect.failedTitle', { target: linkTargetLabel(link) })
 
 /** An empty user name is asked for while connecting. */
 function linkTarget(link: ConnectLink): { quick: QuickTarget } {

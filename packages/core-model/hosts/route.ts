@@ -27,7 +27,7 @@ export function routeOf(
   }
 }
 
-/** Whether the host has only a telnet port, as old switches do in lists and other programs. */
+/** Whether the host itself has only a telnet port, as old switches do in lists and other programs. */
 export function isTelnetHost({ telnetPort, sshPort }: Pick<ResolvedHostConfig, 'telnetPort' | 'sshPort'>): boolean {
-  return telnetPort.source.kind !== 'default' && sshPort.source.kind === 'default'
+  return telnetPort.source.kind === 'host' && sshPort.source.kind === 'default'
 }

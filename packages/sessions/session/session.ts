@@ -310,13 +310,15 @@ export class Session {
     return this.isAwaitingSecret ? 'secret' : this.#line.problem(place)
   }
 
-  /** Before something is typed for the person: asks the host whether this is a shell's prompt, if it only looks like one. */
-  async askForPrompt(): Promise<void> {
+  /**
+   * Before something is typed for the person: asks the host whether this is a shell's prompt, if it only looks like one.
+   * Undefined if there is nothing to ask, so that nobody has to wait.
+   */
+  askForPrompt(): Promise<void> | undefined {
     const { connection } = this
     const answer = this.#line.openQuestion
-    if (!connection || !answer) return
-    const reader = await askForReader(this.#context.pool, connection)
-    answer(reader ? reader.isAtPrompt : null)
+    if (!connection || !answer) return undefined
+    return askForReader(this.#context.pool, connection).then((reader) => answer(reader ? reader.isAtPrompt : null))
   }
 
   /** Types for the person, at an empty prompt of this machine or not at all. */

@@ -28,7 +28,9 @@ export async function typeAtPrompt(
   session: Session,
   { text, run, row }: { text: string; run: boolean; row?: string },
 ): Promise<Typed> {
-  await session.askForPrompt()
+  const asked = session.askForPrompt()
+  // The next key may already be the Enter for this text.
+  if (asked) await asked
   const stream = session.streamSignal
   if (run && stream) return new Typist(session, stream).run(text, { row })
   const problem = session.type(({ takesPaste }) => keysOf(text, takesPaste), { row })

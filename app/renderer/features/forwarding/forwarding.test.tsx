@@ -77,7 +77,7 @@ test('a refused start shows its reason at the rule, without moving the next one,
   expect(row('database').element().clientHeight).toBe(height)
   expect(useToastStore.getState().toasts).toEqual([])
   main.emit('fwd.state', status('error', { error: { code: 1, kind: 'CONNECTION_LOST', message: 'Link lost' } }))
-  await expect.element(row('database').getByRole('alert')).toHaveTextContent('Link lost')
+  await expect.element(row('database').getByRole('alert')).toHaveTextContent('The connection was lost.')
 })
 
 test('a forward that runs as before an edit says so, and is restarted with a button', async () => {

@@ -54,6 +54,14 @@ test('a link that cannot connect is reported', async () => {
   await expect.element(page.getByText('Could not connect to me@files:22')).toBeVisible()
 })
 
+test('a name whose way is not known leads nowhere, and not to the address of that name', async () => {
+  const main = await openWithLinks('ssh://web')
+  main.answers['session.target'] = () => Promise.reject(new VelmarchError('CHAIN_MISSING', 'A jump host is missing'))
+  await dialog.getByRole('button', { name: 'Connect' }).click()
+  await expect.element(page.getByText('Could not connect to web:22')).toBeVisible()
+  expect(titles()).toEqual([])
+})
+
 test('a deleted host that the command line wants to open shows a toast', async () => {
   const main = await openWithLinks()
   await expect.poll(() => main.asked('cli.take')).toHaveLength(1)
