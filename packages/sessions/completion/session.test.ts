@@ -73,6 +73,19 @@ test("a local shell is offered only the person's own commands and snippets, and 
   expect(new Set(saved.map(({ line }) => line))).toEqual(new Set(['git status', 'git Personal']))
 })
 
+test.each(['systemctl rel', 'rsync --del', 'systemctl -t so', 'git sta'])(
+  'of the words that fit %j the application may know only some, so Tab leaves them to the shell',
+  async (line) => {
+    const { sessions, deps } = await startSessions()
+    const session = { charset: 'UTF-8', shellPid: undefined, isAtOwnPrompt: false }
+    const place = { session, hostId: null, connId: null, exec: null, hostLookup: false, cacheKey: null }
+    const answer = await new AutocompleteService(sessions, deps)
+      .open(place)
+      .complete({ line, cwd: null, ai: false, wait: true })
+    expect([answer.items.length > 0, answer.afterTab]).toEqual([true, null])
+  },
+)
+
 const withSome = <Item>(items: Item[]) => items.length > 0 && items
 
 asRoot.each(['bash', 'zsh', 'fish'])('in %s each file that is offered is the one that is typed', async (shell) => {
