@@ -181,14 +181,13 @@ class Gathering {
   }
 
   /**
-   * Whether the shell may know others: its own variables, the commands of a device, what fits an unknown program. Our
-   * tables have only the common subcommands, options and words of a program, and a unit need not be a service.
+   * Whether the shell may know others: its own functions and variables, or what fits an unknown program. Our tables have
+   * only the common subcommands, options and words of a program, and a unit need not be a service.
    */
-  #isGuess({ takes, subcommands, options, typed, program }: Target): boolean {
+  #isGuess({ takes, subcommands, options, program }: Target): boolean {
     if (subcommands || options || Array.isArray(takes)) return true
-    if (takes === 'variable' || takes === 'service' || takes === 'branch') return true
-    if (takes === 'command') return typed.includes('/') || !this.#ports.inventory.names || !this.#isOwnShell
-    return takes === 'file' && program !== '' && !COMMANDS.has(program)
+    if (takes === 'file') return program !== '' && !COMMANDS.has(program)
+    return takes === 'command' || takes === 'variable' || takes === 'service' || takes === 'branch'
   }
 
   /**
