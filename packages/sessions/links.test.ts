@@ -18,7 +18,15 @@ test('a link is parsed without its password and delivered once', () => {
   expect(answers).toEqual([true, false, false])
   expect(state.notices).toBe(1)
   expect(links.take()).toEqual([
-    { protocol: 'ssh', username: 'alice', address: 'db1', port: 2222, jump: [], unsupported: ['password'] },
+    {
+      protocol: 'ssh',
+      username: 'alice',
+      address: 'db1',
+      port: 2222,
+      jump: [],
+      keyFiles: [],
+      unsupported: ['password'],
+    },
   ])
   expect(links.take()).toEqual([])
 })

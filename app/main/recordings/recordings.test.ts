@@ -97,7 +97,7 @@ test('an error while saving a recording is reported, and a new one can be starte
   expect(state).toMatchObject({ reason: 'session' })
   expect(desktop.dialogs.at(-1)).toMatchObject({
     title: 'Recording stopped',
-    detail: expect.stringContaining('disk is full'),
+    detail: expect.stringContaining('No space left on the disk'),
   })
 })
 
