@@ -9,14 +9,14 @@ const logger = createLogger('session-services:session')
 
 /** Never rejects: a connection must not fail because its history entry cannot be written. */
 export async function appendHistory(
-  { history, vaults }: SessionDeps,
+  deps: SessionDeps,
   { vaultId, hostId, label }: ResolvedTarget,
   made: Pick<ConnectionHistory, 'protocol' | 'quick'>,
 ): Promise<void> {
   try {
     // What a person typed is their own, even if it led to a shared host.
-    const place = hostId === null ? personalVault(await vaults())?.id : vaultId
-    if (place) await history.addConnection({ vaultId: place, hostId, label, ...made })
+    const place = hostId === null ? personalVault(await deps.vaults())?.id : vaultId
+    if (place) await deps.history.addConnection({ vaultId: place, hostId, label, ...made })
   } catch (error) {
     logger.warn('saving connection history failed', { error: toErrorData(error) })
   }
