@@ -91,6 +91,9 @@ test('each person has the newest connections to a host, and sees when their own 
   }
   const list = await app.history.list('connection', hostId)
   expect(list).toHaveLength(6)
+  const quick = { username: 'root', address: 'ben.example', port: 22 }
+  await store.putItem({ ...ofBen, id: newId(), hostId: null, quick }, { fromSync: { revision: 2 } })
+  expect(await app.history.list('connection')).toEqual(list)
   expect([list[0]?.updatedBy, list[1]?.connectedAt]).toEqual([ben, state.now])
   expect(await app.history.lastConnected()).toEqual({ [hostId]: state.now })
 })

@@ -67,8 +67,12 @@ export class HistoryService {
   /** Newest first. Commands without a host are the person's own newest ones, of any host. */
   list<Kind extends HistoryKind>(kind: Kind, hostId?: string): Promise<RecordOf<`${Kind}_history`>[]>
   async list(kind: HistoryKind, hostId?: string): Promise<HistoryRecord[]> {
-    if (hostId !== undefined || kind === 'connection') return this.#listAll(kind, hostId)
+    if (hostId !== undefined) return this.#listAll(kind, hostId)
     const isOwn = await this.#ownership()
+    if (kind === 'connection') {
+      // Without a host, an entry leads wherever its author likes, under any name.
+      return (await this.#listAll(kind, hostId)).filter((record) => record.hostId !== null || isOwn(record))
+    }
     let newest: HistoryRecord[] = []
     await mapInSlices(await this.#entities.listAll('command_history'), (record) => {
       if (isOwn(record)) newest.push(record)
