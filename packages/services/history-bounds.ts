@@ -9,7 +9,10 @@ export type HistoryRecord = RecordOf<HistoryType>
  * others last anyway.
  */
 export const COMMANDS_KEPT = 500
-/** To one host, by one person. The hosts screen shows the last one, and the list of past connections a few more. */
+/**
+ * To one host, by one person. The hosts screen shows the last one, and the list of past connections a few more. The texts
+ * about exporting one's activity name the number.
+ */
 const CONNECTIONS_KEPT = 5
 /** To all addresses without a saved host, by one person: they are remembered nowhere else. */
 const QUICK_CONNECTIONS_KEPT = 200

@@ -91,11 +91,11 @@ test('each person has the newest connections to a host, and sees when their own 
   }
   const list = await app.history.list('connection', hostId)
   expect(list).toHaveLength(6)
-  const quick = { username: 'root', address: 'ben.example', port: 22 }
-  await store.putItem({ ...ofBen, id: newId(), hostId: null, quick }, { fromSync: { revision: 2 } })
-  expect(await app.history.list('connection')).toEqual(list)
   expect([list[0]?.updatedBy, list[1]?.connectedAt]).toEqual([ben, state.now])
   expect(await app.history.lastConnected()).toEqual({ [hostId]: state.now })
+  expect(await app.history.list('connection')).toEqual(list.slice(1))
+  await app.history.clear('connection')
+  expect(await app.history.list('connection', hostId)).toMatchObject([{ id: ofBen.id }])
 })
 
 test('connections to hosts of a view-only vault are remembered on this device, until the person clears them', async () => {
@@ -108,7 +108,8 @@ test('connections to hosts of a view-only vault are remembered on this device, u
   expect(Object.keys(await app.history.lastConnected())).toEqual([made.hostId])
   expect(await store.outbox.peek(1)).toEqual([])
   await app.history.clear('connection')
-  expect(await app.history.list('connection')).toMatchObject([{ id: ofBen.id }])
+  expect(await app.history.list('connection')).toEqual([])
+  expect(await app.history.list('connection', made.hostId)).toMatchObject([{ id: ofBen.id }])
 })
 
 test('what older versions have left is thinned in portions, but not what teammates may still thin', async () => {

@@ -51,7 +51,7 @@ export class HistoryService {
     made: Pick<ConnectionHistory, 'vaultId' | 'hostId' | 'quick' | 'protocol' | 'label'>,
   ): Promise<void> {
     const now = this.#entities.context.clock()
-    const [isOwn, mayChange] = [await this.#ownership(), await this.#rights()]
+    const [isOwn, mayChange] = [await this.ownership(), await this.#rights()]
     await this.#write('connection_history', made, (known) => {
       const own = known.filter((record) => isOwn(record) && mayChange(record))
       const id = replacedId(own, connectionsKept(made.hostId))
@@ -64,15 +64,12 @@ export class HistoryService {
     return this.#ofHost(this.#entities, 'command_history', { vaultId, hostId })
   }
 
-  /** Newest first. Commands without a host are the person's own newest ones, of any host. */
+  /** Newest first. Without a host, they are the person's own, and only the newest commands. */
   list<Kind extends HistoryKind>(kind: Kind, hostId?: string): Promise<RecordOf<`${Kind}_history`>[]>
   async list(kind: HistoryKind, hostId?: string): Promise<HistoryRecord[]> {
     if (hostId !== undefined) return this.#listAll(kind, hostId)
-    const isOwn = await this.#ownership()
-    if (kind === 'connection') {
-      // Without a host, an entry leads wherever its author likes, under any name.
-      return (await this.#listAll(kind, hostId)).filter((record) => record.hostId !== null || isOwn(record))
-    }
+    const isOwn = await this.ownership()
+    if (kind === 'connection') return (await this.#listAll(kind, undefined)).filter(isOwn)
     let newest: HistoryRecord[] = []
     await mapInSlices(await this.#entities.listAll('command_history'), (record) => {
       if (isOwn(record)) newest.push(record)
@@ -84,7 +81,7 @@ export class HistoryService {
 
   /** When the person last connected to each host, on any of their devices. Connections of teammates do not count. */
   async lastConnected(): Promise<Record<string, number>> {
-    const isOwn = await this.#ownership()
+    const isOwn = await this.ownership()
     const last: Record<string, number> = {}
     await mapInSlices(await this.#entities.listAll('connection_history'), (record) => {
       const { hostId, connectedAt } = record
@@ -93,11 +90,11 @@ export class HistoryService {
     return last
   }
 
-  /** Keeps what others have done in view-only vaults. */
+  /** Keeps what others have done. */
   async clear(kind: HistoryKind, hostId?: string): Promise<void> {
-    const mayChange = await this.#rights()
+    const [isOwn, mayChange] = [await this.ownership(), await this.#rights()]
     const records = await this.#listAll(kind, hostId)
-    await this.#entities.delete(records.filter(mayChange).map(({ id }) => id))
+    await this.#entities.delete(records.filter((record) => isOwn(record) && mayChange(record)).map(({ id }) => id))
   }
 
   /** Removes every run of a command, since it may contain a password. Fails if the vault may only be viewed. */
@@ -122,7 +119,7 @@ export class HistoryService {
   /** Returns whether there is more to remove. */
   async thin(atOnce = THIN_AT_ONCE): Promise<boolean> {
     const { context } = this.#entities
-    const [isOwn, mayChange, now] = [await this.#ownership(), await this.#rights(), await context.settledTime()]
+    const [isOwn, mayChange, now] = [await this.ownership(), await this.#rights(), await context.settledTime()]
     const hostIds = new Set((await this.#entities.listAll('host')).map(({ id }) => id))
     const records = [
       ...(await this.#entities.listAll('command_history')),
@@ -177,7 +174,8 @@ export class HistoryService {
       .sort(newestFirst)
   }
 
-  async #ownership(): Promise<(record: HistoryRecord) => boolean> {
+  /** Tells what the person has done from what teammates have. */
+  async ownership(): ReturnType<typeof ownedBy> {
     return ownedBy(this.#entities.context, await this.#people.me())
   }
 

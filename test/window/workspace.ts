@@ -33,6 +33,7 @@ export async function openWorkspace(answers: Answers = {}) {
     'session.open': () => ({ sessionId: `s${++opened}` }),
     'session.close': () => {},
     'session.resize': () => {},
+    'session.shown': () => {},
     'session.type': () => ({ problem: null, hasBegun: false }),
     'snippets.approval': () => null,
     'window.mayClose': () => ({ mayClose: true }),

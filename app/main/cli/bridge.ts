@@ -22,7 +22,9 @@ import type { SnippetService } from '../snippets/service.ts'
 
 /** Hosts that no window has opened yet. A script that asks for hundreds gets no more tabs than a person can look at. */
 const MAX_PENDING = 8
-const RUN_POLL_MS = 100
+/** What all hosts of a run may print together, in bytes. The core keeps at most 4 MB of each. */
+const RUN_OUTPUT_BYTES = 8 * 1024 * 1024
+const MIN_OUTPUT_BYTES = 65_536
 
 /** What the command line can do in the open profile. */
 export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
@@ -112,21 +114,18 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     const hostIds = new Set(names.map((host) => pick(saved, host, ({ label }) => label, NO_HOST, vaults).id))
 
     const { fleetRuns } = this.#snippets
-    let run = await this.#snippets.runOnHosts(snippet, vars, [...hostIds])
-    const { runId } = run
-    // A window may dismiss the run as soon as it has ended; then its last known state is returned.
-    for (let next: typeof run | undefined = run; next?.running;) {
-      if (signal.aborted) {
-        fleetRuns.cancel(runId)
-        break
-      }
-      await new Promise((resolve) => setTimeout(resolve, RUN_POLL_MS))
-      next = fleetRuns.list().find((one) => one.runId === runId)
-      run = next ?? run
-    }
-    const isKept = fleetRuns.list().some((one) => one.runId === runId)
-    const results = run.hosts.map(({ hostId, label, status, exitCode, preview, truncated, error }) => {
-      const output = isKept ? fleetRuns.output(runId, hostId) : preview.join('\n')
+    const outputs = new Map<string, { output: string; truncated: boolean }>()
+    const { runId } = await this.#snippets.runOnHosts(snippet, vars, [...hostIds], {
+      maxBytes: Math.max(MIN_OUTPUT_BYTES, Math.floor(RUN_OUTPUT_BYTES / hostIds.size)),
+      take: (hostId, output, isWhole) => outputs.set(hostId, { output, truncated: !isWhole }),
+    })
+    const cancel = () => fleetRuns.cancel(runId)
+    if (signal.aborted) cancel()
+    signal.addEventListener('abort', cancel)
+    // Afterwards, a window may run it again.
+    const run = await fleetRuns.ended(runId).finally(() => signal.removeEventListener('abort', cancel))
+    const results = run.hosts.map(({ hostId, label, status, exitCode, error }) => {
+      const { output, truncated } = outputs.get(hostId) ?? { output: '', truncated: false }
       return { label, status, exitCode, output, truncated, ...(error && { error: error.message }) }
     })
     return { title: snippet.name, hosts: fitted(results) }

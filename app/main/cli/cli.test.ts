@@ -3,6 +3,7 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSyn
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { createCliServer } from '#cli/bridge/server'
 import { newId } from '#core-model/ids'
 import { addTrustedHost, containerForTest } from '../../../test/main/container.ts'
 import { eventually } from '../../../test/core/sessions.ts'
@@ -23,7 +24,8 @@ afterAll(() => server.stop())
 
 /** An application with two hosts, and the real command with a token for all of it. */
 async function setUp() {
-  const cliDir = join(temporaryFolder(), 'run')
+  const home = temporaryFolder()
+  const cliDir = join(home, '.velmarch')
   const main = await containerForTest({ cliDir })
   await expect.poll(async () => (await main.invoke('cli.status')).endpoint).toContain(cliDir)
   const first = await addTrustedHost(main, server)
@@ -51,7 +53,7 @@ async function setUp() {
     ])
     return { stdout, stderr, status }
   }
-  return { ...main, main, hosts, folder, token, view, cli }
+  return { ...main, main, hosts, folder, token, view, cli, home, cliDir }
 }
 
 test('the command lists hosts, opens one, runs a snippet on two, and copies a file both ways', async () => {
@@ -106,6 +108,45 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
   expect(await cli(['cp', `${way}/a file`, `web0:${remote}/none`])).toMatchObject({
     status: 1,
     stderr: expect.stringMatching(/no folder .*\/none on this host/),
+  })
+})
+
+test('a script gets the whole output or a failure, and none of its values is a command', async () => {
+  const { main, cli } = await setUp()
+  const { entities, vaults } = main.container.app
+  const script = `case {{what}} in bytes) printf '\\377';; *) seq 1 "{{what}}";; esac`
+  await entities.save(snippetIn(await vaults.personal(), { name: 'Print', script }))
+  const print = (what: string) => cli(['run', 'Print', '--hosts', 'web0', '--var', `what=${what}`])
+  const whole = await print('200000')
+  expect([whole.status, whole.stderr, whole.stdout.split('\n').length]).toEqual([0, '', 200_001])
+  const cut = await print('800000')
+  expect([cut.status, cut.stdout.length, cut.stdout.slice(-7)]).toEqual([1, 4 * 1024 * 1024, '800000\n'])
+  expect(await print('bytes')).toMatchObject({ status: 1, stderr: expect.stringMatching(/not complete/) })
+  expect(await print('1"; id; "')).toMatchObject({ status: 1, stdout: expect.not.stringContaining('uid=') })
+})
+
+test('the application is found without the variables of a session, and what may have run is not to be repeated', async () => {
+  const { main, token, home, cliDir, cli } = await setUp()
+  const session = temporaryFolder()
+  // A killed application has left its file there.
+  mkdirSync(join(session, 'velmarch'), { mode: 0o700 })
+  const left = { v: 1, endpoint: join(session, 'velmarch', `cli-${'0'.repeat(32)}.sock`), key: '0'.repeat(64) }
+  writeFileSync(join(session, 'velmarch', 'cli-endpoint.json'), JSON.stringify(left))
+  const env = { VELMARCH_TOKEN: token, VELMARCH_CLI_DIR: '', HOME: home, XDG_RUNTIME_DIR: session }
+  expect(await cli(['whoami'], env)).toMatchObject({ status: 0 })
+
+  await main.close()
+  const fail = () => Promise.reject(new Error('not asked for'))
+  const server = createCliServer({
+    dir: cliDir,
+    auth: () => server.close().then(fail),
+    handlers: { 'hosts.list': fail, 'terminal.open': fail, 'snippet.run': fail, 'sftp.get': fail, 'sftp.put': fail },
+  })
+  await server.listen()
+  expect(await cli(['run', 'Print', '--hosts', 'web0'])).toEqual({
+    stdout: '',
+    stderr: 'velmarch-cli: Velmarch ended before it answered. What you asked for may have been done, or go on.\n',
+    status: 1,
   })
 })
 

@@ -47,6 +47,11 @@ export class FleetJob<View extends FleetView> {
     this.#work = work
   }
 
+  /** Settles when the last host has its result. */
+  get ended(): Promise<void> {
+    return this.#ended
+  }
+
   start(): View {
     return this.#begin(this.view.hosts)
   }

@@ -22,17 +22,25 @@ const NOT_RUN = { exitCode: null, durationMs: null, preview: [], truncated: fals
 
 type Host = FleetRunView['hosts'][number]
 
+/** For a program, which needs more of the output than a person reads. */
+export interface FullOutput {
+  maxBytes: number
+  /** Called for each host whose command has ended. `isWhole` is false if it was too long, or no UTF-8 text. */
+  take(hostId: string, text: string, isWhole: boolean): void
+}
+
 interface RunRequest {
   title: string
   hostIds: string[]
   /** Called when it is the host's turn, and again at every rerun. `loginShell` runs a command on the host. */
   command: (hostId: string, loginShell: () => Promise<LoginShell>) => Promise<string>
+  output?: FullOutput | undefined
 }
 
 interface Run {
   job: FleetJob<FleetRunView>
-  command: RunRequest['command']
-  /** The full output by host. */
+  request: RunRequest
+  /** By host. */
   output: Map<string, string>
 }
 
@@ -51,7 +59,8 @@ export class FleetRuns {
     this.#ports = ports
   }
 
-  async start({ title, hostIds, command }: RunRequest): Promise<FleetRunView> {
+  async start(request: RunRequest): Promise<FleetRunView> {
+    const { title, hostIds } = request
     if (hostIds.length === 0) throw validationError('No hosts to run on')
     const hosts = await waitingHosts(this.#ports, hostIds, NOT_RUN)
     const runId = newId()
@@ -69,7 +78,7 @@ export class FleetRuns {
         perform: (host, signal, closing) => this.#runOn(run, host, signal, closing),
       },
     )
-    const run: Run = { job, command, output: new Map() }
+    const run: Run = { job, request, output: new Map() }
     this.#runs.set(runId, run)
     return job.start()
   }
@@ -98,6 +107,13 @@ export class FleetRuns {
     const core = await this.#ports.core()
     const { stopped } = await core.request('exec.stop', { execId: execIdOf(runId, hostId) })
     if (!stopped && host.status === 'running') job.update(host, { stop: 'refused' })
+  }
+
+  /** Its last state, also if a window dismisses it at once. */
+  async ended(runId: string): Promise<FleetRunView> {
+    const { job } = this.#run(runId)
+    await job.ended
+    return structuredClone(job.view)
   }
 
   /** Those that have not ended. */
@@ -130,7 +146,7 @@ export class FleetRuns {
   }
 
   async #runOn(
-    { job, command: commandFor, output }: Run,
+    { job, request: { command: commandFor, output: full }, output }: Run,
     host: Host,
     signal: AbortSignal,
     closing: AbortSignal,
@@ -150,19 +166,21 @@ export class FleetRuns {
         const request = {
           command,
           execId: execIdOf(job.view.runId, hostId),
-          maxOutputBytes: FLEET_RUN_MAX_OUTPUT,
+          maxOutputBytes: full?.maxBytes ?? FLEET_RUN_MAX_OUTPUT,
           keepEnd: true,
         }
         let end: Partial<Host>
         try {
           const result = await connections.exec(connection, request, closing)
-          const text = joinOutput(result)
+          const all = joinOutput(result)
+          full?.take(hostId, all, !result.truncated && result.isText)
+          const text = full ? lastBytes(all) : all
           output.set(hostId, text)
           end = {
             ...endOf(result, host.stop),
             ...(result.exitCode !== null && { durationMs: Math.round(performance.now() - startedAt) }),
             preview: outputPreview(text),
-            truncated: result.truncated,
+            truncated: result.truncated || text.length < all.length,
           }
         } catch (error) {
           // It has not begun.
@@ -210,6 +228,12 @@ function endOf({ exitCode, signal }: Result<'exec.run'>, stop: Host['stop']): Pa
     ? new VelmarchError('COMMAND_STOPPED', 'Stopped before its end')
     : new VelmarchError('COMMAND_SIGNAL', `The command was ended by the signal ${signal}`, { signal })
   return { status: 'failed', error: toErrorData(error) }
+}
+
+function lastBytes(text: string): string {
+  if (text.length <= FLEET_RUN_MAX_OUTPUT) return text
+  // A copy: a part of a string keeps the whole one in memory.
+  return Buffer.from(text.slice(-FLEET_RUN_MAX_OUTPUT)).toString()
 }
 
 function joinOutput({ stdout, stderr }: Pick<Result<'exec.run'>, 'stdout' | 'stderr'>): string {

@@ -39,12 +39,13 @@ export function registerRecordingHandlers(router: Router, container: AppContaine
   router.handle('activity.export', async ({ format, path }, { senderId }) => {
     const { app } = container
     const file = saveGrants.take(senderId, path)
-    const [connections, logs, stored] = await Promise.all([
-      app.entities.listAll('connection_history'),
+    const [isOwn, connections, logs, stored] = await Promise.all([
+      app.history.ownership(),
+      app.history.list('connection'),
       listLogs(app),
       recordings.stored.list(),
     ])
-    const rows = activityRows({ connections, logs, recordings: stored })
+    const rows = activityRows({ connections, logs: logs.filter(isOwn), recordings: stored })
     const text = Buffer.from(activityFile(rows, format))
     await writeWhole(file, text)
     return { rows: rows.length, bytes: text.length }

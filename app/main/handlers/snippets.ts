@@ -27,7 +27,7 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
     return { script: renderSnippet(script, values, builtins, { interactive: true }) }
   })
 
-  router.handle('snippets.runOnHosts', async ({ hostIds, values, ...request }) => {
+  router.handle('snippets.runOnHosts', async ({ hostIds, values, ...request }, { senderId }) => {
     const { script } = await commandOf(container.app, request)
     const { manager, extras } = await container.sessionLayer.wiring()
     const builtinsFor = async (hostId: string) => {
@@ -38,10 +38,11 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
     const runOn = (hostId: string, builtins: SnippetBuiltins): string => {
       const paneId = `snippet-${newId()}`
       const sessionId = manager.start({ target: { hostId }, protocol: 'ssh', ...FIRST_SIZE, paneId })
+      container.bridge.setOwner(sessionId, senderId)
+      container.bridge.holdUntilShown(sessionId)
       void container.snippets.runInNewTerminal(extras, sessionId, { script, values, builtins })
       return sessionId
     }
-    // Everything slow comes first: a window can show a session's output only after it has got the answer.
     const known = await Promise.allSettled(hostIds.map(builtinsFor))
     const results = hostIds.map((hostId, at) => {
       const outcome = known[at]!

@@ -1,6 +1,7 @@
 import type { UnfinishedXfer, XferPlaceView } from '#contract/ipc/views/transfers'
 import type { Place } from '#sessions/transfers/unfinished'
 import type { AppContainer } from '../container/container.ts'
+import { retryTransfer } from '../files/retry.ts'
 import type { Router } from '../ipc/router.ts'
 
 export function registerTransferHandlers(router: Router, container: AppContainer): void {
@@ -11,7 +12,7 @@ export function registerTransferHandlers(router: Router, container: AppContainer
     await (await transfers()).cancel(xferId)
     return {}
   })
-  router.handle('xfer.retry', async ({ xferId }) => (await transfers()).retry(xferId))
+  router.handle('xfer.retry', async ({ xferId }) => retryTransfer(await container.sessions(), xferId))
   router.handle('xfer.pause', async ({ xferId }) => (await transfers()).pause(xferId))
   router.handle('xfer.resume', async ({ xferId }) => (await transfers()).resume(xferId))
   router.handle('xfer.pauseAll', async () => (await transfers()).pauseAll())

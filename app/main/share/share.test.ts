@@ -33,7 +33,7 @@ const shown = (main: TestContainer) =>
     .map(({ data }) => fromUtf8(data))
     .join('')
 
-test('an admitted guest watches, types only with control, and leaves the original size behind', async () => {
+test('an admitted guest watches, types only with control and while the owner has not locked, and leaves the original size behind', async () => {
   const { host, guest, sessionId, type, shareId, joined, bob, letIn } = await shareShell()
   const write = (data: string) => guest.invoke('share.write', { shareId: joined.shareId, data })
   const size = () => host.container.liveSessions?.session(sessionId).size
@@ -56,6 +56,13 @@ test('an admitted guest watches, types only with control, and leaves the origina
   await expect.poll(size).toMatchObject({ cols: 80, rows: 24 })
   await expect.poll(() => guest.heard('share.state').at(-1)?.hasControl).toBe(false)
   expect(await write('echo no\r')).toEqual({ accepted: false })
+
+  await host.invoke('share.grantControl', { shareId, userId: bob.userId })
+  await expect.poll(() => guest.heard('share.state').at(-1)?.hasControl).toBe(true)
+  await host.container.app.lock.setPin('123456')
+  host.container.app.lock.lockNow()
+  await expect.poll(() => guest.heard('share.state').at(-1)?.hasControl).toBe(false)
+  await host.invoke('lock.unlock', { pin: '123456' })
   await host.invoke('session.close', { sessionId })
   await guest.until('share.state', ({ ended }) => ended)
   expect(await guest.invoke('share.list')).toEqual([])

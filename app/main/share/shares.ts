@@ -40,6 +40,7 @@ export class Shares {
   constructor(context: ProfileContext, notifications: DesktopNotifications) {
     this.#context = context
     this.#notifications = notifications
+    context.on('locked', () => this.#takeControl())
     context.on('unlocked', () => this.#showMissed())
     // No other window can close its pane.
     context.on('pageLost', (pageId) => this.#stopWhere((share) => share.role === 'guest' && share.pageId === pageId))
@@ -205,6 +206,12 @@ export class Shares {
   #show(shareId: string, pageId: number, missed: NewestOutput, data: Uint8Array): void {
     if (this.#context.isLocked()) missed.push(data)
     else this.#context.options.events.emitTo(pageId, 'share.output', { shareId, data })
+  }
+
+  /** Nobody types in a terminal while its owner can neither see nor stop it. Guests go on watching. */
+  #takeControl(): void {
+    for (const share of this.#shares.values())
+      if (share.role === 'host' && !share.session.hasControl) share.session.takeControl()
   }
 
   #showMissed(): void {

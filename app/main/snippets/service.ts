@@ -9,6 +9,7 @@ import {
   withLoginShell,
 } from '#core-model/snippets/snippet-template'
 import type { Snippet } from '#core-model/snippets/snippets'
+import { isSafeUnquoted } from '#core-model/text/shell-quoting'
 import type { VelmarchApp } from '#services/app'
 import { validationError } from '#services/vault-rules'
 import { toErrorData } from '#sessions/connect/errors'
@@ -21,7 +22,7 @@ import { profileDeps } from '../container/session-deps.ts'
 import type { ProfileContext } from '../context/context.ts'
 import { RunNotes } from '../fleet/cut-short.ts'
 import { hostLabel } from '../fleet/job.ts'
-import { FleetRuns } from '../fleet/runs.ts'
+import { FleetRuns, type FullOutput } from '../fleet/runs.ts'
 import { SnippetApprovals } from './approval.ts'
 
 type Values = Readonly<Record<string, string>>
@@ -82,13 +83,19 @@ export class SnippetService {
     this.#notes.note([...macros, ...this.fleetRuns.unended()])
   }
 
-  /** Each host gets the script with its own values filled in. */
-  runOnHosts({ name, script }: Snippet, values: Values, hostIds: string[]): Promise<FleetRunView> {
+  /**
+   * Each host gets the script with its own values filled in. With `output`, a program has asked and not a person: its
+   * values may come from anywhere, so each is inserted as one word and never becomes a command.
+   */
+  runOnHosts({ name, script }: Snippet, values: Values, hostIds: string[], output?: FullOutput): Promise<FleetRunView> {
+    const quotesValues = output !== undefined
+    const needsShell = builtinsIn(script).length > 0 || (quotesValues && !Object.values(values).every(isSafeUnquoted))
     return this.fleetRuns.start({
       title: name,
       hostIds,
+      output,
       command: async (hostId, loginShell) =>
-        renderSnippet(script, values, await this.builtins(hostId, script, loginShell)),
+        renderSnippet(script, values, await this.builtins(hostId, script, loginShell, needsShell), { quotesValues }),
     })
   }
 
@@ -131,13 +138,14 @@ export class SnippetService {
     return { runId: run.runId }
   }
 
-  /** The values of the host's variables in the script. Only asks for the login shell if the script uses it. */
+  /** The values of the host's variables in the script. Only asks for the login shell if it is needed. */
   async builtins(
     hostId: string | null | undefined,
     script: string,
     loginShell: () => Promise<LoginShell>,
+    needsShell = builtinsIn(script).length > 0,
   ): Promise<SnippetBuiltins> {
-    const builtins = hostId && builtinsIn(script).length > 0 && (await builtinsOf(this.#context.app, hostId))
+    const builtins = hostId && needsShell && (await builtinsOf(this.#context.app, hostId))
     return builtins ? withLoginShell(builtins, await loginShell()) : {}
   }
 }

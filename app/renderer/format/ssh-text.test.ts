@@ -6,10 +6,10 @@ const web = { username: 'admin', address: 'web1', port: 2222 }
 const forward = { bindAddress: '::1', bindPort: 8080, destHost: 'db', destPort: 5432 }
 
 test.each([
-  [ruleToSshCommand({ ...forward, kind: 'local' }, web), 'ssh -N -L [::1]:8080:db:5432 -p 2222 admin@web1'],
+  [ruleToSshCommand({ ...forward, kind: 'local' }, web), "ssh -N -L '[::1]:8080:db:5432' -p 2222 admin@web1"],
   [
     ruleToSshCommand({ ...forward, kind: 'remote' }, web, [web]),
-    'ssh -N -R [::1]:8080:db:5432 -p 2222 -J admin@web1:2222 admin@web1',
+    "ssh -N -R '[::1]:8080:db:5432' -p 2222 -J admin@web1:2222 admin@web1",
   ],
   [ruleToSshCommand({ ...forward, kind: 'dynamic', bindAddress: '' }, { address: '::1' }), 'ssh -N -D 8080 ::1'],
   [hostSshCommand({ username: "o'neil", address: 'web1', port: 22 }), `ssh 'o'\\''neil@web1'`],

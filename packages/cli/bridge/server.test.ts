@@ -12,7 +12,7 @@ import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { temporaryFolder } from '../../../test/system/folder.ts'
-import { cliRunDir, parseEndpointFile, proofMatches } from '../link/endpoint.js'
+import { cliRunDir, cliRunDirs, parseEndpointFile, proofMatches } from '../link/endpoint.js'
 import type { CliPorts } from './request.ts'
 import { type CliServerOptions, createCliServer } from './server.ts'
 
@@ -181,6 +181,10 @@ test('the run folder is normalized, and must not be a link', async () => {
   expect(at({ VELMARCH_CLI_DIR: '/tmp/run/' })).toBe('/tmp/run')
   expect(at({ VELMARCH_CLI_DIR: 'run', XDG_RUNTIME_DIR: '/run/user/1' })).toBe('/run/user/1/velmarch')
   expect(at({ XDG_RUNTIME_DIR: '/run/user/1' }, 'darwin')).toBe(`${home}/.velmarch`)
+  expect(cliRunDirs({ platform: 'linux', env: {}, home, uid: 0 })).toEqual([
+    '/run/user/0/velmarch',
+    `${home}/.velmarch`,
+  ])
 
   const link = join(home, 'link')
   symlinkSync(home, link)

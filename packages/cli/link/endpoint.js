@@ -9,23 +9,35 @@ export const SOCKET_RE = /^cli-[0-9a-f]{32}\.sock$/
 const PIPE_RE = /^\\\\\.\\pipe\\velmarch-cli-[0-9a-f]{32}$/
 const KEY_RE = /^[0-9a-f]{64}$/
 
+/** @typedef {{ platform: string, env: Record<string, string | undefined>, home: string }} Surroundings */
+
 /**
- * The folder of the endpoint file, normalized so that the application and the command find the same one.
- * @param {{ platform: string, env: Record<string, string | undefined>, home: string }} where
+ * The folder in which the application puts the endpoint file, normalized.
+ * @param {Surroundings} where
  * @returns {string}
  */
-export function cliRunDir({ platform, env, home }) {
+export function cliRunDir(where) {
+  return cliRunDirs(where)[0] ?? where.home
+}
+
+/**
+ * The folders in which the command looks for it. A job of cron or of a build server lacks the variables with which the
+ * application was started.
+ * @param {Surroundings & { uid?: number | undefined }} where
+ * @returns {string[]}
+ */
+export function cliRunDirs({ platform, env, home, uid }) {
   const paths = pathsOf(platform)
   /** @param {string | undefined} folder */
   const absolute = (folder) => (folder && paths.isAbsolute(folder) ? folder : undefined)
-  return paths.resolve(absolute(env['VELMARCH_CLI_DIR']) ?? usualDir())
-
-  function usualDir() {
-    if (platform === 'win32')
-      return paths.join(absolute(env['LOCALAPPDATA']) ?? paths.join(home, 'AppData', 'Local'), 'Velmarch', 'cli')
-    const runtime = platform === 'darwin' ? undefined : absolute(env['XDG_RUNTIME_DIR'])
-    return runtime ? paths.join(runtime, 'velmarch') : paths.join(home, '.velmarch')
-  }
+  const chosen = absolute(env['VELMARCH_CLI_DIR'])
+  if (chosen) return [paths.resolve(chosen)]
+  if (platform === 'win32')
+    return [paths.resolve(absolute(env['LOCALAPPDATA']) ?? paths.join(home, 'AppData', 'Local'), 'Velmarch', 'cli')]
+  const ofSession =
+    platform === 'darwin' ? [] : [absolute(env['XDG_RUNTIME_DIR']), uid === undefined ? uid : `/run/user/${uid}`]
+  const folders = ofSession.flatMap((folder) => (folder ? paths.resolve(folder, 'velmarch') : []))
+  return [...new Set([...folders, paths.resolve(home, '.velmarch')])]
 }
 
 /**

@@ -1,13 +1,15 @@
 import { randomBytes } from 'node:crypto'
 import { lstatSync, readFileSync } from 'node:fs'
+import { once } from 'node:events'
 import { connect } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { cliRunDir, ENDPOINT_FILE, parseEndpointFile, PROTOCOL_VERSION, proofMatches } from '../link/endpoint.js'
+import { cliRunDirs, ENDPOINT_FILE, parseEndpointFile, PROTOCOL_VERSION, proofMatches } from '../link/endpoint.js'
 import { FAILED, Failure, messageOf, NOT_ANSWERED, WRONG_USAGE } from './failure.js'
 
 const PROOF_TIMEOUT_MS = 5000
-const NOT_RUNNING = 'Velmarch is not running: start it and try again.'
+/** The codes of the errors for a missing file or socket, and for a socket that a killed application has left. */
+const NOBODY_THERE = new Set(['ENOENT', 'ECONNREFUSED'])
 
 /**
  * The exit status for each error code; all others exit with `FAILED`. With `NOT_ANSWERED`, the same command may succeed
@@ -29,11 +31,10 @@ const STATUS = {
  * @returns {Promise<any>}
  */
 export async function ask(token, op, args) {
-  const { endpoint, key } = findEndpoint()
+  const { endpoint, key, socket } = await findApplication()
   const nonce = randomBytes(32)
-  const socket = connect(endpoint)
   socket.setEncoding('utf8')
-  socket.on('connect', () => socket.write(line({ v: PROTOCOL_VERSION, hello: nonce.toString('hex') })))
+  socket.write(line({ v: PROTOCOL_VERSION, hello: nonce.toString('hex') }))
   socket.setTimeout(PROOF_TIMEOUT_MS, () => socket.destroy(new Failure(NOT_ANSWERED, 'Velmarch does not answer.')))
 
   let isProved = false
@@ -52,24 +53,31 @@ export async function ask(token, op, args) {
       socket.write(line({ v: PROTOCOL_VERSION, token, op, args }))
     }
   } catch (error) {
-    throw error instanceof Failure ? error : new Failure(NOT_ANSWERED, isProved ? 'Velmarch has quit.' : NOT_RUNNING)
+    if (error instanceof Failure) throw error
+    // The connection has broken. What has come is no whole answer.
   }
+  if (!isProved) throw new Failure(NOT_ANSWERED, 'Velmarch is busy or about to quit: nothing was done. Try again.')
   return resultOf(text)
 }
 
-function findEndpoint() {
+/** Connects to the first application that listens. */
+async function findApplication() {
   const { platform, env } = process
-  const dir = cliRunDir({ platform, env, home: homedir() })
-  const file = join(dir, ENDPOINT_FILE)
-  try {
-    assertPrivate(dir)
-    assertPrivate(file)
-    return parseEndpointFile(readFileSync(file, 'utf8'), dir, platform)
-  } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT')
-      throw new Failure(NOT_ANSWERED, NOT_RUNNING)
-    throw new Failure(NOT_ANSWERED, messageOf(error))
-  }
+  let problem = 'Velmarch is not running: start it and try again.'
+  for (const dir of cliRunDirs({ platform, env, home: homedir(), uid: process.getuid?.() }))
+    try {
+      const file = join(dir, ENDPOINT_FILE)
+      assertPrivate(dir)
+      assertPrivate(file)
+      const found = parseEndpointFile(readFileSync(file, 'utf8'), dir, platform)
+      const socket = connect(found.endpoint)
+      await once(socket, 'connect')
+      return { ...found, socket }
+    } catch (error) {
+      const isMissing = error instanceof Error && 'code' in error && NOBODY_THERE.has(String(error.code))
+      if (!isMissing) problem = messageOf(error)
+    }
+  throw new Failure(NOT_ANSWERED, problem)
 }
 
 /**
@@ -89,7 +97,8 @@ function resultOf(text) {
   try {
     answer = JSON.parse(text)
   } catch {
-    throw new Failure(NOT_ANSWERED, 'Velmarch closed the connection without an answer: try again.')
+    // Not `NOT_ANSWERED`, after which scripts repeat the command.
+    throw new Failure(FAILED, 'Velmarch ended before it answered. What you asked for may have been done, or go on.')
   }
   if (answer.ok) return answer.result
   const { code, message } = answer.error ?? { code: 'FAILED', message: 'The command failed' }

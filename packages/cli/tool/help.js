@@ -13,7 +13,7 @@ A host or a snippet is named by its name or its id.
 
 Options
   --hosts HOST[,HOST]   Where to run; may be given again. Name a host with a comma by its id
-  --var NAME=VALUE      Fill in a variable of the snippet; may be given again
+  --var NAME=VALUE      Fill in a variable of the snippet, as one word; may be given again
   --overwrite           Replace a file that is there already; without it, that file stays and the copy fails
   --token-file FILE     Read the token from a file that only you can read
 
@@ -21,9 +21,13 @@ Token
   Make one in Velmarch, in Settings › CLI tokens, and put it into VELMARCH_TOKEN or into a file.
   Files are copied only into and out of the folder that the token names.
 
+Output
+  Of each host, up to 4 MB of text are printed, of more than two hosts 8 MB together. Of more, only the end is printed,
+  and the exit status is 1.
+
 Exit status
   0  all went well        2  the command line is wrong
-  1  something failed     3  Velmarch is not running or is locked, or takes no such token
+  1  something failed     3  Velmarch is not running or is locked, or takes no such token: nothing was done
 
 Examples
   velmarch-cli run 'Disk usage' --hosts web1,web2 --var path=/var

@@ -186,7 +186,10 @@ function report({ label, status, exitCode, output, truncated, error }, isNamed) 
   const lines = output.replace(/\n$/, '').split('\n')
   if (isNamed && output !== '') print(lines.map((line) => `${name}: ${line}`).join('\n'))
   else process.stdout.write(output)
-  if (truncated) tell(`${name}: the output is cut off`)
+  if (truncated) {
+    tell(`${name}: the output is not complete: it was too long, or is not text in UTF-8`)
+    process.exitCode = FAILED
+  }
   if (status === 'done') return
   tell(`${name}: ${error ?? (exitCode === null ? status : `exit status ${exitCode}`)}`)
   process.exitCode = FAILED

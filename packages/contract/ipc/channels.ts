@@ -41,6 +41,7 @@ const INVOKES = {
   'session.target': 'unlocked',
   'session.open': 'unlocked',
   'session.resize': 'unlocked',
+  'session.shown': 'locked',
   'session.close': 'unlocked',
   'session.reconnect': 'unlocked',
   'session.becomeHost': 'unlocked',

@@ -79,13 +79,28 @@ test.each([
 const LABELS = ['x;id', "it's", '$(id) `id` $HOME', 'a\\', "\\'; id #", '"; id; "', '!! * ~ {a,b}', '=ls', '-n', '']
 const SCRIPTS = ['{{$NAME}}', '"{{$NAME}}"', "'{{$NAME}}'", '"$(printf %s {{$NAME}})"', "{{quote:'}}{{$NAME}}'"]
 
-test.each(['bash', 'dash', 'zsh', 'fish'])('%s prints every label unchanged', (program) => {
-  const shell = program === 'fish' ? 'fish' : 'posix'
-  const lines = LABELS.flatMap((NAME) =>
-    SCRIPTS.map((word) => renderSnippet(`printf '<%s>' ${word}; echo`, {}, { NAME, shell })),
-  )
-  const { stdout } = spawnSync(program, ['-c', lines.join('\n')], { encoding: 'utf8' })
-  expect(stdout).toBe(LABELS.map((label) => `<${label}>\n`.repeat(SCRIPTS.length)).join(''))
+test.each(['bash', 'dash', 'zsh', 'fish'])(
+  '%s prints every label, and every value from a program, unchanged',
+  (program) => {
+    const shell = program === 'fish' ? 'fish' : 'posix'
+    const lines = LABELS.flatMap((NAME) =>
+      SCRIPTS.flatMap((word) => {
+        const script = `printf '<%s>' ${word}; echo`
+        const given = renderSnippet(script.replace('$NAME', 'x'), { x: NAME }, { shell }, { quotesValues: true })
+        return [renderSnippet(script, {}, { NAME, shell }), given]
+      }),
+    )
+    const { stdout } = spawnSync(program, ['-c', lines.join('\n')], { encoding: 'utf8' })
+    expect(stdout).toBe(LABELS.map((label) => `<${label}>\n`.repeat(2 * SCRIPTS.length)).join(''))
+  },
+)
+
+test('a value from a program is a word or nothing; a default is a part of the script', () => {
+  const render = (script: string, x: string, shell: 'posix' | 'other' = 'posix') =>
+    renderSnippet(script, { x }, { shell }, { quotesValues: true })
+  expect(render('{{y:-l /}} {{x:-a}} $(({{x}}))', '5')).toBe('-l / 5 $((5))')
+  expect(() => render('echo $(({{x}}))', 'a[$(id)]')).toThrow('The value of {{x}} for this host has characters that')
+  expect(() => render('echo {{x}}', '; id', 'other')).toThrow('has not seen a POSIX shell')
 })
 
 test('a backslash before an unquoted value applies to it, so the quote after the value is not escaped', () => {

@@ -94,14 +94,14 @@ export function withLoginShell(builtins: SnippetBuiltins, login: LoginShell): Sn
 
 /**
  * Fills in a script. Values that the person typed are inserted unchanged. Values from a host, which somebody else may
- * have written, are inserted as a single quoted word or not at all. `interactive` means that the text is typed into a
- * terminal, where fish may be running whatever the login shell is.
+ * have written, are inserted as a single quoted word or not at all, and with `quotesValues` the given ones as well.
+ * `interactive` means that the text is typed into a terminal, where fish may be running whatever the login shell is.
  */
 export function renderSnippet(
   script: string,
   values: Readonly<Record<string, string>>,
   builtins: SnippetBuiltins = {},
-  { interactive = false } = {},
+  { interactive = false, quotesValues = false } = {},
 ): string {
   requireBuiltins(script, builtins)
   const userValues = userValuesOf(script, values)
@@ -111,6 +111,8 @@ export function renderSnippet(
     if (token.kind === 'var') {
       const builtin = builtinOf(token.name)
       if (builtin) return insertBuiltin(builtin, token.default, builtins, quoting)
+      const given = quotesValues && Object.hasOwn(values, token.name) ? values[token.name] : undefined
+      if (given !== undefined) return insertValue(token.name, given, builtins, quoting)
     }
     const text = token.kind === 'text' ? token.text : (userValues.get(token.name) ?? written(token))
     quoting.feed(text)
@@ -169,13 +171,29 @@ function insertBuiltin(
   const refusal = (variant: string, why: string) =>
     new VelmarchError('VALIDATION', `${written({ name })} of this host has ${why}`, { names: [name], variant })
   const value = builtins[builtin] ?? fallback ?? ''
-  const isQuotable = builtins[builtin] === undefined || builtins.shell === 'posix' || builtins.shell === 'fish'
 
   if (hasUnsafeChars(value))
     throw refusal(
       'control',
       'a control character in it, which a terminal would act on: rename it to use it in a snippet',
     )
+  return insertWord(value, builtins[builtin] === undefined || hasKnownShell(builtins), quoting, refusal)
+}
+
+function insertValue(name: string, value: string, builtins: SnippetBuiltins, quoting: ShellQuoteState): string {
+  const refusal = (_: string, why: string) =>
+    new VelmarchError('VALIDATION', `The value of ${written({ name })} for this host has ${why}`)
+  return insertWord(value, hasKnownShell(builtins), quoting, refusal)
+}
+
+const hasKnownShell = ({ shell }: SnippetBuiltins) => shell === 'posix' || shell === 'fish'
+
+function insertWord(
+  value: string,
+  isQuotable: boolean,
+  quoting: ShellQuoteState,
+  refusal: (variant: string, why: string) => VelmarchError,
+): string {
   if (!isSafeUnquoted(value) && !isQuotable)
     throw refusal(
       'shell',

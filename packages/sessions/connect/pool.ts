@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 import { isSharedVault } from '#core-model/records/approvals'
 import { Emitter } from '#core-model/emitter'
@@ -159,18 +160,19 @@ export class ConnectionPool {
 
   /**
    * Runs a command on a channel of its own, with text as input and output. After its timeout, a command ends without an
-   * exit code.
+   * exit code. `isText` is false if the output has bytes that are no UTF-8: other characters replace them.
    */
   exec(
     connection: PoolConnection,
     { stdin = '', charset = 'UTF-8', ...command }: Omit<Params<'exec.run'>, 'connId'> & { charset?: string },
     signal?: AbortSignal,
-  ): Promise<Result<'exec.run'>> {
+  ): Promise<Result<'exec.run'> & { isText: boolean }> {
     const params = { ...command, connId: connection.connId, stdin: encodeBase64(encode(charset, stdin)) }
     return this.holding(connection, async () => {
       const { stdout, stderr, ...end } = await this.#deps.core.request('exec.run', params, { signal })
-      const textOf = (output: string) => decode(charset, decodeBase64(output))
-      return { stdout: textOf(stdout), stderr: textOf(stderr), ...end }
+      const [output, errors] = [decodeBase64(stdout), decodeBase64(stderr)]
+      const isText = isUtf8(output) && isUtf8(errors)
+      return { stdout: decode(charset, output), stderr: decode(charset, errors), isText, ...end }
     })
   }
 

@@ -48,9 +48,15 @@ function watch(...triggers: NotifyTrigger[]) {
 const seconds = (count: number) => vi.advanceTimersByTime(count * 1000)
 
 test.each([
-  ['ends at a prompt after 15 s', 15, ['Command finished on web: Ran for 15 s']],
-  ['ends after 8 s', 8, []],
-])('a command without marks %s', (_, duration, expected) => {
+  ['ends at a prompt after 15 s', 15, '$ ', ['Command finished on web: Ran for 15 s']],
+  [
+    'ends at a prompt of fish',
+    15,
+    `\x1b[2m⏎\x1b(B\x1b[m${' '.repeat(79)}\r⏎ \r\x1b[K\x1b[92mme\x1b(B\x1b[m@web ~> \x1b[K\r\x1b[10C`,
+    ['Command finished on web: Ran for 15 s'],
+  ],
+  ['ends after 8 s', 8, '$ ', []],
+])('a command without marks %s', (_, duration, prompt, expected) => {
   const { told, type, print } = watch('command')
   print('$ ')
   type('make')
@@ -60,7 +66,7 @@ test.each([
     print(second === 2 ? 'is it 50%' : 'working\r\n')
     seconds(1)
   }
-  print('\r\n$ ')
+  print(`\r\n${prompt}`)
   seconds(1)
   expect(told).toEqual(expected)
 })

@@ -1,6 +1,7 @@
 import { createDecoder, type TextStreamDecoder } from '#core-model/terminal/charsets'
 import { isShellPrompt } from '#core-model/terminal/last-line'
 import { PROMPT_MARK, parsePromptMark } from '#core-model/terminal/prompt-marks'
+import { lineBeforeCursor } from '#core-model/terminal/terminal-text'
 import type { NotificationSeverity } from '#core-model/notifications/notification-kinds'
 import {
   type NotificationPrefs,
@@ -23,6 +24,8 @@ import type { Notify } from './service.ts'
 const IDLE_MS = 800
 /** Output within this time after a key press counts as its echo. */
 const ECHO_MS = 1500
+/** The end of the output in which a prompt is looked for. fish draws it anew, with colours, after a row of blanks. */
+const TAIL_MAX = 2048
 /** The maximum length of a terminal line in a notification. */
 const SHOWN_LINE_MAX = 200
 const REMOTE_TITLE_MAX = 80
@@ -65,6 +68,7 @@ export class SessionActivity {
   /** Empty while no trigger needs the output. */
   #hooks: (() => void)[] = []
   #decoder: TextStreamDecoder | undefined
+  #tail = ''
   #idle: NodeJS.Timeout | undefined
   #quiet: NodeJS.Timeout | undefined
   #isConnected = false
@@ -150,6 +154,7 @@ export class SessionActivity {
   #readAnew(): void {
     clearTimeout(this.#idle)
     this.#decoder = undefined
+    this.#tail = ''
     this.#scanner = new TerminalScanner(this.#session.isFullScreen)
     this.#remote = new RemoteNotificationParser()
     this.#inspected = ''
@@ -183,6 +188,7 @@ export class SessionActivity {
     this.#decoder ??= createDecoder(this.#session.charset)
     const text = this.#decoder.write(bytes)
     if (text === '') return
+    this.#tail = (this.#tail + text.slice(-TAIL_MAX)).slice(-TAIL_MAX)
     const now = performance.now()
     const silenceMs = now - this.#lastOutputAt
     const isEcho = now - this.#lastInputAt < ECHO_MS
@@ -222,7 +228,9 @@ export class SessionActivity {
       this.#inspected = partial
       this.#inspect(partial)
     }
-    if (!isAlternate && !this.#hasMarks && isShellPrompt(partial)) this.#endCommand(this.#lastOutputAt)
+    // Not the unfinished line: some shells return to its beginning once they have drawn their prompt.
+    if (!isAlternate && !this.#hasMarks && this.#command && isShellPrompt(lineBeforeCursor(this.#tail)))
+      this.#endCommand(this.#lastOutputAt)
   }
 
   #mark(data: string): void {

@@ -166,7 +166,8 @@ test('what a teammate has changed about the host is asked once: it reconnects wh
   await eventually(() => !layer.sessions.session(terminal.id).typingProblem())
   await terminal.type(CUT_THE_LINK)
   expect(await untilState(layer, 'error')).toMatchObject({ error: { kind: 'TEAM_HOST_CHANGED' } })
-  expect(layer.states.at(-2)?.attempt).toBe(1)
+  // The second connection in a row that broke at once has longer waits, which count as attempts.
+  expect(layer.states.at(-2)?.attempt).toBe(2)
 })
 
 test('it stops reconnecting after a refused login behind a jump host, or if the host was deleted', async () => {
@@ -190,7 +191,8 @@ test('it stops reconnecting after a refused login behind a jump host, or if the 
   await eventually(() => !sessions.session(terminal.id).typingProblem())
   await terminal.type(CUT_THE_LINK)
   expect(await untilState(layer, 'error', 3)).toMatchObject({ error: { kind: 'NOT_FOUND' } })
-  expect(states.at(-2)?.attempt).toBe(1)
+  // As above.
+  expect(states.at(-2)?.attempt).toBe(2)
 })
 
 asRoot.each([

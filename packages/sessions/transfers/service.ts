@@ -97,6 +97,14 @@ export class TransferService {
     if (!view || isLive(view)) await this.#deps.core.request('xfer.cancel', { xferId })
   }
 
+  /** The saved hosts of an ended transfer whose files are no longer open. */
+  closedHosts(xferId: string): string[] {
+    const { src, dst } = this.#queued(xferId).params
+    const places = [src, dst].map(({ target }) => placeOf(this.#channels, target))
+    const hostIds = places.flatMap((place) => (place?.kind === 'host' ? place.hostId : []))
+    return [...new Set(hostIds)].filter((hostId) => !this.#channels.liveSftpForHost(hostId))
+  }
+
   /** Starts a new transfer that resumes from the part file of an ended one. */
   async retry(xferId: string): Promise<Started> {
     const { view, params, partPath } = this.#queued(xferId)

@@ -18,7 +18,7 @@ import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { reportError } from '../../kit/layers/toast.ts'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
-import { useConnectionHistory, useVaults } from '../../state/entities.ts'
+import { useConnectionHistory, useIsOwn, useVaults } from '../../state/entities.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
 import { openSftpForHost } from '../../workspace/open-sftp.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -35,6 +35,7 @@ interface HistoryToolsProps {
 export function HistoryTools({ search, onSearch }: HistoryToolsProps) {
   const { t } = useTranslation('sessions')
   const { data, refetch } = useConnectionHistory()
+  const isOwn = useIsOwn()
   const [isConfirming, setConfirming] = useState(false)
 
   function clear(): void {
@@ -51,7 +52,7 @@ export function HistoryTools({ search, onSearch }: HistoryToolsProps) {
         onChange={onSearch}
         className="w-80"
       />
-      <Button className="ml-auto" disabled={!data?.length} onClick={() => setConfirming(true)}>
+      <Button className="ml-auto" disabled={!data?.some(isOwn)} onClick={() => setConfirming(true)}>
         {t('history.clear')}
       </Button>
       <ConfirmDialog
@@ -72,11 +73,12 @@ export function SessionHistory({ search }: Pick<HistoryToolsProps, 'search'>) {
   const { data, isPending, error, refetch } = useConnectionHistory()
   const hosts = useHostsById()
   const home = personalVault(useVaults().data ?? [])?.id
+  const isOwn = useIsOwn()
   const entries = useMemo(() => {
     // Otherwise, a teammate could put an address of their choice among those that the person has connected to.
-    const own = data?.filter(({ vaultId, hostId }) => hostId !== null || vaultId === home) ?? []
+    const own = data?.filter((entry) => isOwn(entry) && (entry.hostId !== null || entry.vaultId === home)) ?? []
     return own.sort((a, b) => b.connectedAt - a.connectedAt)
-  }, [data, home])
+  }, [data, home, isOwn])
   const query = search.trim()
   const wanted = query.toLowerCase()
   const found = entries.filter(

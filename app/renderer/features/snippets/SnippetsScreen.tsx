@@ -26,7 +26,7 @@ import {
 } from './actions.ts'
 import { OpenDialog } from './OpenDialog.tsx'
 import { type PackageFilter, type SnippetPackage, useSnippetRows } from './rows.ts'
-import { failedCount, progressText } from './runs/progress.ts'
+import { progressText } from './runs/progress.ts'
 import { dismissRun, useFleetRuns } from './runs/store.ts'
 import { SnippetDetail } from './SnippetDetail.tsx'
 import { renderSnippet } from './SnippetItem.tsx'
@@ -261,7 +261,7 @@ function RunLines({ onOpen }: { onOpen: (runId: string) => void }) {
           {run.running ? (
             <Spinner className="text-primary" />
           ) : (
-            <SeverityIcon severity={failedCount(run) > 0 ? 'error' : 'success'} />
+            <SeverityIcon severity={run.hosts.every(({ status }) => status === 'done') ? 'success' : 'error'} />
           )}
           <Button variant="text" align="start" className="min-w-0 flex-1 px-1.5" onClick={() => onOpen(run.runId)}>
             <span className="truncate">{run.title}</span>

@@ -209,6 +209,8 @@ test('new terminals show the sessions that the main process has opened, each in 
   ])
   main.emit('session.state', { sessionId: `for ${web.id}`, state: 'ready' })
   await expect.poll(() => new Set(main.asked('session.resize').map(({ sessionId }) => sessionId)).size).toBe(2)
+  // Their output waits for that.
+  await expect.poll(() => main.asked('session.shown').length).toBe(2)
   expect(main.asked('session.open')).toEqual([])
 })
 

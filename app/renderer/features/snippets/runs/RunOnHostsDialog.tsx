@@ -18,6 +18,7 @@ import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { byId, updateEntity, useHosts, useTags, useViewOnly } from '../../../state/entities.ts'
 import { MAX_PANES } from '../../../workspace/layout.ts'
+import { ignoreFailure } from '../../../state/subscriptions.ts'
 import { sendSize } from '../../../workspace/runtime/input.ts'
 import { loadHostOverrides } from '../../../workspace/runtime/look.ts'
 import { ensureRuntime } from '../../../workspace/runtime/runtime.ts'
@@ -154,8 +155,6 @@ async function runInNewTerminals(
   values: SnippetValues,
   hosts: readonly Host[],
 ): Promise<void> {
-  // Loaded first, because output that arrives before its terminal exists is lost.
-  await import('../../../workspace/terminal/widget.ts')
   const { results } = await invoke('snippets.runOnHosts', {
     snippetId,
     script,
@@ -189,12 +188,13 @@ function openTab(name: string, started: readonly Started[]): void {
     tabs.attachSession(paneId, sessionId)
     bindSession(paneId, sessionId)
     noteTerminalRun(paneId, { name, sessionId })
-    void showSession(paneId)
+    void showSession(paneId, sessionId)
   })
 }
 
-async function showSession(paneId: string): Promise<void> {
+async function showSession(paneId: string, sessionId: string): Promise<void> {
   const runtime = await ensureRuntime(paneId)
   if (runtime) await loadHostOverrides(runtime)
   sendSize(paneId)
+  ignoreFailure(invoke('session.shown', { sessionId }))
 }
