@@ -366,6 +366,10 @@ test('another account or port of a shared host gets nothing that was saved for t
   expect([hops[0]!.auth.password, agentForward]).toEqual([undefined, undefined])
   expect(resolved).toMatchObject({ vaultId: team.id, ctx: { resolved: { startupCommand: { value: null } } } })
   expect(await approvedPlace(deps.meta, host.id)).toMatchObject({ port: 22 })
+
+  const gate = hostIn(team, { address: 'gate.example' })
+  await save(gate, { ...host, config: { ...host.config, hostChain: [gate.id] } })
+  await expect(pool.open({ quick })).rejects.toMatchObject({ code: 'OTHER_MACHINE' })
 })
 
 test('a connection that closes in the same chunk as it opens is not treated as open', async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { faultText } from '#core-model/connect/connect-fault'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
 import { VelmarchError } from '#core-model/errors'
@@ -45,6 +46,7 @@ export async function resolveTarget(
     const own = quickConnectContext(quick, deps.settings(), deps.clock())
     const resolve = async (hop: QuickHop) => (hop.hostId ? savedHop(deps, hop, hop.hostId) : undefined)
     const saved = await resolve(quick)
+    if (saved && !isReachedThrough(saved, quick.jump ?? [])) throw otherMachine(saved)
     if (saved)
       return { ...saved, label, hostId: null, quick, ctx: { ...saved.ctx, resolved: loggedInAs(quick, saved) } }
     const jumps = await Promise.all((quick.jump ?? []).map(resolve))
@@ -99,8 +101,21 @@ async function savedHop(
 ): Promise<ResolvedTarget> {
   const saved = await resolveTarget(deps, { hostId })
   if (normalizeHostAddress(saved.address) === address) return saved
-  const fault = { kind: 'OTHER_MACHINE', host: saved.label }
-  throw new VelmarchError(fault.kind, faultText(fault), { fault })
+  throw otherMachine(saved)
+}
+
+/** Behind another jump host, the same private address is another machine. */
+function isReachedThrough({ ctx }: ResolvedTarget, jump: readonly QuickHop[]): boolean {
+  const now = ctx.hops.map(({ host, resolved }) => [normalizeHostAddress(host.address), resolved.sshPort.value ?? 22])
+  return isDeepStrictEqual(
+    now,
+    jump.map(({ address, port }) => [address, port]),
+  )
+}
+
+function otherMachine({ label }: ResolvedTarget): VelmarchError {
+  const fault = { kind: 'OTHER_MACHINE', host: label }
+  return new VelmarchError(fault.kind, faultText(fault), { fault })
 }
 
 /** Jump hosts that are saved bring their logins, and the first one its own way. */
