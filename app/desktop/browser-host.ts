@@ -271,9 +271,23 @@ export class BrowserHost {
     if (this.#isEnding) return
     for (const window of windows) window.lost()
     this.#browser = this.#mayRestart() ? this.#start() : Promise.reject(new Error('The browser keeps ending'))
-    Promise.all([this.#browser, ...windows.map((window) => this.open(window))]).catch((error: Error) => {
-      if (!this.#isEnding) this.#options.failed(error)
+    Promise.all([this.#browser, ...windows.map((window) => this.#reopen(window))]).catch((error: Error) => {
+      if (this.#isEnding) return
+      // Each end of the browser waits for the next start, but only one may report its failure.
+      this.#isEnding = true
+      this.#options.failed(error)
     })
+  }
+
+  /** The browser may end again before the window is back. */
+  async #reopen(window: ChromiumWindow): Promise<void> {
+    const browser = this.#browser
+    try {
+      await this.open(window)
+    } catch (error) {
+      if (browser === this.#browser) throw error
+      await this.#reopen(window)
+    }
   }
 
   #mayRestart(): boolean {

@@ -127,6 +127,21 @@ describe('start and end', { timeout: 240_000 }, () => {
     expect(await outputOfLines('await start()', env)).toEqual([expect.stringMatching(/did not start: SIGKILL$/)])
   })
 
+  test('a browser that ends again before its windows are back does not end the application', async () => {
+    const file = writeProgram(`await start()
+      ;(await open()).on('ready', () => say('ready'))`)
+    const folder = temporaryFolder()
+    const endAtPage = `until pgrep -f 'type=renderer.*${dirname(file)}'; do sleep 0.01; done; kill -KILL $$`
+    const script = `#!/bin/sh
+      { mkdir ${folder}/first || ! mkdir ${folder}/second || { ${endAtPage}; }; } >/dev/null 2>&1 &
+      exec ${findBrowser()} "$@"`
+    writeFileSync(join(folder, 'chromium'), script, { mode: 0o755 })
+    const { said } = startProgram(file, { PATH: `${folder}:${process.env['PATH']}` })
+    await soon(said).toEqual(['ready'])
+    killProcesses(`--user-data-dir=${dirname(file)}`, '--no-startup-window')
+    await soon(said).toEqual(['ready', 'ready'])
+  })
+
   test('a browser that ends while a window is being opened leaves no stray window', async () => {
     const lines = `await start()
       const { killProcesses } = await import('${new URL('../../test/desktop/processes.ts', import.meta.url).href}')

@@ -42,6 +42,8 @@ export interface SaveOptions {
   copyOf?: string
   /** For copies and restores: the record keeps its own times, and references to records that are missing. */
   verbatim?: boolean
+  /** A new record that the team does not let the person add stays on this device until it does. */
+  mayWait?: boolean
 }
 
 /**

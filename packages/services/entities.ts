@@ -86,7 +86,7 @@ class Entities implements EntityService {
     const { id, type } = entity
     const vault = await getVault(context, entity.vaultId)
     const stored = await store.getItem(id)
-    assertMay(context, stored ? 'edit' : 'add', entity, vault)
+    assertMay(context, stored || options.mayWait ? 'edit' : 'add', entity, vault)
     if (stored && stored.type !== type) throw validationError(`Entity ${id} is a ${stored.type}, not a ${type}`)
     if (stored && stored.vaultId !== vault.id) throw validationError('Changing an entity vault requires move()', { id })
     const { verbatim = false } = options

@@ -28,9 +28,16 @@ export function assertMay(
   record: Pick<StoredRecord, 'type'> & Partial<Pick<StoredRecord, 'localOnly'>>,
   vault: Vault,
 ): void {
-  const mayAddHosts = () => effective(policyOfVault(context, vault), 'hosts.membersMayAdd')?.value !== false
-  const refusal = refusalOf(change, record, vault, mayAddHosts)
+  const refusal = refusalIn(context, change, record, vault)
   if (refusal) throw errorWithText(refusal, { vaultId: vault.id, vault: vault.name })
+}
+
+export const mayAdd = (context: Context, record: Pick<StoredRecord, 'type'>, vault: Vault): boolean =>
+  refusalIn(context, 'add', record, vault) === undefined
+
+function refusalIn(context: Context, change: Change, record: Parameters<typeof refusalOf>[1], vault: Vault) {
+  const mayAddHosts = () => effective(policyOfVault(context, vault), 'hosts.membersMayAdd')?.value !== false
+  return refusalOf(change, record, vault, mayAddHosts)
 }
 
 export function blocksPlaintext(context: Context, vault: Vault | undefined): boolean {

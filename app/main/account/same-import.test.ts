@@ -2,8 +2,10 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
+import type { PersonalCredential } from '#core-model/keys/credentials'
 import { addHost, computer, credentials, sync } from '../../../test/main/accounts.ts'
 import type { TestContainer } from '../../../test/main/container.ts'
+import { credentialFor } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 
@@ -30,6 +32,13 @@ async function change(device: TestContainer, label: string, edit: (host: Host) =
   const { entities } = device.container.app
   const host = (await entities.listAll('host')).find((each) => each.label === label)!
   await entities.save(edit(host))
+}
+
+/** A login of the person's own for the host. */
+async function addLogin({ container }: TestContainer, label: string, login: Partial<PersonalCredential>) {
+  const { entities, vaults } = container.app
+  const host = (await entities.listAll('host')).find((each) => each.label === label)!
+  await entities.save(credentialFor(host, await vaults.personal(), login))
 }
 
 async function joinAccount(first: TestContainer, second: TestContainer) {
@@ -61,6 +70,8 @@ test.each([
   await change(first, 'db', (host) => ({ ...host, config: { ...host.config, username: 'ann' } }))
   await change(second, 'db', (host) => ({ ...host, config: { ...host.config, username: 'root' } }))
   await addHost(second, 'own')
+  await addLogin(first, 'web', { username: 'ann' })
+  await addLogin(second, 'web', { password: 'for the user of the host' })
 
   await joinBoth(first, second)
   for (const { container } of [first, second]) {
@@ -78,5 +89,12 @@ test.each([
     expect(await hosts.buildConnectContext(web.id)).toMatchObject({ hops: [{ host: { label: 'bastion' } }] })
     expect(await entities.listAll('port_forward_rule')).toMatchObject([{ hostId: web.id }])
     expect(await entities.listAll('group')).toHaveLength(1)
+    const logins = (await entities.listAll('personal_credential')).map(({ username, password }) => [username, password])
+    expect(new Set(logins)).toEqual(
+      new Set([
+        ['ann', undefined],
+        [undefined, 'for the user of the host'],
+      ]),
+    )
   }
 })

@@ -391,6 +391,26 @@ test('a host that the team does not let a member add is refused, and one from be
   expect(ben.container.app.accountLink.syncState.refused).toBeUndefined()
 })
 
+test('two edits of one host are both kept where a member may not add hosts: the shared one there, the own one here', async () => {
+  const { ada, ben, teamId, vault } = await teamOfTwo()
+  const [web] = await ben.container.app.entities.list('host', vault.id)
+  const opened = (await ben.invoke('entities.get', { id: web!.id }))!
+  await ada.invoke('teams.policy.set', { teamId, key: 'hosts.membersMayAdd', value: false, mode: 'locked' })
+  await ada.container.app.entities.save({ ...web!, notes: 'of ada' })
+  await syncAll(ada, ben)
+  const edited = Object.assign({}, opened, { notes: 'of ben', address: 'new.example.com' })
+  expect(await ben.invoke('entities.save', { entity: edited, opened })).toMatchObject({ notes: 'of ada' })
+  expect(ben.heard('entities.clashed')).toMatchObject([{ name: 'web', other: 'web (conflict)', isOwn: true }])
+
+  const texts = async ({ container }: TestContainer) =>
+    (await container.app.entities.list('host', vault.id)).map(({ notes, address }) => `${notes}, ${address}`)
+  await ben.invoke('sync.now')
+  await syncAll(ada)
+  expect(await texts(ada)).toEqual(['of ada, new.example.com'])
+  expect(new Set(await texts(ben))).toEqual(new Set(['of ada, new.example.com', 'of ben, new.example.com']))
+  expect(ben.container.app.accountLink.syncState.refused).toMatchObject([{ names: ['web (conflict)'] }])
+})
+
 test('before a log-out, changes of team vaults are sent, or named if that is not possible', async () => {
   const { proxy, ada, ben, save } = await teamOfTwo()
   await save(ben, 'sent')

@@ -68,11 +68,14 @@ test('an open form finds the record that has moved, and back, and no edit restor
   await invoke('entities.undoMove', { moveId })
   expect(await newest()).toMatchObject({ id: host.id, vaultId: host.vaultId })
 
-  const edit = { entity: (await newest())!, replaces: (await newest())!.updatedAt }
+  const opened = (await newest())!
+  const edit = { entity: Object.assign({}, opened, { notes: 'mine' }), opened }
   await invoke('entities.save', edit)
-  await expect(invoke('entities.save', edit)).rejects.toMatchObject({ code: 'CONFLICT' })
+  // The same again is no clash.
+  expect(await invoke('entities.save', edit)).toMatchObject({ id: host.id, notes: 'mine' })
+  expect(await app.entities.listAll('host')).toHaveLength(1)
   await invoke('entities.delete', { ids: [host.id] })
-  await expect(invoke('entities.save', edit)).rejects.toMatchObject({ code: 'CONFLICT' })
+  await expect(invoke('entities.save', edit)).rejects.toMatchObject({ code: 'NOT_FOUND' })
   expect(await newest()).toBeNull()
 
   const restore = () => app.entities.save(host, { verbatim: true })

@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { existsSync, mkdirSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -11,7 +13,7 @@ import {
 } from '../../../test/main/container.ts'
 import { VERSION } from '#core-model/version'
 import { temporaryFolder } from '../../../test/system/folder.ts'
-import { hostIn } from '../../../test/profile/records.ts'
+import { hostIn, snippetIn } from '../../../test/profile/records.ts'
 import type { MessageBoxOptions } from '../../desktop/desktop-shell.ts'
 import { entryForKeys } from '../../desktop/menus.ts'
 import { IPC_INVOKE } from '../ipc/router.ts'
@@ -116,6 +118,25 @@ test('the question goes away with the work that it names, and nothing is closed'
   expect(await closing).toEqual({ mayClose: false })
   expect(await invoke('window.mayClose', { sessionIds: [sessionId], sftpIds: [] })).toEqual({ mayClose: true })
   expect(box).toHaveBeenCalledOnce()
+})
+
+test('of windows that close together, the last asks about what belongs to none', async () => {
+  const main = await containerForTest()
+  const { desktop, container, window, invoke } = main
+  const silent = createServer().listen(0, '127.0.0.1')
+  onTestFinished(() => void silent.close())
+  await once(silent, 'listening')
+  const { port } = silent.address() as AddressInfo
+  const personal = await container.app.vaults.personal()
+  const host = await container.app.entities.save(hostIn(personal, { address: '127.0.0.1', config: { sshPort: port } }))
+  const snippet = await container.app.entities.save(snippetIn(personal, {}))
+  await container.sessions()
+  await invoke('fleet.run.start', { snippetId: snippet.id, values: {}, hostIds: [host.id] })
+
+  const other = await main.openWindow()
+  for (const { frame } of [window, other]) frame.close()
+  await expect.poll(() => desktop.dialogs).toMatchObject([{ message: 'End what is still running?' }])
+  expect([desktop.isQuitting, desktop.windows().length]).toEqual([false, 1])
 })
 
 async function sleepingShell({ invoke, send, container }: TestContainer): Promise<string> {

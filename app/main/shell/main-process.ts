@@ -1,4 +1,5 @@
 import { homedir, hostname } from 'node:os'
+import { createLogger } from '#core-model/logger'
 import { VERSION } from '#core-model/version'
 import { KDF_INTERACTIVE } from '#crypto/kdf'
 import { NO_PROTOCOLS, linkFromArgv, memoryProtocols } from '#sessions/links'
@@ -26,6 +27,8 @@ import type { MainProcessOptions } from './options.ts'
 import { isTrustedFrame } from './security.ts'
 import { watchNetwork } from './network.ts'
 import { Windows } from '../windows/windows.ts'
+
+const logger = createLogger('main')
 
 const platform: Platform = process.platform === 'darwin' || process.platform === 'win32' ? process.platform : 'linux'
 
@@ -202,6 +205,8 @@ export class MainProcess {
       // A second quit is let through: it is the way out of a shutdown that hangs.
       if (this.#state === 'stopping') return
       this.#state = 'stopping'
+      // Without this line, a log that just ends means that the process was killed.
+      logger.info('quitting', { windows: desktop.windows().length })
       quit.hold()
       void this.#stop().finally(() => desktop.quit())
     })

@@ -57,7 +57,11 @@ async function startIn(desktop: DesktopShell, launch: Launch): Promise<void> {
   if (smokeMode === 'off' && !launch.isTestMode && !(await desktop.claimInstance([...launch.args]))) desktop.exit(0)
 
   const appLog = startLogging(join(desktop.folder('userData'), 'logs'))
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => desktop.quit())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+    process.on(signal, () => {
+      logger.info('told to quit', { signal })
+      desktop.quit()
+    })
   const corePath = resolveCoreBinary({
     ...launch,
     platform: process.platform,

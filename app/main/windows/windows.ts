@@ -57,6 +57,8 @@ export class Windows {
   readonly #unsaved = new Set<number>()
   /** The ids of pages that show a question of `#mayEnd`. */
   readonly #asked = new Set<number>()
+  /** The ids of pages whose windows are closing for certain. */
+  readonly #closing = new Set<number>()
   /** The page that had the focus last. */
   #lastUsed: number | undefined
 
@@ -107,7 +109,7 @@ export class Windows {
     window.on('ready', () => void this.#reportLoss(window))
     window.onClosing(async () => {
       await this.recordWindowBounds(window)
-      return this.mayLose([window])
+      return this.#mayCloseWindow(window)
     })
     return window
   }
@@ -142,15 +144,30 @@ export class Windows {
     else this.#unsaved.delete(pageId)
   }
 
-  /** Asks before windows close, or all are about to get another profile, if that loses input or ends what runs. */
-  mayLose(windows: readonly ShellWindow[] = this.#host.desktop.windows()): Promise<boolean> {
-    const { desktop } = this.#host
+  /** Asks before all windows close or get another profile, if that loses input or ends what runs. */
+  mayLose(): Promise<boolean> {
+    return this.#mayLose(this.#host.desktop.windows(), true)
+  }
+
+  /** What belongs to no window ends with the last one. Several may be closing at once. */
+  async #mayCloseWindow(window: ShellWindow): Promise<boolean> {
+    const isLast = () =>
+      this.#host.desktop.windows().every((other) => other === window || this.#closing.has(other.pageId))
+    let wasLast: boolean
+    do {
+      wasLast = isLast()
+      if (!(await this.#mayLose([window], wasLast))) return false
+    } while (isLast() && !wasLast)
+    this.#closing.add(window.pageId)
+    return true
+  }
+
+  #mayLose(windows: readonly ShellWindow[], isEverything: boolean): Promise<boolean> {
     const pages = windows.map(({ pageId }) => pageId)
     const unsaved = () => windows.find(({ pageId }) => this.#unsaved.has(pageId))
     return this.#mayEnd(unsaved() ?? windows[0], async () => {
       const container = this.#host.container()
-      const isLast = windows.length === desktop.windows().length
-      const closing = isLast ? undefined : container.sessionLayer.ownedBy(pages)
+      const closing = isEverything ? undefined : container.sessionLayer.ownedBy(pages)
       const found = await unfinishedWork(container, closing).catch((error: unknown) => {
         // It must always be possible to quit.
         logger.warn('looking for unfinished work failed', { error })

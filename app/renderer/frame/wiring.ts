@@ -49,8 +49,9 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
       const title = i18n.t('prompts:auth.unsaved', { host })
       toast({ title, description: i18n.t('prompts:auth.unsavedBody'), variant: 'warning' })
     }),
-    on('entities.clashed', ({ name, other, isCopied }) => {
-      const description = i18n.t(isCopied ? 'forms:clash.copied' : 'forms:clash.renamed', { other })
+    on('entities.clashed', ({ name, other, isCopied, isOwn }) => {
+      const outcome = isOwn ? 'forms:clash.ownCopied' : isCopied ? 'forms:clash.copied' : 'forms:clash.renamed'
+      const description = i18n.t(outcome, { other })
       // Stays until it was read.
       toast({ title: i18n.t('forms:clash.title', { name }), description, variant: 'question', onDismiss: () => {} })
     }),

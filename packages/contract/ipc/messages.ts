@@ -129,8 +129,14 @@ const events = {
     /** The new ids of records that have moved to another vault, and of vaults that were replaced, by their old ids. */
     moved: z.record(z.string(), z.string()).optional(),
   }),
-  /** An edit has changed the same as that of somebody else, whose version has this name now. */
-  'entities.clashed': z.object({ id: z.string(), name: z.string(), other: z.string(), isCopied: z.boolean() }),
+  /** An edit has changed the same as that of somebody else. The version that is not in the record has the other name. */
+  'entities.clashed': z.object({
+    id: z.string(),
+    name: z.string(),
+    other: z.string(),
+    isCopied: z.boolean(),
+    isOwn: z.boolean(),
+  }),
   'settings.changed': SettingsView,
   /** Another account is signed in, or none, or it has new keys. Earlier answers about it no longer hold. */
   'account.changed': Signal,

@@ -250,6 +250,24 @@ test('an undone move leaves everything as it was, unless somebody has changed wh
   expect(await entities.get(key.id)).toBeDefined()
 })
 
+test('an undone move keeps what a colleague has saved where the record was, but no older version', async () => {
+  const { entities, team, personal, store, save } = profile
+  const ids = (await save(hostIn(team), hostIn(team, { notes: 'newest' }))).map(({ id }) => id)
+  const move = await moveEntities(entities, { ids, targetVaultId: personal.id })
+  const [edited, older] = ids.map((id) => move.originals.find((original) => original.id === id))
+  for (const [record, later] of [
+    [edited, 1],
+    [older, -1],
+  ] as const) {
+    const returned = Object.assign({}, record, { notes: 'returned', updatedAt: record!.updatedAt + later })
+    await store.putItem(returned, { fromSync: { revision: 9 } })
+  }
+  await undoMove(entities, move)
+  expect(await entities.get(edited!.id)).toMatchObject({ notes: 'returned' })
+  expect(await entities.get(older!.id)).toMatchObject({ notes: 'newest' })
+  expect(await entities.list('host', personal.id)).toEqual([])
+})
+
 test('tags with the same name from two vaults are merged', async () => {
   const { entities, team, personal } = profile
   const target = await profile.addVault()

@@ -93,6 +93,9 @@ export function undoMove(entities: EntityService, { originals, copies, newIds }:
     }
     const updatedAt = inner.context.clock()
     for (const original of sortForWrite(originals)) {
+      // Somebody has edited it where it was, so it has returned there.
+      const returned = await inner.get(original.id)
+      if (returned && returned.updatedAt > original.updatedAt) continue
       const { seq: _seq, updatedBy: _updatedBy, ...content } = stripRowMeta(original)
       const options = { verbatim: true, localOnly: original.localOnly, copyOf: newIds.get(original.id) }
       await inner.save({ ...content, updatedAt }, options)

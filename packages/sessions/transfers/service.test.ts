@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { XferStatus } from '#contract/ipc/views/transfers'
 import type { FsTarget } from '#rpc/types'
@@ -98,6 +99,19 @@ test('a paused upload is on the saved list, survives its connection, and leaves 
   expect((await reaches(xferId, 'ok')).dst.target).toEqual(target)
   expectWhole()
   await eventually(async () => (await saved())?.length === 0)
+})
+
+test('a running upload is on the saved list, also when it resumes an earlier one: a crash leaves no time for that', async () => {
+  const { transfers, deps, openFiles, reaches, upload, cut } = await setUp()
+  const isSaved = (id: string) =>
+    eventually(async () => isDeepStrictEqual(idsOf(await deps.meta.get('xfer.unfinished')), [id]))
+  const idsOf = (entries: unknown) => (entries as { id: string }[] | undefined)?.map(({ id }) => id)
+  const first = await upload(await openFiles())
+  await isSaved(first)
+  await cut()
+  await reaches(first, 'failed')
+  await openFiles()
+  await isSaved((await transfers.retry(first)).xferId)
 })
 
 test('an upload does not go on to another machine to which its host was pointed meanwhile', async () => {

@@ -273,6 +273,7 @@ export class TransferService {
     }
     const queued = { view, params, partPath }
     this.#queue.set(xferId, queued)
+    this.#remember([queued])
     this.#changes.emit(view)
     for (const note of this.#early.get(xferId) ?? []) this.#apply(queued, note)
     this.#early.delete(xferId)
@@ -291,9 +292,11 @@ export class TransferService {
     if (!isLive(view)) return
     if ('status' in note) return this.#end(queued, note)
     const { paused, partPath, ...progress } = note
+    const isNewPart = partPath !== queued.partPath
     queued.partPath = partPath
     this.#update(view, { ...progress, status: paused ? 'paused' : 'running' })
-    if (paused) this.#remember([queued])
+    // Nothing else would tell of it after a crash.
+    if (paused || isNewPart) this.#remember([queued])
   }
 
   #end(queued: Queued, { partPath, ...outcome }: Params<'xfer.done'>): void {

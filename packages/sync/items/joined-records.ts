@@ -92,6 +92,9 @@ function keyOf(record: Entity): string {
 }
 
 function mergedWith(ours: Entity, theirs: Entity): Entity | undefined {
+  // A password is only for the user for whom it was saved.
+  const userOf = (record: Entity) => (record.type === 'personal_credential' && record.username) || ''
+  if (userOf(ours) !== userOf(theirs)) return undefined
   const merged = combine(ours, theirs)
   // Settings of a group act on all of its hosts, and the logins of a cloud's inventory are stored for one of the two.
   if (merged?.type !== 'group') return merged

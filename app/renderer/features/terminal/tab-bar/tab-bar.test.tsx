@@ -200,18 +200,22 @@ test('the keyboard leaves a terminal for its header, and a menu that is dismisse
   await expect.element(page.getByRole('textbox', { name: 'Terminal input' })).toHaveFocus()
 })
 
-test('closing the other tabs asks once and names the busy one; disconnecting asks and keeps the pane', async () => {
-  const { main, print } = await openTabs('a', 'b', 'c')
-  for (const sessionId of ['s1', 's3']) await print(sessionId, '\x1b]133;C\x07')
+test('closing the other tabs asks once about all of them; disconnecting asks and keeps the pane', async () => {
+  const { main } = await openTabs('a', 'b', 'c')
   await tab('c').click({ button: 'right' })
   await item('Close other tabs').click()
-  await expect.element(page.getByRole('dialog', { name: 'Close 2 tabs?' }).getByRole('listitem')).toHaveTextContent('a')
-  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
+  await expect.poll(titles).toEqual(['c'])
 
   await page.getByRole('button', { name: 'Session menu for c' }).click()
   await item('Disconnect').click()
-  await page.getByRole('dialog', { name: 'Disconnect c?' }).getByRole('button', { name: 'Disconnect' }).click()
-  expect([titles(), main.asked('session.close')]).toMatchObject([['c'], { length: 3 }])
+  await expect.poll(() => main.asked('session.close')).toHaveLength(3)
+  expect([titles(), main.asked('window.mayClose')]).toEqual([
+    ['c'],
+    [
+      { sessionIds: ['s1', 's2'], sftpIds: [] },
+      { sessionIds: ['s3'], sftpIds: [] },
+    ],
+  ])
 })
 
 test('in a narrow window the tools move into the menu, and sixteen panes keep their names and close buttons', async () => {
