@@ -32,7 +32,7 @@ function sampleMenu(chosen: string[]): MenuEntry[] {
       items: [item('By name', { checked: true }), item('By date', { checked: false })],
     },
     item('Find', { accelerator: 'CmdOrCtrl+F' }),
-    item('Quit', { role: 'quit' }),
+    item('Quit', { role: 'quit', click: undefined }),
   ]
 }
 

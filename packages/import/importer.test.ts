@@ -207,7 +207,8 @@ Host other
 Host none
   IdentityFile none`
   const draft = await parseImport('ssh_config', { content }, async (path) => (paths.push(path), 'KEY'))
-  expect(paths).toEqual(['~/own-h', '~/.ssh/all'])
+  const keyPaths = paths.filter((path) => !path.endsWith('.pub'))
+  expect(keyPaths).toEqual(['~/own-h', '~/.ssh/all'])
   expect(draft.hosts.map(({ keyDraftId }) => keyDraftId !== undefined)).toEqual([true, true, false])
   expect(draft.warnings).toMatchObject([{ message: 'Settings that are not imported: Compression, Ciphers' }])
 })

@@ -73,6 +73,19 @@ test("a local shell is offered only the person's own commands and snippets, and 
   expect(new Set(saved.map(({ line }) => line))).toEqual(new Set(['git status', 'git Personal']))
 })
 
+test.each(['chf', 'systemctl rel', 'rsync --del', 'systemctl -t so', 'git sta'])(
+  'of the words that fit %j the application may know only some, so Tab leaves them to the shell',
+  async (line) => {
+    const { sessions, deps } = await startSessions()
+    await deps.meta.set('completion.commands.web', { at: deps.clock(), names: ['chfn'] })
+    const session = { charset: 'UTF-8', shellPid: undefined, isAtOwnPrompt: true }
+    const place = { session, hostId: null, connId: null, exec: null, hostLookup: true, cacheKey: 'web' }
+    const completion = new AutocompleteService(sessions, deps).open(place)
+    const answer = await completion.complete({ line, cwd: null, ai: false, wait: true })
+    expect([answer.items.length > 0, answer.afterTab]).toEqual([true, null])
+  },
+)
+
 const withSome = <Item>(items: Item[]) => items.length > 0 && items
 
 asRoot.each(['bash', 'zsh', 'fish'])('in %s each file that is offered is the one that is typed', async (shell) => {

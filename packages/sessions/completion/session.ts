@@ -180,11 +180,14 @@ class Gathering {
     return next !== null && isTypeable(next, this.#ports.charset) ? next : null
   }
 
-  /** Whether the shell may know others: its own variables, the commands of a device, what fits an unknown program. */
-  #isGuess({ takes, typed, program }: Target): boolean {
-    if (takes === 'variable') return true
-    if (takes === 'command') return typed.includes('/') || !this.#ports.inventory.names || !this.#isOwnShell
-    return takes === 'file' && program !== '' && !COMMANDS.has(program)
+  /**
+   * Whether the shell may know others: its own functions and variables, or what fits an unknown program. Our tables have
+   * only the common subcommands, options and words of a program, and a unit need not be a service.
+   */
+  #isGuess({ takes, subcommands, options, program }: Target): boolean {
+    if (subcommands || options || Array.isArray(takes)) return true
+    if (takes === 'file') return program !== '' && !COMMANDS.has(program)
+    return takes === 'command' || takes === 'variable' || takes === 'service' || takes === 'branch'
   }
 
   /**

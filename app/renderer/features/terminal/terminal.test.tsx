@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { VelmarchError } from '#core-model/errors'
 import { utf8 } from '#core-model/bytes'
@@ -284,18 +284,29 @@ test.each([
     .toEqual(['old$', 'new$'])
 })
 
-test('the shell after a reconnect keeps the text of the previous program, but not its terminal modes', async () => {
-  const { main, open, print } = await openWorkspace()
-  const paneId = await open()
-  await print('s1', '$ vi\r\n\x1b[?1049h\x1b[?1002h\x1b[?2004h\x1b[2J\x1b[Hnot\r\nsaved')
-  main.emit('session.state', { sessionId: 's1', state: 'reconnecting', attempt: 1 })
-  main.emit('session.data', { sessionId: 's1', data: utf8('$ '), isNextShell: true })
-  await print('s1', '')
-  const { modes, buffer } = getController(paneId)!.raw
-  const rows = [0, 1, 2, 3].map((row) => buffer.active.getLine(row)!.translateToString(true).trim())
-  expect(rows).toEqual(['$ vi', 'not', 'saved', '$'])
-  expect([buffer.active.type, modes.mouseTrackingMode, modes.bracketedPasteMode]).toEqual(['normal', 'none', false])
-})
+test.each([
+  ['', 0],
+  [' in a window that is busy', 20],
+])(
+  'the shell after a reconnect%s keeps the text of the previous program, but not its terminal modes',
+  async (_, ms) => {
+    const { main, open, print } = await openWorkspace()
+    const paneId = await open()
+    // Each step seems to take this long, so the widget pauses wherever it can.
+    const clock = vi.spyOn(performance, 'now')
+    onTestFinished(() => clock.mockRestore())
+    let now = performance.now()
+    if (ms > 0) clock.mockImplementation(() => (now += ms))
+    await print('s1', '$ vi\r\n\x1b[?1049h\x1b[?1002h\x1b[?2004h\x1b[2J\x1b[Hnot\r\nsaved')
+    main.emit('session.state', { sessionId: 's1', state: 'reconnecting', attempt: 1 })
+    main.emit('session.data', { sessionId: 's1', data: utf8('$ '), isNextShell: true })
+    await print('s1', '')
+    const { modes, buffer } = getController(paneId)!.raw
+    const rows = [0, 1, 2, 3].map((row) => buffer.active.getLine(row)!.translateToString(true).trim())
+    expect(rows).toEqual(['$ vi', 'not', 'saved', '$'])
+    expect([buffer.active.type, modes.mouseTrackingMode, modes.bracketedPasteMode]).toEqual(['normal', 'none', false])
+  },
+)
 
 test('a size that changed while locked is sent after the unlock', async () => {
   const { main, open } = await openWorkspace()

@@ -23,9 +23,8 @@ import { blinkByTimer } from './cursor-blink.ts'
 import { fitText, type TerminalSize } from './fit-text.ts'
 import { createFloodWriter } from './flood.ts'
 import { isFontLoaded, loadFont } from './font-faces.ts'
-import { innerParts } from './inner.ts'
 import { keyInput } from './keys.ts'
-import { limitWork } from './limits.ts'
+import { limitWork, parseAtOnce } from './limits.ts'
 import { keepLinksWithoutMarkers } from './links.ts'
 import { searchWrappedLinesOnce } from './long-line-search.ts'
 import { trimNarrowerScreen } from './narrower-screen.ts'
@@ -302,9 +301,9 @@ export function createTerminal(
         // An editor that was lost with its connection may have shown text that was not saved.
         const shown = isFullScreen ? textOnScreen(terminal) : ''
         const reset = beforeNextShell({ isFullScreen, isLineStarted: cursorX > 0 })
-        innerParts(terminal).inputHandler.parse(reset + shown)
+        parseAtOnce(terminal, reset + shown)
         const { cursorY } = terminal.buffer.active
-        if (isCleared) innerParts(terminal).inputHandler.parse(`\x1b[${terminal.rows}H${'\n'.repeat(cursorY)}\x1b[H`)
+        if (isCleared) parseAtOnce(terminal, `\x1b[${terminal.rows}H${'\n'.repeat(cursorY)}\x1b[H`)
       })
     },
     getSelection: () => terminal.getSelection(),

@@ -49,8 +49,8 @@ export interface InnerLink {
 
 interface InputHandler {
   registerCsiHandler(id: { final: string }, handle: (sequence: { params: Int32Array }) => boolean): void
-  /** Acts at once, and so before everything that waits to be parsed. */
-  parse(output: string): void
+  /** Returns a promise if a handler wants to pause. Must then be called again, with what that handler has answered. */
+  parse(output: string, answer?: boolean): unknown
   /** Prints code points that are no control characters. */
   print(codes: Uint32Array, start: number, end: number): void
   _curAttrData: CellWords

@@ -50,6 +50,16 @@ function pauseAfter(milliseconds: number): () => boolean | Promise<boolean> {
 }
 
 /**
+ * Parses output before everything that waits to be parsed. Where a handler wants to pause, this goes on at once: the widget
+ * would take the next chunk for the rest of this one, and lose it.
+ */
+export function parseAtOnce(terminal: Terminal, output: string): void {
+  const { inputHandler } = innerParts(terminal)
+  let isPaused = inputHandler.parse(output)
+  while (isPaused) isPaused = inputHandler.parse(output, false)
+}
+
+/**
  * The browser takes seconds to lay out a character with a thousand combining marks, each time that its row is drawn.
  * All terminals share this function, so it is not made by the first one: it would keep that one with all its lines.
  */
