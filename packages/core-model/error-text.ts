@@ -32,6 +32,8 @@ export const ERROR_TEXT = {
   GROUP_CYCLE: 'A folder cannot be moved into itself or a folder inside it.',
   HOST_NAME_AMBIGUOUS:
     'Several saved hosts are called “{{name}}”, and lead to different machines. Choose one in the list of hosts.',
+  HOST_NAME_IN_CONFIG:
+    '“{{name}}” is a saved host, but your ssh config gives this name to another machine. Choose the host in the list, or type the address.',
   IMPORT_columns: 'Columns that are not imported: {{names}}',
   IMPORT_duplicate: "Duplicate Host '{{host}}'; the blocks are merged and the first value of each setting is kept",
   IMPORT_ignored: '{{name}} is ignored (not imported)',

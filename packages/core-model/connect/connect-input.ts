@@ -16,7 +16,7 @@ export interface ConnectLink extends QuickAddress {
   unsupported: string[]
 }
 
-export type ConnectInputError = 'empty' | 'invalid' | 'noHost' | 'badPort' | 'badJump'
+export type ConnectInputError = 'empty' | 'invalid' | 'noHost' | 'badPort' | 'badJump' | 'otherWay'
 export type ConnectInputResult = { ok: true; link: ConnectLink } | { ok: false; error: ConnectInputError }
 
 /** Parses what a person types or pastes to connect, or a link from the system. */
@@ -241,6 +241,9 @@ const CONFIG_OPTIONS = new Map([
   ['identityfile', 'i'],
 ])
 
+/** Without them, a command leads to another machine. */
+const ROUTE_OPTIONS: ReadonlySet<string> = new Set(['proxycommand', 'hostname'])
+
 function applyOption(command: SshCommand, [letter, value]: SshOption): ConnectInputError | null {
   if (!WITH_ARG.has(letter)) {
     command.unsupported.push(`-${letter}`)
@@ -261,6 +264,8 @@ function applyOption(command: SshCommand, [letter, value]: SshOption): ConnectIn
     const [, key = '', setting = ''] = /^([A-Za-z]+)(?:\s*=\s*|\s+)(.*)$/s.exec(value.trim()) ?? []
     const same = letter === 'o' ? CONFIG_OPTIONS.get(key.toLowerCase()) : undefined
     if (same) return applyOption(command, [same, setting])
+    const isRoute = ROUTE_OPTIONS.has(key.toLowerCase()) && setting.toLowerCase() !== 'none'
+    if (letter === 'F' || (letter === 'o' && isRoute)) return 'otherWay'
     command.unsupported.push(`-${letter} ${value}`)
   }
   return null

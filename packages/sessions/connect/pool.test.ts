@@ -5,13 +5,15 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { CoreClient } from '#rpc/client'
+import type { ConnectSpec } from '#rpc/types'
 import { moveEntities } from '#services/copy/copy'
-import { credentialFor, identityIn, keyIn, ruleFor } from '../../../test/profile/records.ts'
+import { credentialFor, hostIn, identityIn, keyIn, ruleFor } from '../../../test/profile/records.ts'
 import { eventually, openPorts, startSessions } from '../../../test/core/sessions.ts'
 import { freePort } from '../../../test/servers/servers.ts'
 import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 import { ConnectionPool } from './pool.ts'
+import { approvedPlace } from './team-guard.ts'
 
 let jump: SshServer
 let server: SshServer
@@ -332,7 +334,7 @@ interface Dialled {
 
 /** A pool whose core answers each "conn.open" with the scripted messages in a single chunk. */
 async function scripted(script: (dialled: Dialled) => object[]) {
-  const { deps, prompts } = await openPorts()
+  const { deps, ...profile } = await openPorts()
   const sent: { method: string; params: object }[] = []
   let deliver = (_line: string): void => {}
   const core = new CoreClient(
@@ -349,8 +351,26 @@ async function scripted(script: (dialled: Dialled) => object[]) {
     },
     { validation: 'params' },
   )
-  return { pool: new ConnectionPool({ ...deps, core }), prompts, sent }
+  return { ...profile, deps, pool: new ConnectionPool({ ...deps, core }), sent }
 }
+
+test('another account or port of a shared host gets nothing that was saved for the first, nor more than the host', async () => {
+  const { pool, sent, deps, save, team } = await scripted(({ id, connId }) => [{ id, result: { connId } }])
+  const login = { username: 'ann', password: 'secret', startupCommand: 'uptime' }
+  const host = hostIn(team, { address: '10.0.0.5', config: { ...login, agentForwarding: 'all-keys' } })
+  await save(host)
+  const quick = { username: 'root', address: host.address, port: 2222, hostId: host.id }
+  const { resolved } = await pool.open({ quick })
+  const { hops, agentForward } = sent[0]!.params as ConnectSpec
+  expect(hops).toMatchObject([{ endpoint: { port: 2222 }, auth: { username: 'root' } }])
+  expect([hops[0]!.auth.password, agentForward]).toEqual([undefined, undefined])
+  expect(resolved).toMatchObject({ vaultId: team.id, ctx: { resolved: { startupCommand: { value: null } } } })
+  expect(await approvedPlace(deps.meta, host.id)).toMatchObject({ port: 22 })
+
+  const gate = hostIn(team, { address: 'gate.example' })
+  await save(gate, { ...host, config: { ...host.config, hostChain: [gate.id] } })
+  await expect(pool.open({ quick })).rejects.toMatchObject({ code: 'OTHER_MACHINE' })
+})
 
 test('a connection that closes in the same chunk as it opens is not treated as open', async () => {
   const { pool } = await scripted(({ id, connId }) => {

@@ -245,10 +245,8 @@ export class ConnectionPool {
 
   async #openNew(resolved: ResolvedTarget, options: OpenOptions): Promise<PoolConnection> {
     const { interactive = true } = options
-    const { host, ctx } = resolved
     const signal = AbortSignal.any([this.#life.signal, ...(options.signal ? [options.signal] : [])])
-    const hops = [...ctx.hops, ...(host ? [{ host, resolved: ctx.resolved }] : [])]
-    const isAccepted = await this.teamHosts.check(hops, { interactive, signal })
+    const isAccepted = await this.teamHosts.check(resolved.saved, { interactive, signal })
     const built = await this.#build(resolved)
     throwIfCancelled(signal)
     const connection = await this.#attempts.run(built, { ...options, signal }, (attempt) =>

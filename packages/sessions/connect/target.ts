@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { faultText } from '#core-model/connect/connect-fault'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
 import { VelmarchError } from '#core-model/errors'
@@ -17,13 +18,15 @@ export interface ConnectTarget {
   address: string
   /** Null for a quick address. */
   hostId: string | null
-  /** The personal vault for a quick address. */
+  /** The personal vault for a quick address, unless a saved host is its machine. */
   vaultId: string | null
 }
 
 export interface ResolvedTarget extends ConnectTarget {
   host: Host | null
   ctx: ConnectContext
+  /** The saved hosts on the way as they are saved, whichever account or port of them is meant. */
+  saved: Pick<ConnectContext['hops'][number], 'host' | 'resolved'>[]
   /** The request, if it names no saved host as its destination. */
   quick?: QuickTarget
 }
@@ -43,8 +46,15 @@ export async function resolveTarget(
     const own = quickConnectContext(quick, deps.settings(), deps.clock())
     const resolve = async (hop: QuickHop) => (hop.hostId ? savedHop(deps, hop, hop.hostId) : undefined)
     const saved = await resolve(quick)
-    if (saved) return { ...plain, ctx: { ...saved.ctx, resolved: loggedInAs(quick, saved) }, host: saved.host }
-    return { ...plain, ctx: throughSaved(own, quick.jump ?? [], await Promise.all((quick.jump ?? []).map(resolve))) }
+    if (saved && !isReachedThrough(saved, quick.jump ?? [])) throw otherMachine(saved)
+    if (saved)
+      return { ...saved, label, hostId: null, quick, ctx: { ...saved.ctx, resolved: loggedInAs(quick, saved) } }
+    const jumps = await Promise.all((quick.jump ?? []).map(resolve))
+    return {
+      ...plain,
+      ctx: throughSaved(own, quick.jump ?? [], jumps),
+      saved: jumps.flatMap((jump) => jump?.saved ?? []),
+    }
   }
   const { hostId } = target
   const host = await deps.entities.get(hostId)
@@ -53,7 +63,8 @@ export async function resolveTarget(
     throw new VelmarchError(fault.kind, faultText(fault), { id: hostId, fault })
   }
   const ctx = await expandConnectContext(hostId, await deps.connectContext(hostId), (id) => deps.connectContext(id))
-  return { label: host.label, address: host.address, hostId, vaultId: host.vaultId, host, ctx }
+  const saved = [...ctx.hops, { host, resolved: ctx.resolved }]
+  return { label: host.label, address: host.address, hostId, vaultId: host.vaultId, host, ctx, saved }
 }
 
 /** Prepends the first jump host's own jump hosts, and so on. Later jump hosts are reached through those before them. */
@@ -90,8 +101,21 @@ async function savedHop(
 ): Promise<ResolvedTarget> {
   const saved = await resolveTarget(deps, { hostId })
   if (normalizeHostAddress(saved.address) === address) return saved
-  const fault = { kind: 'OTHER_MACHINE', host: saved.label }
-  throw new VelmarchError(fault.kind, faultText(fault), { fault })
+  throw otherMachine(saved)
+}
+
+/** Behind another jump host, the same private address is another machine. */
+function isReachedThrough({ ctx }: ResolvedTarget, jump: readonly QuickHop[]): boolean {
+  const now = ctx.hops.map(({ host, resolved }) => [normalizeHostAddress(host.address), resolved.sshPort.value ?? 22])
+  return isDeepStrictEqual(
+    now,
+    jump.map(({ address, port }) => [address, port]),
+  )
+}
+
+function otherMachine({ label }: ResolvedTarget): VelmarchError {
+  const fault = { kind: 'OTHER_MACHINE', host: label }
+  return new VelmarchError(fault.kind, faultText(fault), { fault })
 }
 
 /** Jump hosts that are saved bring their logins, and the first one its own way. */
@@ -118,9 +142,9 @@ function throughSaved(
   }
 }
 
-/** The password of a host belongs to one account at one port. */
+/** The password of a host, and what is run there after the login, belong to one account at one port. */
 function loggedInAs({ username, port }: QuickHop, { ctx: { resolved } }: ResolvedTarget): ResolvedHostConfig {
-  const { effectiveUsername, effectivePassword, sshPort } = resolved
+  const { effectiveUsername, effectivePassword, sshPort, startupCommand, startupSnippetId } = resolved
   const isSame = username === (effectiveUsername.value ?? '') && port === (sshPort.value ?? 22)
   if (isSame) return resolved
   return {
@@ -128,6 +152,8 @@ function loggedInAs({ username, port }: QuickHop, { ctx: { resolved } }: Resolve
     effectiveUsername: { ...effectiveUsername, value: username || null },
     effectivePassword: { ...effectivePassword, value: null },
     sshPort: { ...sshPort, value: port },
+    startupCommand: { ...startupCommand, value: null },
+    startupSnippetId: { ...startupSnippetId, value: null },
   }
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { parseConnectInput } from '#core-model/connect/connect-input'
+import { approve } from '#services/approvals/approvals'
 import { openPorts } from '../../../test/core/sessions.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import type { TypedConnect } from './ports.ts'
@@ -9,11 +10,12 @@ import { typedTarget } from './typed-target.ts'
 const CONFIG: Record<string, Partial<TypedConnect>> = {
   far: { address: '10.0.0.9', username: 'ann', port: 2022, jump: [{ username: null, address: 'hop', port: null }] },
   hop: { address: 'hop.example', username: 'joe', jump: [{ username: null, address: 'gate', port: null }] },
+  taken: { address: 'own.example' },
   ring: { jump: [{ username: null, address: 'ring', port: null }] },
 }
 
 test('a typed address or command leads where ssh would go, and to a host that is saved with that way and login', async () => {
-  const { deps, personal, save } = await openPorts()
+  const { deps, personal, team, save } = await openPorts()
   const host = (label: string, address: string, config = {}) => hostIn(personal, { label, address, config })
   const gate = host('gate', 'gate.example', { username: 'gate', password: 'secret' })
   const inside = host('web', '10.0.0.5', { username: 'ann', hostChain: [gate.id] })
@@ -21,6 +23,9 @@ test('a typed address or command leads where ssh would go, and to a host that is
   const twins = [host('twin', 'a.example'), host('twin', 'b.example')]
   await save(gate, inside, outside, ...twins, host('both', '10.0.0.6', { username: 'a' }))
   await save(host('two', '10.0.0.6', { username: 'b' }), host('10.0.0.7', '10.0.0.7', { hostChain: [gate.id] }))
+  await save(host('taken', '10.0.0.8'))
+  const theirs = hostIn(team, { label: 'theirs', address: 'prod.example', config: { username: 'ann' } })
+  await save(theirs)
   const ports = {
     ...deps,
     readKeyFiles: async (paths: readonly string[]) =>
@@ -65,6 +70,11 @@ test('a typed address or command leads where ssh would go, and to a host that is
     ],
   ]
   for (const [text, target] of cases) expect([text, await targetOf(text)]).toEqual([text, target])
+  const prod = 'ann@prod.example'
+  expect(await targetOf(prod)).toEqual({ quick: { username: 'ann', address: 'prod.example', port: 22 } })
+  await approve(deps.meta, theirs.id, { profile: {}, origins: {} })
+  for (const text of [prod, 'theirs']) expect(await targetOf(text)).toEqual({ hostId: theirs.id })
+  await expect(targetOf('taken')).rejects.toThrow('gives this name to another machine')
   await expect(targetOf('twin')).rejects.toThrow('Several saved hosts are called “twin”')
   await expect(targetOf('ring')).rejects.toThrow('its own jump host')
 })
