@@ -52,7 +52,7 @@ async function startHost(shell: string) {
   return server
 }
 
-test.each(['bash', 'zsh', 'fish'])('in %s, a few letters and Tab complete a command', async (shell) => {
+test.each(['bash', 'zsh', 'fish'])('in %s, a few letters, Tab and an arrow key complete a command', async (shell) => {
   await logIn(page, await startHost(shell))
   const option = (name: string | RegExp) => page.getByRole('option', { name }).first()
   const type = (text: string) => typeInTerminal(page, text)
@@ -70,9 +70,12 @@ test.each(['bash', 'zsh', 'fish'])('in %s, a few letters and Tab complete a comm
   await press('Enter')
   await type('git chec')
   await option(/^checkout/).waitFor()
+  // The shell may know more subcommands and branches, so they are never taken without being chosen.
+  await press('ArrowDown')
   await press('Tab')
   await type('fe')
   await option(/^feature/).waitFor()
+  await press('ArrowDown')
   await press('Tab')
   await press('Enter')
   await shows(page, "Switched to branch 'feature'")
