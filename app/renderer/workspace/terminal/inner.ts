@@ -53,6 +53,8 @@ interface InputHandler {
   parse(output: string, answer?: boolean): unknown
   /** Prints code points that are no control characters. */
   print(codes: Uint32Array, start: number, end: number): void
+  /** Returns how many code points it has written. */
+  _utf8Decoder: { decode(bytes: Uint8Array, codes: Uint32Array): number }
   _curAttrData: CellWords
   _charsetService: { charset?: unknown }
   _coreService: { modes: { insertMode: boolean } }
