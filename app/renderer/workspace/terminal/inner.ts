@@ -1,4 +1,4 @@
-import type { SearchAddon } from '@xterm/addon-search'
+import type { ISearchOptions, SearchAddon } from '@xterm/addon-search'
 import type { IBufferCell, Terminal } from '@xterm/xterm'
 
 /**
@@ -86,7 +86,7 @@ export interface InnerLine {
 }
 
 interface SearchEngine {
-  _findInLine(term: string, position: SearchPosition, options: unknown, isReverse?: boolean): unknown
+  _findInLine(term: string, position: SearchPosition, options?: ISearchOptions, isReverse?: boolean): unknown
 }
 
 export interface SearchPosition {
