@@ -6,6 +6,7 @@ import { type QueuedProps, getDialog, useRegistered } from '../../../frame/regis
 import { copyText } from '../../../kit/clipboard.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { takesKeys } from '../../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
 import { codeClass } from '../../../kit/styles.ts'
 import { type WorkspaceDialog, closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
@@ -147,7 +148,9 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
       description={t('osc52.description', { count: text.length })}
       footer={
         <>
-          <Button onClick={end}>{t('osc52.deny')}</Button>
+          <Button {...takesKeys} onClick={end}>
+            {t('osc52.deny')}
+          </Button>
           <Button onClick={allowAlways}>{t('osc52.always')}</Button>
           <Button variant="primary" onClick={allow}>
             {t('osc52.allow')}
