@@ -19,12 +19,18 @@ test('typed letters stay in sight in every frame while their echo replaces the g
   await expect.poll(line).toBe('$ echo')
 
   const frames = new Set<string>()
-  for (const letter of 'cho') {
-    await print('s1', letter)
-    for (let frame = 0; frame < 3; frame++) {
-      frames.add(line())
+  let isEchoing = true
+  async function watch(): Promise<void> {
+    while (isEchoing) {
       await new Promise(requestAnimationFrame)
+      // After all that is drawn in this frame.
+      await new Promise((resolve) => setTimeout(resolve))
+      frames.add(line())
     }
   }
+  const watched = watch()
+  for (const letter of 'cho') await print('s1', letter)
+  isEchoing = false
+  await watched
   expect([...frames]).toEqual(['$ echo'])
 })
