@@ -306,6 +306,13 @@ const MIGRATIONS = [
   `
   ALTER TABLE invites ADD COLUMN created_by TEXT;
   `,
+  `
+  -- Sealed by somebody who has reset their account since: new devices cannot verify the signature.
+  UPDATE envelopes SET is_outdated = 1
+  WHERE sender_id <> user_id AND sender_id IN (SELECT user_id FROM earlier_keys) AND vault_id IN (
+    SELECT id FROM vaults WHERE NOT EXISTS (
+      SELECT 1 FROM statements WHERE statements.team_id = vaults.team_id AND owner_revision > 0));
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {
