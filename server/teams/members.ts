@@ -11,6 +11,7 @@ import { notifyTeam } from '../live/notify.ts'
 import { nameInMail } from '../mail/mailer.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf, newToken } from '../secrets.ts'
+import { assertStepUp } from '../sessions.ts'
 import { removeFromTeam } from './removal.ts'
 import { isMember, ownerOf } from './membership.ts'
 import { viewTeam } from './view.ts'
@@ -116,6 +117,7 @@ export function removeMember(
   const ownerId = ownerOf(context, id)
   if (userId === ownerId) refuse('CONFLICT', 'The owner hands the team over first')
   if (mode === 'delete' && session.userId !== ownerId) refuse('FORBIDDEN', 'Only the owner deletes an account')
+  if (mode === 'delete') assertStepUp(context, session)
   if (!isMember(context, id, userId)) return {}
   if (userId !== session.userId && heads.of(id)?.members.some((member) => member.userId === userId))
     refuse('TEAM_POLICY_SIGNED', 'The team has signed that they are a member')
