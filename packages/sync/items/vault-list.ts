@@ -335,10 +335,11 @@ export class VaultList {
       closeVault(context, id, DELETED)
       await hideVault(context, vault, 'deleted')
     } else if (keepsWithheldVault(trust, teamId, id)) {
-      const code = unmetRequirement(trust, teamId) ?? WITHHELD
+      const isGone = trust.find(teamId)?.isGone
+      const code = isGone ? 'TEAM_LEFT' : (unmetRequirement(trust, teamId) ?? WITHHELD)
       closeVault(context, id, code)
       // Whoever was removed from a team does not go on using its hosts. The person decides about the copy.
-      if (trust.find(teamId)?.isGone) {
+      if (isGone) {
         await hideVault(context, vault, 'deleted')
         context.guard?.vaultAccessEnded(id)
       }
