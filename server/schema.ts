@@ -306,6 +306,15 @@ const MIGRATIONS = [
   `
   ALTER TABLE invites ADD COLUMN created_by TEXT;
   `,
+  `
+  -- Whether the person has proven a second factor since this session began.
+  ALTER TABLE sessions ADD COLUMN has_second_factor INTEGER NOT NULL DEFAULT 0;
+  UPDATE sessions SET has_second_factor = 1 WHERE factor IN ('totp', 'passkey');
+  -- The identity provider that vouched for the person at the sign-in, as in "identities".
+  ALTER TABLE sessions ADD COLUMN provider TEXT;
+  UPDATE sessions SET provider = (SELECT provider FROM identities WHERE identities.user_id = sessions.user_id)
+    WHERE factor IN ('sso', 'saml');
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

@@ -1,6 +1,5 @@
 import type { SignupBody, SignupResponse } from '#contract/api/account'
-import type { SignInFactor } from '#contract/api/session'
-import type { ServerContext, ServerRequest } from '../handler.ts'
+import type { ServerContext, ServerRequest, SignInProof } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { openSession } from '../sessions.ts'
@@ -19,7 +18,7 @@ export function signUp(
   // The first account needs no invitation, since there is nobody yet who could invite it.
   if (config.signup === 'invited' && !teamId && context.database.get('SELECT 1 FROM users'))
     refuse('FORBIDDEN', 'This server takes only people with the link of an invitation to their email address')
-  return createAccount(context, body, 'password', client, teamId)
+  return createAccount(context, body, { factor: 'password', hasSecondFactor: false, provider: null }, client, teamId)
 }
 
 /** The team of an invitation. Its link is the proof: anybody can guess who was invited. */
@@ -37,7 +36,7 @@ function invitingTeam({ database, now }: ServerContext, token: string, email: st
 export function createAccount(
   context: ServerContext,
   { userId, email, name, authKey, kdf, boxPk, signPk, wrappedUserKeys, personalVault, device }: SignupBody,
-  factor: SignInFactor,
+  proof: SignInProof,
   client: string | null,
   invitedBy?: string,
 ): SignupResponse {
@@ -60,7 +59,7 @@ export function createAccount(
   )
   if (!isNew) refuse('CONFLICT', 'There is an account with this email address already')
   createPersonalVault(context, userId, personalVault)
-  const token = openSession(context, userId, device, factor, client)
+  const token = openSession(context, userId, device, proof, client)
   return { token, user: viewUser(context, userId) }
 }
 
