@@ -43,8 +43,8 @@ const signInOperations = (client: AccountClient) =>
     changePassword: (current, next) => changePassword(client, current, next),
     resetAccount: (password) => resetAccount(client, password),
     recoverWithKit: (input) => recoverWithKit(client, input),
-    createRecoveryKit: () => createRecoveryKit(client),
-    disableRecoveryKit: () => disableRecoveryKit(client),
+    createRecoveryKit: (password) => createRecoveryKit(client, password),
+    disableRecoveryKit: (password) => disableRecoveryKit(client, password),
     recoveryStatus: async () => (await client.api())['account.recovery.get'](),
 
     'auth.prelogin': async ({ email }) => {
