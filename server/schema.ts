@@ -314,6 +314,8 @@ const MIGRATIONS = [
   ALTER TABLE sessions ADD COLUMN provider TEXT;
   UPDATE sessions SET provider = (SELECT provider FROM identities WHERE identities.user_id = sessions.user_id)
     WHERE factor IN ('sso', 'saml');
+  -- The link was only in the mail, so whoever has it reads the mail of that address.
+  ALTER TABLE invites ADD COLUMN is_mailed INTEGER NOT NULL DEFAULT 0;
   `,
 ]
 
