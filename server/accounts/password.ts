@@ -6,8 +6,8 @@ import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { endSessions, renewSession } from '../sessions.ts'
+import { createPersonalVault, dropPersonalVaults } from './personal-vault.ts'
 import { proveOwnKey } from './sign-in.ts'
-import { createPersonalVault } from './sign-up.ts'
 
 export function changePassword(
   context: ServerContext,
@@ -151,9 +151,4 @@ function outdateSealed({ database }: ServerContext, senderId: string): void {
          SELECT 1 FROM statements WHERE statements.team_id = vaults.team_id AND owner_revision > 0))`,
     senderId,
   )
-}
-
-export function dropPersonalVaults({ database }: ServerContext, userId: string): void {
-  database.run('INSERT OR IGNORE INTO spent_vault_ids (id) SELECT id FROM vaults WHERE user_id = ?', userId)
-  database.run('DELETE FROM vaults WHERE user_id = ?', userId)
 }

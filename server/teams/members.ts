@@ -32,22 +32,30 @@ export function createInvite(
     emailKey(email),
   )
   if (isMember) refuse('CONFLICT', 'They are in the team already')
-  const [token, expiresAt] = [newToken(), now() + INVITE_MS]
-  database.run(
-    'INSERT INTO invites (token_digest, team_id, email_key, expires_at, created_by) VALUES (?, ?, ?, ?, ?)',
-    digestOf(token),
-    id,
-    emailKey(email),
-    expiresAt,
-    session.userId,
-  )
+  const expiresAt = now() + INVITE_MS
+  const newLink = (isMailed: boolean) => {
+    const token = newToken()
+    database.run(
+      `INSERT INTO invites (token_digest, team_id, email_key, expires_at, created_by, is_mailed)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      digestOf(token),
+      id,
+      emailKey(email),
+      expiresAt,
+      session.userId,
+      Number(isMailed),
+    )
+    return { token, link: `${config.url}/invite/${token}` }
+  }
   audit(context, id, { type: 'invite.created', actorId: session.userId })
-  const link = `${config.url}/invite/${token}`
-  if (mailer.isOn) database.afterCommit(() => void mailInvite(context, id, session.userId, { email, link }))
-  return { token, link, expiresAt }
+  if (mailer.isOn) {
+    const { link } = newLink(true)
+    database.afterCommit(() => void mailInvite(context, id, session.userId, { email, link }))
+  }
+  return { ...newLink(false), expiresAt }
 }
 
-/** The person who invites also gets the link, and can pass it on if the mail cannot be sent. */
+/** The person who invites also gets a link, and can pass it on if the mail cannot be sent. */
 async function mailInvite(
   context: ServerContext,
   teamId: string,

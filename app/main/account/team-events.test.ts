@@ -350,7 +350,7 @@ test('an account that was deleted and restored gets the keys again once it is in
 
 test('a recovered account keeps its teams, and nobody is asked about a new key', async () => {
   const { server, ada, ben, teamId, view } = await teamOfTwo()
-  const { printable: recoveryKey } = await ben.invoke('recovery.create')
+  const { printable: recoveryKey } = await ben.invoke('recovery.create', { password: PASSWORD })
   const other = await computer('new laptop').start()
   const { serverUrl, email } = credentials(server.url, 'ben')
   await other.invoke('recovery.recover', { serverUrl, email, recoveryKey, newPassword: 'battery staple' })

@@ -30,6 +30,8 @@ export const TeamView = z.object({
   recordSessions: z.boolean().optional(),
   members: z.array(TeamMemberView),
   statementVersion: z.int().min(0).optional(),
+  /** The error code of the policy that closes the team's vaults to the session that asks. */
+  closedBy: z.string().optional(),
 })
 export type TeamView = z.infer<typeof TeamView>
 
