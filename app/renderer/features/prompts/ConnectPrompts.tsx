@@ -4,6 +4,7 @@ import { isPasswordPrompt } from '#core-model/connect/password-prompt'
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
 import { type WarpgateApproval as Approval, warpgateApproval } from '#core-model/connect/warpgate'
 import { invoke } from '../../bridge.ts'
+import { formatConnectText } from '../../format/connect.ts'
 import { labelNamesUser } from '../../format/ssh-text.ts'
 import type { PromptProps } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
@@ -13,6 +14,7 @@ import { Input } from '../../kit/controls/Input.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
+import { OutsideLink, OutsideText } from '../../kit/display/OutsideText.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
@@ -75,7 +77,15 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
   function labelOf(question: string) {
     if (source === 'app') return t('auth.passwordLabel')
     if (payload.asksForUsername) return t('teamHostChanged.fields.username')
-    return <span className="wrap-anywhere select-text">{question}</span>
+    return (
+      <span className="flex flex-col items-start gap-1">
+        <Badge tone={source === 'local' ? 'primary' : 'warning'}>
+          {source === 'local' ? t('auth.sourceLocal') : jump ? t('auth.sourceJump') : t('auth.sourceServer')}
+        </Badge>
+        {/* However long it is, who asks stays in sight. */}
+        <span className="max-h-[4lh] overflow-y-auto wrap-anywhere select-text">{question}</span>
+      </span>
+    )
   }
 
   function submit(): void {
@@ -99,17 +109,12 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
       }
     >
       <Form id={promptId} onSubmit={submit} className="flex flex-col gap-4">
-        {source !== 'app' && !payload.asksForUsername && (
-          <div>
-            <Badge tone={source === 'local' ? 'primary' : 'warning'}>
-              {source === 'local' ? t('auth.sourceLocal') : jump ? t('auth.sourceJump') : t('auth.sourceServer')}
-            </Badge>
-          </div>
-        )}
         {password && attemptsLeft && <ErrorText>{t('auth.wrongPassword', { count: attemptsLeft })}</ErrorText>}
         {payload.differ && <ErrorText>{t('forms:errors.passwordMismatch')}</ErrorText>}
         {payload.instruction && !payload.asksForUsername && (
-          <p className="wrap-anywhere whitespace-pre-wrap select-text">{payload.instruction}</p>
+          <OutsideText from={formatConnectText({ key: 'asks.says', params: { host: label } })}>
+            {payload.instruction}
+          </OutsideText>
         )}
         {approval && <WarpgateApproval approval={approval} />}
         {prompts.map(({ prompt, echo }, at) => (
@@ -117,6 +122,8 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
             <Input
               id={`${promptId}-${at}`}
               type={echo ? 'text' : 'password'}
+              // Scrolls to its label as well.
+              className="scroll-mt-32"
               value={answers[at]}
               onChange={(event) => setTyped(answers.with(at, event.target.value))}
             />
@@ -264,7 +271,7 @@ function WarpgateApproval({ approval: { url, securityKey } }: { approval: Approv
   return (
     <section aria-label={t('auth.warpgate.title')} className="flex flex-col items-start gap-2 rounded-lg border p-3">
       <p>{t('auth.warpgate.lead')}</p>
-      <p className="font-mono text-sm wrap-anywhere select-text">{url}</p>
+      <OutsideLink url={url} />
       {securityKey && <p className="text-warning">{t('auth.warpgate.key', { key: securityKey })}</p>}
       <Button onClick={() => void invoke('shell.openExternal', { url }).catch(reportError)}>
         {t('auth.warpgate.open')}
