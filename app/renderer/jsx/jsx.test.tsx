@@ -23,6 +23,7 @@ test('a copied text is the original one', async () => {
   const copied: string[] = []
   const copy = async (text: string) => copied.push(text) > 0
   await draw(<CodeBlock onCopy={copy}>{'ls # \u202e'}</CodeBlock>)
+  await expect.element(page.getByText('ls # \\u202e')).toBeVisible()
   await button('Copy').click()
   expect(copied).toEqual(['ls # \u202e'])
 })

@@ -78,12 +78,12 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
     if (source === 'app') return t('auth.passwordLabel')
     if (payload.asksForUsername) return t('teamHostChanged.fields.username')
     return (
-      <span className="flex flex-col items-start gap-1">
+      <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
+        {/* However long it is, who asks stands beside the field. */}
+        <span className="max-h-[4lh] overflow-y-auto wrap-anywhere select-text">{question}</span>
         <Badge tone={source === 'local' ? 'primary' : 'warning'}>
           {source === 'local' ? t('auth.sourceLocal') : jump ? t('auth.sourceJump') : t('auth.sourceServer')}
         </Badge>
-        {/* However long it is, who asks stays in sight. */}
-        <span className="max-h-[4lh] overflow-y-auto wrap-anywhere select-text">{question}</span>
       </span>
     )
   }

@@ -69,6 +69,7 @@ function what(t: T, extra: FileExtra): string {
       return t('extras.setting', { name: label ? t(label) : extra.name })
     }
     case 'hostKey':
+    case 'newHostKey':
     case 'authority':
       return t(`extras.${extra.kind}`, { host: extra.host.startsWith('|') ? t('knownhosts:list.hashed') : extra.host })
     case 'agentForwarding':

@@ -3,5 +3,5 @@ const RIGHT_TO_LEFT = /([\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10f
 
 /** A command, whose signs stay in their order between Hebrew or Arabic words. In a sentence, these would move them. */
 export function CodeText({ children }: { children: string }) {
-  return children.split(RIGHT_TO_LEFT).map((part, at) => (at % 2 === 0 ? part : <bdi key={at}>{part}</bdi>))
+  return <>{children.split(RIGHT_TO_LEFT).map((part, at) => (at % 2 === 0 ? part : <bdi key={at}>{part}</bdi>))}</>
 }
