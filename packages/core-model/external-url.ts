@@ -1,4 +1,4 @@
-import { shownAddress } from './text/shown-name.ts'
+import { readableAddress } from './text/shown-name.ts'
 
 /** The URL schemes that may be opened with the system's default program. */
 const EXTERNAL_URL_SCHEMES: readonly string[] = ['http:', 'https:', 'mailto:']
@@ -13,7 +13,7 @@ export function readableLink(raw: string): { host: string; link: string } {
   const url = URL.parse(raw)
   if (!url) return { host: '', link: raw }
   const typed = /^\w+:\/\/(?:[^/?#\\]*@)?([^/?#\\:%]+)/.exec(raw)?.[1] ?? ''
-  const isClear = shownAddress(typed) === typed && URL.parse(`https://${typed}`)?.hostname === url.hostname
+  const isClear = readableAddress(typed) === typed && URL.parse(`https://${typed}`)?.hostname === url.hostname
   const host = url.host.replace(url.hostname, () => (isClear ? typed : url.hostname))
   const link = url.href.replace(url.host, () => host).replace(/(?:%[89a-f][\da-f])+/gi, decoded)
   return { host, link }

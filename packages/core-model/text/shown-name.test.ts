@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { shownAddress, shownName, shownText } from './shown-name.ts'
+import { readableAddress, shownName, shownText } from './shown-name.ts'
 
 test.each([
   ['ls #\u202e;touch x', 'ls #\\u202e;touch x'],
@@ -35,4 +35,4 @@ test.each([
   ['\u0430\u0440\u0440\u04cf\u0435.com', 'xn--80ak6aa92e.com'],
   ['github.com\u2044login.example', 'github.xn--comlogin-g03d.example'],
   ['web\u202e.example', 'web\\u202e.example'],
-])('the address %s reads %s', (address, shown) => expect(shownAddress(address)).toBe(shown))
+])('the address %s reads %s', (address, shown) => expect(readableAddress(address)).toBe(shown))

@@ -42,7 +42,7 @@ const ESCAPED_BYTES = 0xdc00
  * "\u0430" for a Cyrillic letter in a Latin word.
  */
 export function shownName(name: string): string {
-  return PLAIN.test(name) ? name : writeOut(name.replace(ADDRESS, shownAddress))
+  return PLAIN.test(name) ? name : writeOut(name.replace(ADDRESS, readableAddress))
 }
 
 /** The same for text of several lines. */
@@ -56,7 +56,7 @@ export function shownText(text: string): string {
 }
 
 /** An address, as the domain name system writes it if its letters mislead. */
-export function shownAddress(address: string): string {
+export function readableAddress(address: string): string {
   if (PLAIN.test(address)) return address
   const name = address.toLowerCase()
   // All letters look Latin, and none shows that the name is in another language.

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { isPasswordPrompt } from '#core-model/connect/password-prompt'
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
 import { type WarpgateApproval as Approval, warpgateApproval } from '#core-model/connect/warpgate'
+import { readableAddress } from '#core-model/text/shown-name'
 import { invoke } from '../../bridge.ts'
 import { formatConnectText } from '../../format/connect.ts'
 import { labelNamesUser } from '../../format/ssh-text.ts'
@@ -194,7 +195,7 @@ export function HostkeyNewPrompt({ prompt: { payload }, respond }: PromptProps<'
   return (
     <Question
       title={knownKey ? t('hostkeyOther.title', { host }) : t('hostkeyNew.title', { host })}
-      description={!knownKey && t('hostkeyNew.body', { host: payload.host, port: payload.port })}
+      description={!knownKey && t('hostkeyNew.body', { host: readableAddress(payload.host), port: payload.port })}
       onRefuse={() => respond({ accept: false })}
       buttons={
         <>
@@ -255,7 +256,7 @@ export function HostkeyChangedPrompt({ prompt: { payload }, respond }: PromptPro
       <Notice tone="danger">{t('hostkeyChanged.warning', { host })}</Notice>
       <Fingerprint label={t('hostkeyChanged.newKey', { type: payload.keyType })} text={payload.fingerprintSha256} />
       <Fingerprint label={t('hostkeyChanged.oldKey')} text={payload.oldFingerprintSha256}>
-        <p className={smallPrintClass}>{`${payload.host}:${payload.port}`}</p>
+        <p className={smallPrintClass}>{`${readableAddress(payload.host)}:${payload.port}`}</p>
       </Fingerprint>
     </Question>
   )
@@ -301,7 +302,7 @@ function isAddressLabel(label: string, host: string, port: number): boolean {
 
 /** The name of the machine in a question about its host key. */
 function hostText({ label, host, port, jump }: PromptPayload<'hostkey-new' | 'hostkey-changed'>): string {
-  return jump || !isAddressLabel(label, host, port) ? hopName(label, jump) : `${host}:${port}`
+  return jump || !isAddressLabel(label, host, port) ? hopName(label, jump) : `${readableAddress(host)}:${port}`
 }
 
 function authPromptView(payload: PromptPayload<'auth'>) {
