@@ -261,7 +261,9 @@ asRoot('a snippet runs as it was shown, quoted for the shell, in place of what i
   await main.invoke('session.shown', { sessionId })
   expect([await eventually(() => read('ran')), read('size')]).toEqual(['a; b c\n', '33 77\n'])
   expect(await main.until('snippets.ran', () => true)).toMatchObject({ sessionId, problem: null })
-  expect(await main.invoke('snippets.render', { ...shown, hostId })).toEqual({ script: `stty size > size; echo 'a; b' c >> ran` })
+  expect(await main.invoke('snippets.render', { ...shown, hostId })).toEqual({
+    script: `stty size > size; echo 'a; b' c >> ran`,
+  })
   await main.container.app.entities.save({ ...snippet, kind: 'note' })
   await expect(main.invoke('snippets.runOnHosts', { ...filled, hostIds: [hostId] })).rejects.toThrow('never run')
 })

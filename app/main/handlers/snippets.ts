@@ -37,7 +37,10 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
     }
     const runOn = (hostId: string, builtins: SnippetBuiltins): string => {
       const paneId = `snippet-${newId()}`
-      const sessionId = manager.start({ target: { hostId }, protocol: 'ssh', ...FIRST_SIZE, paneId }, { isShown: false })
+      const sessionId = manager.start(
+        { target: { hostId }, protocol: 'ssh', ...FIRST_SIZE, paneId },
+        { isShown: false },
+      )
       container.bridge.setOwner(sessionId, senderId)
       void container.snippets.runInNewTerminal(extras, sessionId, { script, values, builtins })
       return sessionId
