@@ -118,16 +118,8 @@ export class FleetRuns {
     return structuredClone(job.view)
   }
 
-  /** Those that have not ended. */
   unended(): UnendedRun[] {
-    const views = [...this.#runs.values()].map(({ job }) => job.view)
-    return views
-      .filter(({ running }) => running)
-      .map(({ title, hosts }) => {
-        const labelsOf = (...states: Host['status'][]) =>
-          hosts.filter(({ status }) => states.includes(status)).map(({ label }) => label)
-        return { name: title, begun: labelsOf('running'), waiting: labelsOf('waiting', 'connecting') }
-      })
+    return [...this.#runs.values()].flatMap(({ job }) => job.unended(job.view.title))
   }
 
   list(): FleetRunView[] {
