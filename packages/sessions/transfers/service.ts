@@ -10,7 +10,7 @@ import { errorKind, toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { keepNewest } from '../keep-newest.ts'
 import { type ChannelLookups, leadsElsewhere, placeOf, rebind, refuseCopyIntoItself, targetOf } from './ends.ts'
-import { isSamePlace, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
+import { isSamePlace, type Place, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
 
 /** The number of transfers whose events may arrive before the response to their start. */
 const MAX_EARLY = 256
@@ -105,9 +105,13 @@ export class TransferService {
   /** The saved hosts of an ended transfer whose files are no longer open. */
   closedHosts(xferId: string): string[] {
     const { src, dst } = this.#queued(xferId).params
-    const places = [src, dst].map(({ target }) => placeOf(this.#channels, target))
-    const hostIds = places.flatMap((place) => (place?.kind === 'host' ? place.hostId : []))
-    return [...new Set(hostIds)].filter((hostId) => !this.#channels.liveSftpForHost(hostId))
+    return this.#closedAmong([src, dst].map(({ target }) => placeOf(this.#channels, target)))
+  }
+
+  /** The same for a transfer of which a part file is left. */
+  async closedHostsOfUnfinished(id: string): Promise<string[]> {
+    const { src, dst } = await this.#unfinished.get(id)
+    return this.#closedAmong([src.place, dst.place])
   }
 
   /** Starts a new transfer that resumes from the part file of an ended one. */
@@ -373,6 +377,11 @@ export class TransferService {
       if (!signal.aborted) logger.warn('conflict prompt failed', { xferId: conflict.xferId, error: toErrorData(error) })
       return { action: 'cancel', applyToAll: true }
     }
+  }
+
+  #closedAmong(places: (Place | undefined)[]): string[] {
+    const hostIds = places.flatMap((place) => (place?.kind === 'host' ? place.hostId : []))
+    return [...new Set(hostIds)].filter((hostId) => !this.#channels.liveSftpForHost(hostId))
   }
 
   #live(): Queued[] {
