@@ -101,12 +101,15 @@ export class SessionManager {
     ]
   }
 
-  /** Returns immediately; the session connects in the background. */
-  start(input: unknown): string {
+  /**
+   * Returns immediately; the session connects in the background. With `isShown` false, its shell begins only once the
+   * session's `shown` is called: what a host prints first is often a notice, and it is printed for a size.
+   */
+  start(input: unknown, { isShown = true } = {}): string {
     if (this.#isOver) throw new VelmarchError('CLOSED', 'The session services have stopped')
     const request = SessionOpenRequest.parse(input)
     if ('local' in request.target) assertLocalShellAllowed(this.#deps)
-    const session = new Session(request, this.#context)
+    const session = new Session(request, this.#context, isShown)
     const { id } = session
     this.#sessions.set(id, session)
     this.status.track(id)

@@ -89,6 +89,7 @@ export class Session {
   readonly #line: ShellLine
   readonly #startedAt: number
   #size: { cols: number; rows: number }
+  readonly #terminal = Promise.withResolvers<void>()
   #state: SessionState = 'connecting'
   #error: RpcErrorData | undefined
   #exitCode: number | undefined
@@ -113,12 +114,13 @@ export class Session {
   #held: (() => void)[] | undefined
   #isOver = false
 
-  constructor(request: SessionOpenRequest, context: SessionContext) {
+  constructor(request: SessionOpenRequest, context: SessionContext, isShown = true) {
     this.request = request
     this.#context = context
     this.#line = new ShellLine((isCut) => context.onCutLine(this.id, isCut))
     this.#startedAt = context.deps.clock()
     this.#size = { cols: request.cols, rows: request.rows }
+    if (isShown) this.shown()
   }
 
   /** Null for a quick address, a local shell or a serial line. */
@@ -398,6 +400,11 @@ export class Session {
     this.#attached?.stream.write(encode(this.charset, text))
   }
 
+  /** A terminal is there for what the host prints, and its size is known. */
+  shown(): void {
+    this.#terminal.resolve()
+  }
+
   async resize(cols: number, rows: number): Promise<void> {
     const isChanged = cols !== this.#size.cols || rows !== this.#size.rows
     this.#size = { cols, rows }
@@ -474,7 +481,10 @@ export class Session {
         signal,
         progressId: id,
         isAutomatic: attempt !== undefined,
-        size: () => (sizeSent = this.#size),
+        size: async () => {
+          await this.#terminal.promise
+          return (sizeSent = this.#size)
+        },
         onResolved: (resolved) => {
           this.#resolved = resolved
           assertSupported(charsetOf(resolved))
