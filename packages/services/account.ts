@@ -204,7 +204,13 @@ export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
 }
 
 interface SignInPort {
-  signup(input: Credentials & { name: string; inviteToken?: string | undefined }): Promise<AccountStatus>
+  signup(
+    input: Credentials & {
+      name: string
+      inviteToken?: string | undefined
+      replacesAccount?: boolean | undefined
+    },
+  ): Promise<AccountStatus>
   login(input: Credentials & SignInFactors): Promise<AccountStatus>
   ssoSignup(input: Credentials & { ssoTicket: string; name: string }): Promise<AccountStatus>
   ssoLogin(input: Credentials & SignInFactors & { ssoTicket: string }): Promise<AccountStatus>
