@@ -77,7 +77,11 @@ export class NotificationHub {
     this.service = new NotificationService({ ...ports, store: this.store })
     this.#rules = new CompiledRules(() => prefs().rules, search)
     this.#account = new AccountWatcher({ snapshot: account, meta, notify: this.notify })
-    this.#shares = new ShareRequests(this.notify, (sessionId) => this.#sessions?.find(sessionId)?.label)
+    this.#shares = new ShareRequests(
+      this.notify,
+      (id) => this.service.settle(id),
+      (sessionId) => this.#sessions?.find(sessionId)?.label,
+    )
     this.#reportSync = syncReporter(this.notify)
     this.#stopPrompts = watchPrompts(prompts, {
       notify: this.notify,
