@@ -64,6 +64,7 @@ export const coreNotifications = {
     params: z.strictObject({
       fwdId: Id,
       state: z.enum(['active', 'stopped', 'error']),
+      /** Of an active forward: why its destination could not be reached. */
       error: RpcErrorData.optional(),
       activeConnections: UInt,
     }),
