@@ -52,7 +52,7 @@ test('a recording is played and searched, and a match jumps to where it was prin
 
 test('a match is scrolled into view in the colours of a terminal, and the recording goes on below', async () => {
   const lines = Array.from({ length: 300 }, (_, at) => (at % 100 === 50 ? `ERROR ${at}\r\n` : 'line\r\n'))
-  const cast = castOf([0, 'o', lines.join('')], [1, 'o', 'last'])
+  const cast = castOf([0, 'r', '80x60'], [0, 'o', lines.join('')], [1, 'o', 'last'])
   await open([recordingOf('web')], { 'recordings.read': () => answerOf(cast) })
   await option('web').click()
   await page.getByRole('searchbox', { name: 'Search the recording' }).fill('error')
@@ -63,6 +63,7 @@ test('a match is scrolled into view in the colours of a terminal, and the record
   expect(match.element().getAttribute('style')).toContain('color')
   await page.getByRole('slider', { name: 'Position' }).fill('1')
   await expect.poll(screen).toMatch(/last$/)
+  await expect.element(page.getByText('last', { exact: true })).toBeInViewport()
 })
 
 test.each([

@@ -8,6 +8,7 @@ import type { PromptProps } from '../../../frame/registry.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
+import { takesKeys } from '../../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
 import { isDirLike } from '../pane/entries.ts'
 
@@ -54,6 +55,7 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
       footer={ACTIONS.filter((action) => isOffered[action]).map((action) => (
         <Button
           key={action}
+          {...(action === 'skip' && takesKeys)}
           variant={action === 'replace' ? texts.replaceVariant : 'secondary'}
           onClick={() => respond({ action, applyToAll })}
         >
