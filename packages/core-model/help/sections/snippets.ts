@@ -95,7 +95,7 @@ export const snippetEditor = section('Snippet', 'Snippets › New snippet', {
   'snippetRun.saveTargets': {
     label: 'Save these targets as default',
     summary:
-      'Remembers the ticked hosts or the tag rule with the snippet. A saved tag rule picks its hosts again each time.',
+      'Remembers the ticked hosts or the tag rule with the snippet. A saved tag rule picks its hosts again each time. Those of another vault than the snippet are left out.',
     default: 'Off.',
     apps: 'desktop',
   },
