@@ -17,7 +17,7 @@ import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
 import { telnetSpec } from '../connect/spec.ts'
 import { leadsLike, stillLeads } from '../connect/still-leads.ts'
-import { type ResolvedTarget, resolveTarget } from '../connect/target.ts'
+import { leadsThrough, type ResolvedTarget, resolveTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
 import { askForReader } from '../typing/shell-question.ts'
 import { HiddenOutput } from './hidden-output.ts'
@@ -420,6 +420,18 @@ export class Session {
     this.#error = undefined
     this.#setState('closed')
     this.hooks.closed.emit(undefined)
+  }
+
+  /** Whether it leads to a host of the vault, or through one. */
+  isIn(vaultId: string): boolean {
+    return this.#resolved !== undefined && leadsThrough(this.#resolved, vaultId)
+  }
+
+  /** The person may not use it any more. Unlike after `close`, its pane stays, and says why. */
+  async end(error: RpcErrorData): Promise<void> {
+    const opened = this.#attached
+    this.fail(error)
+    if (opened) await this.#discard(opened)
   }
 
   /** The core has crashed, and the session with it. */
