@@ -51,10 +51,10 @@ test('dragging a pane onto a tab adds it there, and dragging it onto the empty b
 test('whoever has renamed a tab without a terminal is back where they were', async () => {
   await openTabs('a')
   tabs.openSftp()
-  const files = page.getByRole('tab', { selected: true })
-  files.element().focus()
+  await expect.element(tab('SFTP')).toBeVisible()
+  tab('SFTP').element().focus()
   await userEvent.keyboard('{F2}{Escape}')
-  await expect.element(files).toHaveFocus()
+  await expect.element(tab('SFTP')).toHaveFocus()
 })
 
 test('a merge beyond the pane limit shows an error and keeps tabs and selection', async () => {
