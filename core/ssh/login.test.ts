@@ -229,6 +229,18 @@ asRoot('a host with a password is not locked out by the many keys of an agent', 
   expect([...saved.hops, ...typed.hops]).toMatchObject([{ auth: 'password' }, { auth: 'password' }])
 })
 
+asRoot('a question for the password says whether the saved one was refused', async () => {
+  const server = await start({ config: ['PasswordAuthentication yes', 'KbdInteractiveAuthentication no'] })
+  const refused: unknown[] = []
+  core.setReverseHandler('auth.prompt', ({ savedRefused }) => {
+    refused.push(savedRefused)
+    return { answers: [TEST_PASSWORD] }
+  })
+  await open(server, { keys: [], allowPrompt: true })
+  await open(server, { keys: [], allowPrompt: true, password: 'an old one' })
+  expect(refused).toEqual([undefined, true])
+})
+
 asRoot('what a server says during the login is passed on, and explains a refusal', async () => {
   const notice = join(temporaryFolder(), 'notice')
   writeFileSync(notice, 'Closed\x1b[31m for maintenance\n\n\nuntil Monday\n')
