@@ -18,7 +18,12 @@ test('what a guest has asked for is settled by its answer, and by the end of the
   const guest = (name: string) => ({ userId: name, name })
   const tell = (fields: Partial<ShareStateView>) =>
     requests.state({
-      ...{ shareId: 's', role: 'host', sessionId: 'sess_1', participants: [], controller: 'me', hasControl: true },
+      shareId: 's',
+      role: 'host',
+      sessionId: 'sess_1',
+      participants: [],
+      controller: 'me',
+      hasControl: true,
       ended: false,
       ...fields,
     })
