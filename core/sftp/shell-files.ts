@@ -154,12 +154,20 @@ export class ShellFiles implements FileSystem {
   }
 
   async rename(from: string, to: string): Promise<void> {
-    await this.#run(from, `${refuseExisting(to)}; mv ${arg(from)} ${arg(to)}`)
+    await this.#move(from, to, `${refuseExisting(to)}; mv ${arg(from)} ${arg(to)}`)
   }
 
   async replace(from: string, to: string): Promise<void> {
     // `mv` would move the file into an existing folder.
-    await this.#run(from, `[ -d ${arg(to)} ] && echo File exists >&2 && exit 1; mv -f ${arg(from)} ${arg(to)}`)
+    await this.#move(from, to, `[ -d ${arg(to)} ] && echo File exists >&2 && exit 1; mv -f ${arg(from)} ${arg(to)}`)
+  }
+
+  async #move(from: string, to: string, script: string): Promise<void> {
+    try {
+      await this.#run(from, script)
+    } catch (error) {
+      throw hasKind(error, 'SFTP_EXISTS') ? fileError('SFTP_EXISTS', to) : error
+    }
   }
 
   async change(path: string, { size, uid, gid, mode, mtime }: Changes): Promise<void> {
