@@ -1,6 +1,8 @@
+import { keepMemoryOutOfDumps } from '#rpc/core-dumps'
 import { readConfig } from './config.ts'
 import { startServer } from './server.ts'
 
+keepMemoryOutOfDumps()
 try {
   const config = readConfig(process.env)
   const server = await startServer(config)
