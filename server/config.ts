@@ -14,9 +14,13 @@ export const LIMITS = {
   signup: { max: 60, withinMs: HOUR_MS },
   /** Wrong passwords for one email address, by address of the caller, or by device if it is signed in. */
   failedProof: { max: 10, withinMs: 15 * MINUTE_MS },
-  /** Wrong passwords for one email address, from any address. Beyond this, strangers have to take turns. */
+  /** Wrong passwords for one email address, from any address. Beyond this, the next limit holds for strangers. */
   failedProofByAnybody: { max: 30, withinMs: HOUR_MS },
-  strangersTurn: { max: 1, withinMs: MINUTE_MS },
+  /**
+   * By network, so that whoever knows the password gets in from a new one. More would help those who guess: with 1,000
+   * networks, they get 5,000 tries a day.
+   */
+  failedProofByStranger: { max: 5, withinMs: DAY_MS },
   /** Wrong codes for one account, from any address: six digits are easy to guess. */
   failedSecondFactor: { max: 5, withinMs: 15 * MINUTE_MS },
   /** Nobody else ever gets a handle that was taken once. */

@@ -193,8 +193,8 @@ export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
 
   recoveryStatus(): Promise<RouteResponse<'account.recovery.get'>>
   /** Nothing of the kit is stored on this device. */
-  createRecoveryKit(): Promise<{ printable: string; text: string; createdAt: number }>
-  disableRecoveryKit(): Promise<void>
+  createRecoveryKit(password: string): Promise<{ printable: string; text: string; createdAt: number }>
+  disableRecoveryKit(password: string): Promise<void>
 
   syncNow(): Promise<SyncReport>
   /** Sends what it can first. Returns the names of changed items that would be lost with the vaults of teams. */
