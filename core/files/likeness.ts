@@ -15,21 +15,22 @@ case "$seen" in *" $id "*) ;; *) seen="$seen$id "; cut -d ' ' -f 4-6 "$m" ;; esa
 
 /** A script that tells, for each new file and the one that it is to replace, what `readLikeness` needs. */
 export function likenessScript(files: readonly [part: string, path: string][]): string {
-  // The folder separates the answers, since a file that cannot be read has none.
+  // The folder separates the answers, since a missing file has none. The attributes of a file that this account cannot
+  // read are hidden.
   const names = files.map(([part, path]) => `${word(path)} ${word(part)} /`)
   return `{ set -- ${names.join(' ')}; [ -r /proc/1/mountinfo ] || exit 0; mounts=$(printf %b "$(${MOUNTS})")
-for f; do case "$mounts" in *"/\${f##*/} "*) printf m ;; *) printf - ;; esac; done
+for f; do case "$mounts" in *"/\${f##*/} "*) printf m ;; *) [ -r "$f" ] && printf - || printf r ;; esac; done
 echo; echo @; ${MARKS}; echo @; stat -c '%A %h %C' -- "$@"; true; } 2>/dev/null`
 }
 
 /** Whether it is known that nothing hangs on either file, but for a label that both have. */
 export function readLikeness(output: string, count: number): boolean[] {
-  const [mounts = '', ...lists] = output.split('@\n')
+  const [flags = '', ...lists] = output.split('@\n')
   const [marks = [], links = []] = lists.map((list) => list.split(/^d.*\n/m))
   return Array.from(
     { length: count },
     (_, index) =>
-      mounts[3 * index] === '-' &&
+      flags[3 * index] === '-' &&
       /^(?:-.{9}[ .]\n){2}$/.test(marks[index] ?? '') &&
       /^\S+ 1 (.*)\n\S+ 1 \1\n$/.test(links[index] ?? ''),
   )

@@ -245,6 +245,18 @@ asRoot.each([
   expect(await output.next()).toMatchObject({ value: 'new' })
 })
 
+asRoot('an administrator also keeps the attributes that the login may not see', async () => {
+  const host = await startSshServer({ sudo: 'NOPASSWD: ALL' })
+  onTestFinished(host.stop)
+  const { sftpId } = await core.methods['sftp.open']({ connId: await connectTo(core, host), sudo: {} })
+  prepare(from, 'echo new > key')
+  execFileSync('sh', ['-ec', 'umask 077; echo old > key; setfattr -n user.note -v kept key'], { cwd: to })
+  const dst = { target: { kind: 'sftp', sftpId }, dir: to } as const
+  expect(await upload(['key'], { dst, conflict: 'replace' })).toMatchObject({ status: 'ok' })
+  expect(readFileSync(`${to}/key`, 'utf8')).toBe('new\n')
+  expect(execFileSync('getfattr', ['-d', 'key'], { cwd: to, encoding: 'utf8' })).toContain('user.note="kept"')
+})
+
 test('two copies to one folder at the same time do not disturb each other', async () => {
   writeFileSync(`${from}/large`, LARGE)
   const again = await filesOf(core, server)
