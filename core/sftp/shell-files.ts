@@ -13,7 +13,8 @@ import {
 } from '../files/file-system.ts'
 import { pathText } from '../files/names.ts'
 import { orderedWrites } from '../files/ordered-writes.ts'
-import { type HostShell, word } from './host-shell.ts'
+import { word } from '../files/script-word.ts'
+import type { HostShell } from './host-shell.ts'
 
 const KINDS: [reason: RegExp, kind: FileErrorKind, variant?: string][] = [
   [/No such file|nonexistent|Not a directory|levels of symbolic links/i, 'SFTP_NO_SUCH_FILE'],
@@ -191,6 +192,10 @@ export class ShellFiles implements FileSystem {
 
   overwrite(from: string, to: string): Promise<boolean> {
     return this.#shell.overwrite(from, to)
+  }
+
+  isAlike(part: string, path: string): Promise<boolean> {
+    return this.#shell.isAlike(part, path)
   }
 
   async #run(path: string, script: string, stdin?: Buffer): Promise<Buffer> {
