@@ -131,13 +131,14 @@ test('a recording that grows while it is watched goes on, and its longer text is
 })
 
 test('an export warns, asks for a file, and shows why it failed', async () => {
-  const { main } = await open([recordingOf('web 01', { part: 2 })], {
+  const { main } = await open([recordingOf('web 01', { part: 2, input: true })], {
     'recordings.read': () => answerOf(castOf()),
     'dialog.saveFile': ({ defaultPath }) => ({ canceled: false, path: `/home/ada/${defaultPath}` }),
     'recordings.export': () => Promise.reject(new VelmarchError('POLICY_LOCKED', 'Ops blocks exports')),
   })
   await option('web 01').click()
   await button('Export .cast…').click()
+  await expect.element(page.getByText(/What was typed is in it, too\.$/)).toBeVisible()
   await dialogButton('Export').click()
   await expect.element(page.getByText('Ops blocks exports')).toBeVisible()
   expect(main.asked('recordings.export')[0]?.path).toBe('/home/ada/web-01-2026-03-05-0907-part2.cast')
