@@ -1,3 +1,4 @@
+import { URI } from 'otpauth'
 import { expect, onTestFinished, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { openBackup } from '#crypto/backup'
@@ -399,6 +400,16 @@ test('a vault that a requirement closes says which, on every device, and is back
   await laptop.invoke('sync.now')
   await laptop.invoke('teams.acceptTeam', { teamId })
   expect(closed(laptop)).toEqual([{ name: 'Ops', code: 'TEAM_2FA_REQUIRED', isHidden: true }])
+
+  // The laptop has signed in without a code.
+  const { otpauthUrl } = await ben.invoke('account.2fa.setup')
+  const code = URI.parse(otpauthUrl).generate()
+  const { recoveryCodes } = await ben.invoke('account.2fa.enable', { password: PASSWORD, code })
+  await expect.poll(() => closed(ben)).toBeUndefined()
+  await laptop.invoke('sync.now')
+  expect(closed(laptop)).toEqual([{ name: 'Ops', code: 'TEAM_2FA_UNCONFIRMED', isHidden: true }])
+  await laptop.invoke('account.stepUp', { password: PASSWORD, recoveryCode: recoveryCodes[0] })
+  await expect.poll(() => hosts(laptop)).toEqual(['Ops: web, secret'])
 })
 
 test('a host that the team does not let a member add is refused, and one from before holds nothing else back', async () => {

@@ -30,10 +30,12 @@ type Input<Method extends 'signup' | 'ssoSignup' | 'login' | 'ssoLogin'> = Param
 
 export async function signup(
   context: AccountContext,
-  { inviteToken, ...input }: Input<'signup'>,
+  { inviteToken, replacesAccount, ...input }: Input<'signup'>,
 ): Promise<AccountStatus> {
   try {
-    return await signupVia(context, input, (api, body) => api['auth.signup']({ body: { ...body, inviteToken } }))
+    return await signupVia(context, input, (api, body) =>
+      api['auth.signup']({ body: { ...body, inviteToken, replacesAccount } }),
+    )
   } catch (error) {
     // The account may be the person's own, from an attempt whose answer was lost. Its password tells.
     if (!isVelmarchError(error, 'CONFLICT')) throw error

@@ -14,7 +14,11 @@ const confirm = z.literal('DELETE')
 export const accountInvokes = {
   'account.status': { in: Nothing, out: AccountStatus },
   'account.signup': {
-    in: SignIn.extend({ name: z.string(), inviteToken: z.string().optional() }),
+    in: SignIn.extend({
+      name: z.string(),
+      inviteToken: z.string().optional(),
+      replacesAccount: z.boolean().optional(),
+    }),
     out: AccountStatus,
   },
   'account.login': {
