@@ -94,7 +94,7 @@ test('whoever guesses from many networks gets few tries in each, and keeps the o
   expect(await signIn('127.0.0.1', ada.authKey)).toBe(200)
 })
 
-test('a server for invited people accepts the first account, and those with the link of their invitation', async () => {
+test('a server for invited people accepts the first account, and those with the link of their invitation, who are in the team then', async () => {
   const server = await startAccountServer({ signup: 'invited' })
   const ada = await signUp(server, 'ada')
   const { teamId } = await createSignedTeam(ada)
@@ -102,7 +102,8 @@ test('a server for invited people accepts the first account, and those with the 
   const { token } = await ada.api['teams.invites.create'](invite)
   for (const [name, given] of [['bob'], ['bob', 'guessed'], ['eve', token]] as const)
     await expect(signUp(server, name, given)).rejects.toMatchObject({ code: 'FORBIDDEN' })
-  await signUp(server, 'bob', token)
+  const bob = await signUp(server, 'bob', token)
+  expect(await bob.api['teams.list']()).toMatchObject([{ id: teamId }])
 })
 
 test('a handle never goes to another account, not even after its own was deleted', async () => {

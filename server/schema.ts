@@ -317,6 +317,13 @@ const MIGRATIONS = [
   -- The link was only in the mail, so whoever has it reads the mail of that address.
   ALTER TABLE invites ADD COLUMN is_mailed INTEGER NOT NULL DEFAULT 0;
   `,
+  `
+  -- Sealed by somebody who has reset their account since: new devices cannot verify the signature.
+  UPDATE envelopes SET is_outdated = 1
+  WHERE sender_id <> user_id AND sender_id IN (SELECT user_id FROM earlier_keys) AND vault_id IN (
+    SELECT id FROM vaults WHERE NOT EXISTS (
+      SELECT 1 FROM statements WHERE statements.team_id = vaults.team_id AND owner_revision > 0));
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

@@ -105,6 +105,11 @@ export function noteSecondFactor({ database }: ServerContext, { userId, deviceId
   )
 }
 
+/** For what a stolen session must not be enough for. */
+export function assertStepUp({ now }: ServerContext, { stepUpUntil }: Session): void {
+  if ((stepUpUntil ?? 0) <= now()) refuse('STEP_UP_REQUIRED', 'Confirm that it is you')
+}
+
 /**
  * Ends sessions of an account and closes their sockets: all of them, only one device's, or all except one device's.
  * Sessions that a changed password has ended get the new reason, so that a device learns of its removal.

@@ -7,7 +7,7 @@ const PIECE = Buffer.alloc(255 * 1024)
 const PIECES = 12
 
 test.each([
-  ['near', 0, false, 2],
+  ['near', 0, false, 8],
   ['near', 0, true, 1],
   ['far', 30, false, PIECES + 1],
   ['far', 30, true, PIECES + 1],

@@ -5,16 +5,17 @@ import { ResponseType, type Field, packet, packetSplitter, Request, VERSION } fr
 /** From this size on, copying bytes into a shared buffer costs more than a separate write. */
 const LARGE_BYTES = 32 * 1024
 /**
- * File content that may be in flight beyond what the connection itself holds: two of the largest requests. More would
- * only queue up, and key presses behind it. OpenSSH copies its whole backlog each time that grows by 32 KB, and echoes
- * nothing meanwhile.
+ * File content that may be in flight beyond what the connection itself holds: as much as OpenSSH's server accepts on a
+ * channel, and its own client sends. With a quarter of it, jump hosts, proxies and relays with Nagle's algorithm often
+ * hold back the end of what is in flight for 40 ms, and nothing else moves meanwhile.
  */
-const BACKLOG_BYTES = 512 * 1024
+const BACKLOG_BYTES = 2 * 1024 * 1024
 /**
  * The same while somebody types on the connection: one of the largest requests. The server, this process and the disk
- * then take turns instead of all working at once, and a key press waits half as long for a processor.
+ * then take turns instead of all working at once, and a key press has less to wait for. OpenSSH copies its whole backlog
+ * each time that grows by 32 KB, and echoes nothing meanwhile.
  */
-const TYPING_BACKLOG_BYTES = BACKLOG_BYTES / 2
+const TYPING_BACKLOG_BYTES = 256 * 1024
 /** What a connection of two gigabits holds per millisecond of round-trip time. */
 const LINE_BYTES_PER_MS = 256 * 1024
 

@@ -83,6 +83,11 @@ export class Login {
     this.#password = spec.password
   }
 
+  /** The person is asked instead. */
+  forgetPassword(): void {
+    this.#password = undefined
+  }
+
   async next(): Promise<AnyAuthMethod | false> {
     const { username, allowPrompt } = this.#spec
     // The server's refusal lists the methods that it accepts.

@@ -9,6 +9,7 @@ import { shownName } from './text/shown-name.ts'
  * connection have theirs in `CONNECT_TEXT`.
  */
 export const ERROR_TEXT = {
+  ACCESS_ENDED: 'You no longer have access to this host.',
   APP_TOO_OLD: 'This team requires a newer version of Velmarch. Update the app, then try again.',
   CHAIN_CYCLE: 'A host cannot be its own jump host, and none can be used twice.',
   CHAIN_MISSING: 'A jump host is missing. Choose the jump hosts again.',

@@ -20,9 +20,10 @@ test('whoever was removed can start anew with the same address, which nobody els
     return /\/invite\/([\w-]+)/.exec(mails.at(-1)!.replaceAll('=\r\n', ''))![1]!
   }
 
-  const token = await invite(ada)
-  const ben = await signUp(server, 'ben', token)
-  await ben.api['invites.accept']({ params: { token } })
+  const leave = ({ api, userId }: Person) =>
+    api['teams.members.remove']({ params: { id: teamId, userId }, body: { mode: 'convert' } })
+
+  const ben = await signUp(server, 'ben', await invite(ada))
   await stepUp(ada)
   await ada.api['teams.members.remove']({ params: { id: teamId, userId: ben.userId }, body: { mode: 'delete' } })
   await expect(signUp(server, 'ben', await invite(mallory, other), true)).rejects.toEqual(
@@ -31,6 +32,7 @@ test('whoever was removed can start anew with the same address, which nobody els
   const again = await invite(ada)
   await expect(signUp(server, 'ben', again)).rejects.toMatchObject(REPLACEABLE)
   const second = await signUp(server, 'ben', again, true)
+  await leave(second)
   expect(await codeOf(ben.api['account.get']())).toBe('ACCOUNT_DELETED')
 
   // This account is in use, so only the mailed link is enough.
@@ -38,11 +40,11 @@ test('whoever was removed can start anew with the same address, which nobody els
   const mailed = await mailedToken(4)
   await expect(signUp(server, 'ben', mailed)).rejects.toMatchObject(REPLACEABLE)
   await second.api['invites.accept']({ params: { token: await invite(ada) } })
-  const member = await mailedToken(5)
-  await expect(signUp(server, 'ben', member, true)).rejects.toEqual(expect.objectContaining(TAKEN))
-  await second.api['teams.members.remove']({ params: { id: teamId, userId: second.userId }, body: { mode: 'convert' } })
+  await invite(mallory, other)
+  await expect(signUp(server, 'ben', await mailedToken(6), true)).rejects.toEqual(expect.objectContaining(TAKEN))
+  await leave(second)
   await invite(ada)
-  await signUp(server, 'ben', await mailedToken(6), true)
+  await signUp(server, 'ben', await mailedToken(7), true)
   // Its device must not delete what it has.
   expect(await codeOf(second.api['account.get']())).toBe('UNAUTHORIZED')
 })

@@ -83,6 +83,7 @@ export function resetAccount(
   dropPersonalVaults(context, userId)
   createPersonalVault(context, userId, body.personalVault)
   replaceTeamKeys(context, userId, body.teamVaultKeys ?? [])
+  outdateSealed(context, userId)
   endSessions(context, userId, 'PASSWORD_CHANGED', { except: deviceId })
   const teams = database.all<{ teamId: string }>('SELECT team_id AS teamId FROM members WHERE user_id = ?', userId)
   for (const { teamId } of teams) notifyTeam(context, teamId, session)
@@ -136,4 +137,18 @@ function replaceTeamKeys(
       userId,
       keyVersion,
     )
+}
+
+/**
+ * Where no signed commitment vouches for a vault's key, members accept it for the signature of whoever sealed it. A new
+ * device knows only the new keys, so what was signed with the old ones has to be sealed again.
+ */
+function outdateSealed({ database }: ServerContext, senderId: string): void {
+  database.run(
+    `UPDATE envelopes SET is_outdated = 1
+     WHERE sender_id = ?1 AND user_id <> ?1 AND vault_id IN (
+       SELECT id FROM vaults WHERE NOT EXISTS (
+         SELECT 1 FROM statements WHERE statements.team_id = vaults.team_id AND owner_revision > 0))`,
+    senderId,
+  )
 }

@@ -1,8 +1,10 @@
 import type { SignupBody, SignupResponse } from '#contract/api/account'
 import type { ServerContext, ServerRequest, SignInProof } from '../handler.ts'
+import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { openSession } from '../sessions.ts'
+import { joinTeam } from '../teams/membership.ts'
 import { deleteLostAccount } from './deletion.ts'
 import { createPersonalVault } from './personal-vault.ts'
 import { emailKey, viewUser } from './users.ts'
@@ -23,8 +25,17 @@ export function signUp(
   // The first account needs no invitation, since there is nobody yet who could invite it.
   if (config.signup === 'invited' && !teamId && context.database.get('SELECT 1 FROM users'))
     refuse('FORBIDDEN', 'This server takes only people with the link of an invitation to their email address')
+  // An account without the team would be useless to somebody who pasted the link.
+  if (body.inviteToken !== undefined && !invite)
+    refuse('FORBIDDEN', 'This invitation is for another email address, was used, or has expired')
   if (invite) replaceLostAccount(context, body, invite)
-  return createAccount(context, body, { factor: 'password', hasSecondFactor: false, provider: null }, client, teamId)
+  const proof = { factor: 'password', hasSecondFactor: false, provider: null } as const
+  const created = createAccount(context, body, proof, client, teamId)
+  if (teamId !== undefined) {
+    joinTeam(context, teamId, body.userId)
+    notifyTeam(context, teamId)
+  }
+  return created
 }
 
 /** A type, since it is a row of the database. */

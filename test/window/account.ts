@@ -33,6 +33,7 @@ export function openAccountPage(page: SubPageId, answers: Answers = {}) {
     'teams.trust': () => [{ ...TRUST, version: undefined }],
     'vaults.list': () => [],
     'teams.vaultMembers': () => [],
+    'teams.knownCredentials': () => [],
     ...answers,
   })
 }

@@ -1,15 +1,18 @@
 import { URI } from 'otpauth'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { openBackup } from '#crypto/backup'
 import { KEPT_VAULTS } from '#sync/items/kept-vaults'
 import { CHEAP, computer, credentials, hosts, PASSWORD, personOn } from '../../../test/main/accounts.ts'
+import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
 import type { TestContainer } from '../../../test/main/container.ts'
 import { crypto } from '../../../test/profile/profile.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
+import { startEcho } from '../../../test/servers/echo.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { amend } from '../../../test/servers/signed-team.ts'
+import { startSshServer } from '../../../test/servers/sshd.ts'
 
 // What happens to a person, a device or a membership has to reach four places: the signed list, the server's rows, the
 // sealed keys, and the memory of each device. Each test is such an event, and looks at all that it changes.
@@ -163,6 +166,38 @@ test.each(['removed', 'the team deleted'])(
     })
     await ben.invoke('teams.forget', { teamId })
     expect(await ben.invoke('teams.trust')).toEqual([])
+  },
+)
+
+test.each(['removed from the team', 'removed from the vault'])(
+  'who is %s keeps no terminal, files or forward open on its hosts',
+  async (event) => {
+    const { ada, ben, teamId, vault, give } = await teamOfTwo()
+    const [server, echo] = await Promise.all([startSshServer(), startEcho()])
+    onTestFinished(() => (echo.stop(), server.stop()))
+    const { key, host } = hostRecords(server, vault)
+    for (const record of [key, host]) await ada.container.app.entities.save(record)
+    await syncAll(ada, ben)
+    const rule = await echo.ruleVia(host, 'local')
+    await ben.invoke('entities.save', { entity: rule })
+
+    const opened = ben.invoke('session.open', openRequest({ hostId: host.id }))
+    const { promptId } = await ben.until('prompt.request', ({ kind }) => kind === 'hostkey-new')
+    await ben.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
+    const { sessionId } = await opened
+    await ben.until('session.state', ({ state }) => state === 'ready')
+    const { sftpId } = await ben.invoke('sftp.open', { hostId: host.id })
+    await ben.invoke('fwd.start', { ruleId: rule.id })
+    await ben.until('fwd.state', ({ state }) => state === 'active')
+
+    if (event === 'removed from the vault') await give(null)
+    else await ada.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
+    const end = await ben.until('session.state', ({ state }) => state === 'error')
+    expect(end).toMatchObject({ sessionId, error: { kind: 'ACCESS_ENDED' } })
+    await ben.until('sftp.lost', (lost) => lost.sftpId === sftpId)
+    await eventually(() => server.children().length === 0)
+    expect(ben.heard('fwd.state').at(-1)).toMatchObject({ state: 'stopped' })
+    await expect(ben.invoke('session.reconnect', { sessionId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
   },
 )
 

@@ -1,4 +1,5 @@
 import { VelmarchError } from '#core-model/errors'
+import { knownCredentials } from '#services/team-credentials'
 import type { AppContainer } from '../container/container.ts'
 import { toIpcError } from '../ipc/errors.ts'
 import type { Router } from '../ipc/router.ts'
@@ -36,6 +37,9 @@ export function registerTeamHandlers(router: Router, container: AppContainer): v
     const { rotated, errors } = await account().rotateDueVaults(teamId)
     return { rotated, errors: errors.map(toIpcError) }
   })
+  router.handle('teams.knownCredentials', ({ teamId, userId }) =>
+    knownCredentials({ entities: container.app.entities, account: account() }, teamId, userId),
+  )
   router.handle('teams.setRole', ({ teamId, userId, role, roleId }) =>
     account().setTeamMemberRole(teamId, userId, role, roleId),
   )

@@ -1,7 +1,7 @@
 import type { UnfinishedXfer, XferPlaceView } from '#contract/ipc/views/transfers'
 import type { Place } from '#sessions/transfers/unfinished'
 import type { AppContainer } from '../container/container.ts'
-import { retryTransfer } from '../files/retry.ts'
+import { discardUnfinished, resumeUnfinished, retryTransfer } from '../files/retry.ts'
 import type { Router } from '../ipc/router.ts'
 
 export function registerTransferHandlers(router: Router, container: AppContainer): void {
@@ -22,8 +22,12 @@ export function registerTransferHandlers(router: Router, container: AppContainer
   router.handle('xfer.clearFinished', () => container.liveSessions?.transfers.clearFinished())
 
   router.handle('xfer.unfinished.list', () => listUnfinished(container))
-  router.handle('xfer.unfinished.resume', async ({ id }) => (await transfers()).resumeUnfinished(id))
-  router.handle('xfer.unfinished.discard', async ({ id }) => (await transfers()).discardUnfinished(id))
+  router.handle('xfer.unfinished.resume', async ({ id, connect }) =>
+    connect ? resumeUnfinished(await container.sessions(), id) : (await transfers()).resumeUnfinished(id),
+  )
+  router.handle('xfer.unfinished.discard', async ({ id, connect }) =>
+    connect ? discardUnfinished(await container.sessions(), id) : (await transfers()).discardUnfinished(id),
+  )
 }
 
 /** Every window asks for this when it opens, so an empty list does not start the core. */

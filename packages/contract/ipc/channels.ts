@@ -214,6 +214,7 @@ const INVOKES = {
   'teams.invite': 'unlocked',
   'teams.accept': 'unlocked',
   'teams.removeMember': 'unlocked',
+  'teams.knownCredentials': 'unlocked',
   'teams.vaultMembers': 'held',
   'teams.setVaultMember': 'unlocked',
   'teams.trust': 'unlocked',

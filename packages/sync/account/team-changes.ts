@@ -1,3 +1,4 @@
+import { VelmarchError } from '#core-model/errors'
 import type { AccountPort } from '#services/account'
 import { toVelmarchError } from '../client/errors.ts'
 import {
@@ -100,6 +101,9 @@ const memberChanges = (account: AccountContext) =>
       const engine = await account.requireEngine()
       const { trust: state } = engine
       const isLeaving = userId === state.userId
+      // Asked before anything is signed: a removal without the deletion would be another one than the person chose.
+      if (body.mode === 'delete' && (await state.ports.api['auth.session.get']()).stepUpUntil === null)
+        throw new VelmarchError('STEP_UP_REQUIRED', 'Confirm that it is you')
       if (!isLeaving) await signRemoveMember(state, teamId, userId)
       const remove = () => state.ports.api['teams.members.remove']({ params, body })
       await (isLeaving ? state.teams.changeOnce(remove, unlessListed(teamId)) : remove())

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState, type MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConnectLink } from '#core-model/connect/connect-input'
+import { readableAddress } from '#core-model/text/shown-name'
 import { invoke, on } from '../../bridge.ts'
 import { linkTargetLabel, linkPort } from '../../format/ssh-text.ts'
 import { getTabRenderer, useRegistered } from '../../frame/registry.ts'
@@ -93,7 +94,7 @@ function LinkDialog({ link, others, onCancel, onConnect }: LinkDialogProps) {
       }
     >
       <dl className="grid grid-cols-[auto_1fr] items-baseline gap-x-6 gap-y-1.5">
-        <Fact label={t('openLink.host')} value={link.address} />
+        <Fact label={t('openLink.host')} value={readableAddress(link.address)} />
         <Fact label={t('openLink.user')} value={link.username ?? t('openLink.userAsked')} />
         <Fact label={t('openLink.port')} value={String(linkPort(link))} />
         {hops.length > 0 && <Fact label={t('openLink.jump')} value={hops.join(' → ')} />}

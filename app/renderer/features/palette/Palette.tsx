@@ -21,6 +21,7 @@ import {
   SnippetsIcon,
   SplitIcon,
 } from '../../kit/icons.tsx'
+import { CodeText } from '../../kit/display/CodeText.tsx'
 import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { isEscapeTaken } from '../../kit/layers/escape.ts'
 import { noteFocus } from '../../kit/layers/focus.ts'
@@ -297,7 +298,7 @@ function PaletteRow({ id, entry, position, heading, isHighlighted, pick, onHighl
           <Icon className={isHighlighted ? 'text-primary' : 'text-subtle'} />
         )}
         <span className="truncate">{label}</span>
-        <span className="min-w-0 flex-1 truncate text-sm text-muted">{detail}</span>
+        <span className="min-w-0 flex-1 truncate text-sm text-muted">{detail && <CodeText>{detail}</CodeText>}</span>
         {vaultId && <VaultBadge vaultId={vaultId} />}
         {shortcut && <Kbd accelerator={shortcut} platform={shortcutPlatform()} />}
       </div>

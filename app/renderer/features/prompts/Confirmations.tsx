@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import type { TeamHostField } from '#core-model/connect/prompts'
+import { readableAddress } from '#core-model/text/shown-name'
 import type { PromptProps } from '../../frame/registry.ts'
 import { i18n, uiLocale } from '../../i18n/i18n.ts'
 import type { TextKey } from '../../i18n/keys.ts'
@@ -43,8 +44,10 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
   const { changedByName: name, vaultName: vault } = payload
   const time = new Date(payload.changedAt).toLocaleString(uiLocale())
   const unnamed = payload.changedByYou ? t('teamHostChanged.byYou', { time }) : t('teamHostChanged.byUnknown', { time })
-  const valueCell = (value: string) => (
-    <td className="font-mono text-sm wrap-anywhere select-text">{value || t('teamHostChanged.none')}</td>
+  const valueCell = (field: TeamHostField, value: string) => (
+    <td className="font-mono text-sm wrap-anywhere select-text">
+      {(field === 'address' ? readableAddress(value) : value) || t('teamHostChanged.none')}
+    </td>
   )
 
   return (
@@ -78,8 +81,8 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
               <th scope="row" className="font-normal">
                 {i18n.t(nameOf(field))}
               </th>
-              {valueCell(before)}
-              {valueCell(after)}
+              {valueCell(field, before)}
+              {valueCell(field, after)}
             </tr>
           ))}
         </tbody>

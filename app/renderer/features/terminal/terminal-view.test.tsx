@@ -178,6 +178,7 @@ test('find steps in both directions, and rejects a pattern that is invalid or to
   const field = page.getByRole('textbox', { name: 'Find in terminal' })
   const foundRow = () => raw.getSelectionPosition()?.start.y
   await field.fill('one')
+  expect(foundRow()).toBe(3)
   await userEvent.keyboard('{Enter}{Enter}{Shift>}{Enter}{/Shift}')
   expect(foundRow()).toBe(2)
   const tabId = tabs.activeTabId()!
@@ -204,9 +205,9 @@ test('the search field never covers the match', async () => {
   const field = page.getByRole('textbox', { name: 'Find in terminal' })
   const { top: topOfScreen, height } = raw.element!.getBoundingClientRect()
   const isInUpperHalf = () => field.element().getBoundingClientRect().top < topOfScreen + height / 2
-  await field.fill('first')
+  await field.fill('second')
   expect(isInUpperHalf()).toBe(true)
-  await userEvent.keyboard('{Enter}')
+  await field.fill('first')
   await expect.poll(isInUpperHalf).toBe(false)
 })
 

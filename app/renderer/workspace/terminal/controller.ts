@@ -30,6 +30,7 @@ import { searchWrappedLinesOnce } from './long-line-search.ts'
 import { trimNarrowerScreen } from './narrower-screen.ts'
 import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
 import { printPlainTextFast } from './plain-text.ts'
+import { showInvalidBytes } from './utf8-decoder.ts'
 import './terminal.css'
 
 const logger = createLogger('terminal-ui')
@@ -189,6 +190,7 @@ export function createTerminal(
   limitWork(terminal)
   keepComposedText(terminal)
   keepLinksWithoutMarkers(terminal)
+  showInvalidBytes(terminal)
   printPlainTextFast(terminal)
   searchWrappedLinesOnce(search, terminal)
   trimNarrowerScreen(terminal)

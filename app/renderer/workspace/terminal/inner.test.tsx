@@ -48,6 +48,7 @@ test('the widget still has all internal members that we use', async () => {
           registerCsiHandler: 'function',
           parse: 'function',
           print: 'function',
+          _utf8Decoder: { decode: 'function' },
           _curAttrData: words,
           _charsetService: { charset: 'any' },
           _coreService: { modes: { insertMode: 'boolean' } },

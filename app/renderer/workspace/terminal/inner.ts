@@ -1,4 +1,4 @@
-import type { SearchAddon } from '@xterm/addon-search'
+import type { ISearchOptions, SearchAddon } from '@xterm/addon-search'
 import type { IBufferCell, Terminal } from '@xterm/xterm'
 
 /**
@@ -53,6 +53,8 @@ interface InputHandler {
   parse(output: string, answer?: boolean): unknown
   /** Prints code points that are no control characters. */
   print(codes: Uint32Array, start: number, end: number): void
+  /** Returns how many code points it has written. */
+  _utf8Decoder: { decode(bytes: Uint8Array, codes: Uint32Array): number }
   _curAttrData: CellWords
   _charsetService: { charset?: unknown }
   _coreService: { modes: { insertMode: boolean } }
@@ -84,7 +86,7 @@ export interface InnerLine {
 }
 
 interface SearchEngine {
-  _findInLine(term: string, position: SearchPosition, options: unknown, isReverse?: boolean): unknown
+  _findInLine(term: string, position: SearchPosition, options?: ISearchOptions, isReverse?: boolean): unknown
 }
 
 export interface SearchPosition {

@@ -4,6 +4,7 @@ import { Vault } from '#core-model/records/entities'
 import { DevicePolicies, PolicyItemInput, PolicyLockView } from '#core-model/policy/policy-catalogue'
 import { ReportId, TeamReport } from '#core-model/account/team-reports'
 import {
+  KnownCredential,
   ProposalOpInput,
   RestoreAccessCandidate,
   RestoreAccessChoice,
@@ -78,6 +79,8 @@ export const teamInvokes = {
     in: OneMember.extend({ mode: z.enum(['convert', 'delete']), rotatesKeys: z.boolean().optional() }),
     out: z.object({ rotated: UInt, errors: z.array(IpcErrorData) }).optional(),
   },
+  /** What a member goes on knowing after being removed, as far as this account can tell. */
+  'teams.knownCredentials': { in: OneMember, out: z.array(KnownCredential) },
   'teams.setRole': {
     in: OneMember.extend({ role: z.enum(['admin', 'member']), roleId: z.string().optional() }),
     out: Nothing,

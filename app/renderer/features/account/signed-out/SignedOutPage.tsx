@@ -117,7 +117,7 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
         setTaken(true)
         throw new Error(t('signup.addressTaken'), { cause: failure })
       }
-      if (isForInvited || !isVelmarchError(failure, 'FORBIDDEN')) throw failure
+      if (isForInvited || invitation || !isVelmarchError(failure, 'FORBIDDEN')) throw failure
       setForInvited(true)
       throw new Error(t('signup.inviteRequired'), { cause: failure })
     }

@@ -195,6 +195,7 @@ function openTab(name: string, started: readonly Started[]): void {
 async function showSession(paneId: string, sessionId: string): Promise<void> {
   const runtime = await ensureRuntime(paneId)
   if (runtime) await loadHostOverrides(runtime)
+  runtime?.ctl.fit()
   sendSize(paneId)
   ignoreFailure(invoke('session.shown', { sessionId }))
 }
