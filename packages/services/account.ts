@@ -67,6 +67,8 @@ export const ROUTE_METHODS = [
   'teams.deleted',
   'teams.update',
   'teams.invites.create',
+  'teams.invites.list',
+  'teams.invites.withdraw',
   'invites.accept',
   'teams.members.remove',
   'teams.transfer',
@@ -235,7 +237,7 @@ interface TeamPort {
 
   mySafetyNumber(): Promise<string | null>
   verifyTeamMember(userId: string, fingerprint: string): Promise<void>
-  confirmTeamMember(teamId: string, userId: string): Promise<void>
+  confirmTeamMember(teamId: string, userId: string, fingerprint?: string): Promise<void>
   acceptMemberKey(teamId: string, userId: string, fingerprint: string): Promise<void>
   signTeamMemberOut(teamId: string, userId: string): Promise<void>
   setTeamMemberRole(teamId: string, userId: string, role: 'admin' | 'member', roleId?: string): Promise<void>

@@ -34,6 +34,7 @@ export function openAccountPage(page: SubPageId, answers: Answers = {}) {
     'vaults.list': () => [],
     'teams.vaultMembers': () => [],
     'teams.knownCredentials': () => [],
+    'teams.invites': () => [],
     ...answers,
   })
 }

@@ -78,6 +78,7 @@ export async function openTeamPart(
   const main = await openWindow({
     'teams.list': () => [TEAM],
     'teams.knownCredentials': () => [],
+    'teams.invites': () => [],
     'teams.trust': () => [trust],
     'vaults.list': () => [],
     'account.status': () => ({ mode: 'local', locked: false }),

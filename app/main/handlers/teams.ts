@@ -23,6 +23,10 @@ export function registerTeamHandlers(router: Router, container: AppContainer): v
   })
 
   router.handle('teams.invite', ({ teamId, email }) => account()['teams.invites.create']({ id: teamId }, { email }))
+  router.handle('teams.invites', async ({ teamId }) => (await account()['teams.invites.list']({ id: teamId })).invites)
+  router.handle('teams.withdrawInvite', async ({ teamId, email }) => {
+    await account()['teams.invites.withdraw']({ id: teamId }, { email })
+  })
   router.handle('teams.accept', async ({ token }) => {
     const team = await account()['invites.accept']({ token })
     // The team comes with a later run too.
@@ -76,7 +80,9 @@ export function registerTeamHandlers(router: Router, container: AppContainer): v
   router.handle('teams.acceptTeam', ({ teamId, shown }) => account().acceptTeam(teamId, shown))
   router.handle('teams.acceptVault', ({ vaultId }) => account().acceptTeamVault(vaultId))
   router.handle('teams.verifyMember', ({ userId, fingerprint }) => account().verifyTeamMember(userId, fingerprint))
-  router.handle('teams.confirmMember', ({ teamId, userId }) => account().confirmTeamMember(teamId, userId))
+  router.handle('teams.confirmMember', ({ teamId, userId, fingerprint }) =>
+    account().confirmTeamMember(teamId, userId, fingerprint),
+  )
   router.handle('teams.acceptMemberKey', ({ teamId, userId, fingerprint }) =>
     account().acceptMemberKey(teamId, userId, fingerprint),
   )

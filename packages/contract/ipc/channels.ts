@@ -212,6 +212,8 @@ const INVOKES = {
   'teams.create': 'unlocked',
   'teams.update': 'unlocked',
   'teams.invite': 'unlocked',
+  'teams.invites': 'unlocked',
+  'teams.withdrawInvite': 'unlocked',
   'teams.accept': 'unlocked',
   'teams.removeMember': 'unlocked',
   'teams.knownCredentials': 'unlocked',

@@ -20,8 +20,10 @@ import { TeamChainStatus } from '../../api/team-chain.ts'
 import {
   AuditEventView,
   AuditExportFormat,
+  CreateInviteResponse,
   DigestFrequency,
   GetTeamAuditQuery,
+  InviteView,
   MAX_DATE_MS,
   PutTeamSamlBody,
   TeamDigestView,
@@ -68,8 +70,10 @@ export const teamInvokes = {
 
   'teams.invite': {
     in: OneTeam.extend({ email: z.string() }),
-    out: z.object({ token: z.string(), link: z.string(), expiresAt: EpochMs }),
+    out: CreateInviteResponse,
   },
+  'teams.invites': { in: OneTeam, out: z.array(InviteView) },
+  'teams.withdrawInvite': { in: OneTeam.extend({ email: z.string() }), out: Nothing },
   'teams.accept': { in: z.object({ token: z.string().min(1) }), out: TeamView },
   /**
    * `mode` determines what happens to the member's account. With `rotatesKeys`, every vault of the team whose key somebody
@@ -122,7 +126,8 @@ export const teamInvokes = {
   'teams.acceptVault': { in: OneVault, out: Nothing },
   'teams.forget': { in: OneTeam, out: Nothing },
   'teams.verifyMember': { in: z.object({ userId: Id, fingerprint }), out: Nothing },
-  'teams.confirmMember': { in: OneMember, out: Nothing },
+  /** Nothing is signed if the member now has another key than the one that the person saw. */
+  'teams.confirmMember': { in: OneMember.extend({ fingerprint: fingerprint.optional() }), out: Nothing },
   'teams.acceptMemberKey': { in: OneMember.extend({ fingerprint }), out: Nothing },
   'teams.acceptOwnerKey': { in: OneTeam.extend({ fingerprint }), out: Nothing },
   'teams.keepOwnerKey': { in: OneTeam, out: Nothing },

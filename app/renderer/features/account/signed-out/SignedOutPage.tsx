@@ -117,7 +117,8 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
         setTaken(true)
         throw new Error(t('signup.addressTaken'), { cause: failure })
       }
-      if (isForInvited || invitation || !isVelmarchError(failure, 'FORBIDDEN')) throw failure
+      if (!isVelmarchError(failure, 'FORBIDDEN')) throw failure
+      if (invitation) throw new Error(t('signup.inviteRefused'), { cause: failure })
       setForInvited(true)
       throw new Error(t('signup.inviteRequired'), { cause: failure })
     }
@@ -139,7 +140,13 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
         <DisplayNameField autoFocus={account.isFilled} {...form.field('name')} />
         <NewPasswordField {...form.field('password')} />
         <ConfirmPasswordField {...form.field('repeated')} />
-        {(isForInvited || isTaken) && <InviteLinkField {...form.field('inviteLink')} required={isForInvited} />}
+        <InviteLinkField
+          // Drawn anew for the focus, once the server has asked for it.
+          key={String(isForInvited || isTaken)}
+          autoFocus={isForInvited || isTaken}
+          required={isForInvited}
+          {...form.field('inviteLink')}
+        />
       </FormDialog>
       <ConfirmDialog
         open={isReplacing}

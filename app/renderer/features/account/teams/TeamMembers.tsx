@@ -8,20 +8,15 @@ import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
-import { CodeBlock } from '../../../kit/display/CodeBlock.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
-import { useForm } from '../../../kit/forms/form-state.ts'
-import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
-import { TextField } from '../../../kit/forms/TextField.tsx'
 import { helpScopeOf } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { RowMenu } from '../../../kit/screens/RowMenu.tsx'
-import { errorTexts } from '../../../validation/error-text.ts'
-import { validateEmail } from '../../../validation/fields.ts'
-import { refreshTeams, useServerMail } from './team-queries.ts'
+import { refreshTeams } from './team-queries.ts'
+import { InviteDialog, OpenInvites } from './invites.tsx'
 import { RemoveMemberDialog } from './RemoveMemberDialog.tsx'
 import { hasRole, mayChange, type MemberOfTeam, type TeamProps, nameOf } from './team.ts'
 import { OwnerBadge } from './TeamSummary.tsx'
@@ -77,6 +72,7 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
             onRemove={setLeaver}
           />
         ))}
+        {mayInvite && <OpenInvites team={team} />}
       </Group>
       {trust.dialog}
       {dialog === 'invite' && <InviteDialog team={team} onClose={close} />}
@@ -208,48 +204,3 @@ function RoleBadge({ member, view }: Pick<MemberRowProps, 'member' | 'view'>) {
 }
 
 const signedMember = (view: TeamTrustView, userId: string) => view.members.find((member) => member.userId === userId)
-
-/** Stays open for the next invite. */
-function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
-  const { t } = useTranslation(['account', 'common'])
-  const isMailed = useServerMail()
-  const [invited, setInvited] = useState<{ email: string; link: string }>()
-  const form = useForm({
-    values: { email: '' },
-    validate: ({ email }) => errorTexts({ email: validateEmail(email) }),
-    async submit(values) {
-      const email = values.email.trim()
-      const { link } = await invoke('teams.invite', { teamId: team.id, email })
-      setInvited({ email, link })
-      form.reset()
-    },
-  })
-  return (
-    <FormDialog
-      open
-      title={t('teams.inviteTitle', { team: team.name })}
-      description={t(isMailed ? 'teams.inviteBody' : 'teams.inviteByHand')}
-      submitLabel={t(isMailed ? 'teams.invite' : 'teams.inviteMember')}
-      // After an invite was sent there is nothing to cancel.
-      cancelLabel={invited && t('common:actions.close')}
-      onOpenChange={onClose}
-      {...form.dialog}
-    >
-      <TextField
-        autoFocus
-        required
-        type="email"
-        label={t('teams.inviteEmail')}
-        help="teams.inviteEmail"
-        {...form.field('email')}
-      />
-      {invited && (
-        <div role="status" className="flex flex-col gap-1.5">
-          <p className="font-semibold wrap-anywhere">{invited.email}</p>
-          <p>{t(isMailed ? 'teams.inviteLinkSent' : 'teams.inviteLink')}</p>
-          <CodeBlock>{invited.link}</CodeBlock>
-        </div>
-      )}
-    </FormDialog>
-  )
-}

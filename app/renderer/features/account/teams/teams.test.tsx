@@ -105,6 +105,22 @@ test('the owner invites several members one after the other, and removes one fro
   })
 })
 
+test('open invitations are listed until they are withdrawn, and a refused mail is not called sent', async () => {
+  let invites = [{ email: 'dan@example.com', expiresAt: 1 }]
+  await openAccountPage('teams', {
+    'teams.invites': () => [...invites],
+    'teams.invite': () => ({ token: 'a', link: 'https://x/invite/a', expiresAt: 1, isMailed: false }),
+    'teams.withdrawInvite': ({ email }) => void (invites = invites.filter((invite) => invite.email !== email)),
+  })
+  await says('dan@example.com')
+  await button('Withdraw').click()
+  await expect.element(button('Withdraw')).not.toBeInTheDocument()
+  await button('Invite a member').click()
+  await field('Invite by email').fill('eve@example.com')
+  await userEvent.keyboard('{Enter}')
+  await says(/^The email could not be sent/)
+})
+
 test('if the server sends no mail, the owner gets a link to pass on', async () => {
   const { user, ...status } = signedInAs(ADA)
   await openAccountPage('teams', {
