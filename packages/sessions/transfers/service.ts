@@ -29,6 +29,8 @@ interface Queued {
   view: XferView
   params: Request
   partPath?: string
+  /** It has lost a channel, and goes on once that is open again. */
+  isCutOff?: boolean | undefined
 }
 
 export function isLive({ status }: Pick<XferView, 'status'>): boolean {
@@ -79,6 +81,7 @@ export class TransferService {
     const queued = this.#queued(xferId)
     const { view, params: old } = queued
     if (view.status !== 'paused') return
+    queued.isCutOff = false
     const params = rebind(this.#channels, old)
     const { src, dst } = params
     await this.#deps.core.request('xfer.resume', {
@@ -89,6 +92,18 @@ export class TransferService {
     queued.params = params
     Object.assign(view, { src, dst })
     if (view.status === 'paused') this.#update(view, { status: 'running' })
+  }
+
+  /** Never rejects. A transfer whose other channel is still missing goes on waiting. */
+  async resumeCutOff(): Promise<void> {
+    for (const [xferId, queued] of this.#queue) {
+      if (!queued.isCutOff) continue
+      await this.resume(xferId).catch((error: unknown) => {
+        queued.isCutOff = true
+        if (errorKind(error) === 'NOT_CONNECTED') return
+        logger.warn('resuming a transfer failed', { xferId, error: toErrorData(error) })
+      })
+    }
   }
 
   /** The view changes once the core reports the end of the transfer. */
@@ -235,6 +250,9 @@ export class TransferService {
       preserveMode: input.preserveMode ?? true,
       checksum: input.checksum ?? settings['sftp.verifyResumed'],
       ...((verify ?? isHostToHost) && { verify: true }),
+      outlivesChannels: [input.src, input.dst].every(
+        ({ target }) => target.kind === 'local' || this.#channels.returns(target.sftpId),
+      ),
     }
   }
 
@@ -291,12 +309,16 @@ export class TransferService {
     const { view } = queued
     if (!isLive(view)) return
     if ('status' in note) return this.#end(queued, note)
-    const { paused, partPath, ...progress } = note
+    const { paused, partPath, isCutOff, ...progress } = note
     const isNewPart = partPath !== queued.partPath
     queued.partPath = partPath
     this.#update(view, { ...progress, status: paused ? 'paused' : 'running' })
     // Nothing else would tell of it after a crash.
     if (paused || isNewPart) this.#remember([queued])
+    if (!isCutOff || queued.isCutOff) return
+    queued.isCutOff = true
+    // The channel may be open again already.
+    void this.resumeCutOff()
   }
 
   #end(queued: Queued, { partPath, ...outcome }: Params<'xfer.done'>): void {

@@ -129,7 +129,7 @@ describe('a file pane', () => {
     await expect.element(page.getByRole('alert')).toHaveTextContent('Permission denied')
 
     main.answers['fs.list'] = refuse('CONNECTION_LOST', 'The connection was lost')
-    main.emit('sftp.lost', { sftpId: 's1' })
+    main.emit('sftp.state', { sftpId: 's1', isOpen: false })
     await expect.element(button('Reconnect')).toBeVisible()
     expect(Object.values(useFileConnections.getState())).toEqual(['closed'])
     expect(await seriousFindings()).toEqual([])
