@@ -55,7 +55,10 @@ test('a lost channel of a file pane comes back under its id, and a host that ref
   onTestFinished(() => own.stop())
   const { sessions, core, addHost } = await startSessions({ reconnect: { initialDelaySec: 0.01 } })
   const host = await addHost(own)
-  const { sftpId, home: path } = await sessions.sftps.openFor({ hostId: host.id }, { returns: true })
+  const { sftpId, home: path } = await sessions.sftps.openFor(
+    { hostId: host.id },
+    { progressId: 'pane', returns: true },
+  )
   const returned: string[] = []
   sessions.sftps.onReturned((id) => returned.push(id))
   own.dropConnections()
@@ -73,6 +76,20 @@ test('a lost channel of a file pane comes back under its id, and a host that ref
   await eventually(() => returned.length === 2)
   expect([sessions.connections.list(), refusals()]).toEqual([[other], 1])
   await sessions.sftps.close(sftpId)
+})
+
+test('a file pane that would have to ask something comes back with a terminal, which asks', async () => {
+  const { sessions, prompts, addHost } = await startSessions({ reconnect: { initialDelaySec: 0.01 } })
+  prompts.answers['hostkey-new'] = () => ({ accept: true, once: true })
+  const host = await addHost(server)
+  const { sftpId } = await sessions.sftps.openFor({ hostId: host.id }, { returns: true })
+  const tries = server.log().length
+  server.dropConnections()
+  await eventually(() => /Connection (closed|reset)/.test(server.log().slice(tries)))
+  expect(prompts.kinds).toEqual(['hostkey-new'])
+  await sessions.connections.open({ hostId: host.id })
+  await eventually(() => sessions.sftps.list().some((channel) => channel.sftpId === sftpId))
+  expect(prompts.kinds).toEqual(['hostkey-new', 'hostkey-new'])
 })
 
 test('the channels of a broken connection are removed', async () => {

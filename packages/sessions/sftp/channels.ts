@@ -89,7 +89,7 @@ export class SftpChannels {
   }
 
   async openFor(target: RemoteTarget, options: SftpOptions = {}): Promise<SftpOpenOut> {
-    const { asRoot, progressId } = options
+    const { progressId } = options
     if (progressId === undefined)
       return this.#openWithRoom(await this.#pool.open(target, { ...FOR_FILES, signal: options.signal }), options)
     const connect = new AbortController()
@@ -108,7 +108,7 @@ export class SftpChannels {
       const connecting = { progressId, signal, onProgress, onConnId }
       const connection = await this.#pool.open(target, { ...connecting, ...FOR_FILES })
       onProgress({ type: 'opening' })
-      const channel = await this.#openWithRoom(connection, { asRoot, progressId, signal }, connecting)
+      const channel = await this.#openWithRoom(connection, { ...options, signal }, connecting)
       onProgress({ type: 'ready' })
       return channel
     } catch (error) {
@@ -206,7 +206,7 @@ export class SftpChannels {
   async #openAgain(sftpId: string, { quick }: ResolvedTarget, signal: AbortSignal): Promise<void> {
     const { hostId, machine } = this.#origins.get(sftpId)!
     const target = hostId === null ? { quick: quick! } : { hostId }
-    const options = { ...FOR_FILES, interactive: false, isAutomatic: true, signal }
+    const options = { ...FOR_FILES, interactive: false, isSilent: true, isAutomatic: true, signal }
     const connection = await this.#pool.open(target, options)
     try {
       if (!connection.isAccepted) assertSameMachine(connection.resolved.label, machineOf(connection), machine)

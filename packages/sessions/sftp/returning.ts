@@ -19,8 +19,8 @@ interface Kept {
 }
 
 /**
- * Opens lost channels again, when terminals would reconnect too. It asks for no password: whoever has one to type is
- * asked by a terminal, or after a click. Any new connection to the host then brings its channels back.
+ * Opens lost channels again, when terminals would reconnect too. It asks nothing: a terminal does so in its own place,
+ * or the file pane after a click. Any new connection to the host then brings its channels back.
  */
 export class ReturningChannels {
   readonly #deps: SessionDeps

@@ -112,10 +112,13 @@ export class TransferService {
     if (!view || isLive(view)) await this.#deps.core.request('xfer.cancel', { xferId })
   }
 
-  /** The saved hosts of an ended transfer whose files are no longer open. */
-  closedHosts(xferId: string): string[] {
-    const { src, dst } = this.#queued(xferId).params
-    const places = [src, dst].map(({ target }) => placeOf(this.#channels, target))
+  /** The saved hosts of a transfer whose files are no longer open. */
+  async closedHosts(id: string): Promise<string[]> {
+    const params = this.#queue.get(id)?.params
+    const unfinished = params ? undefined : await this.#unfinished.get(id)
+    const places = unfinished
+      ? [unfinished.src.place, unfinished.dst.place]
+      : [params!.src, params!.dst].map(({ target }) => placeOf(this.#channels, target))
     const hostIds = places.flatMap((place) => (place?.kind === 'host' ? place.hostId : []))
     return [...new Set(hostIds)].filter((hostId) => !this.#channels.liveSftpForHost(hostId))
   }
@@ -134,9 +137,11 @@ export class TransferService {
     return inTurn(this.list().filter(isMoving), (xferId) => this.pause(xferId))
   }
 
-  resumeAll(): Promise<XferBulkResult> {
-    const paused = this.list().filter(({ status }) => status === 'paused')
-    return inTurn(paused, (xferId) => this.resume(xferId))
+  resumeAll(resume = (xferId: string) => this.resume(xferId)): Promise<XferBulkResult> {
+    return inTurn(
+      this.list().filter(({ status }) => status === 'paused'),
+      resume,
+    )
   }
 
   list(): XferView[] {
