@@ -29,8 +29,6 @@ interface Queued {
   view: XferView
   params: Request
   partPath?: string
-  /** It has lost a channel, and goes on once that is open again. */
-  isCutOff?: boolean | undefined
 }
 
 export function isLive({ status }: Pick<XferView, 'status'>): boolean {
@@ -81,7 +79,6 @@ export class TransferService {
     const queued = this.#queued(xferId)
     const { view, params: old } = queued
     if (view.status !== 'paused') return
-    queued.isCutOff = false
     const params = rebind(this.#channels, old)
     const { src, dst } = params
     await this.#deps.core.request('xfer.resume', {
@@ -96,10 +93,9 @@ export class TransferService {
 
   /** Never rejects. A transfer whose other channel is still missing goes on waiting. */
   async resumeCutOff(): Promise<void> {
-    for (const [xferId, queued] of this.#queue) {
-      if (!queued.isCutOff) continue
+    for (const [xferId, { view }] of this.#queue) {
+      if (view.status !== 'paused' || !view.isCutOff) continue
       await this.resume(xferId).catch((error: unknown) => {
-        queued.isCutOff = true
         if (errorKind(error) === 'NOT_CONNECTED') return
         logger.warn('resuming a transfer failed', { xferId, error: toErrorData(error) })
       })
@@ -255,10 +251,13 @@ export class TransferService {
       preserveMode: input.preserveMode ?? true,
       checksum: input.checksum ?? settings['sftp.verifyResumed'],
       ...((verify ?? isHostToHost) && { verify: true }),
-      outlivesChannels: [input.src, input.dst].every(
-        ({ target }) => target.kind === 'local' || this.#channels.returns(target.sftpId),
-      ),
+      outlivesChannels: this.#canWait(input),
     }
+  }
+
+  /** Whether lost channels of the transfer are opened again. */
+  #canWait({ src, dst }: Pick<Request, 'src' | 'dst'>): boolean {
+    return [src, dst].every(({ target }) => target.kind === 'local' || this.#channels.returns(target.sftpId))
   }
 
   /**
@@ -314,16 +313,16 @@ export class TransferService {
     const { view } = queued
     if (!isLive(view)) return
     if ('status' in note) return this.#end(queued, note)
-    const { paused, partPath, isCutOff, ...progress } = note
+    const { paused, partPath, ...progress } = note
+    // Not if the channel was closed on purpose.
+    const isCutOff = note.isCutOff === true && this.#canWait(queued.params)
     const isNewPart = partPath !== queued.partPath
     queued.partPath = partPath
-    this.#update(view, { ...progress, status: paused ? 'paused' : 'running' })
+    this.#update(view, { ...progress, isCutOff, status: paused ? 'paused' : 'running' })
     // Nothing else would tell of it after a crash.
     if (paused || isNewPart) this.#remember([queued])
-    if (!isCutOff || queued.isCutOff) return
-    queued.isCutOff = true
     // The channel may be open again already.
-    void this.resumeCutOff()
+    if (isCutOff) void this.resumeCutOff()
   }
 
   #end(queued: Queued, { partPath, ...outcome }: Params<'xfer.done'>): void {
