@@ -12,6 +12,8 @@ import { copyLibraries } from './package/libraries.ts'
 const ROOT = join(import.meta.dirname, '..')
 const STAGE = join(ROOT, 'dist/package')
 const HOME = '/usr/lib/velmarch'
+// Each build is newer than the one before, or it would not be installed over that.
+const version = `${VERSION}+${new Date().toISOString().replaceAll(/\D/g, '').slice(0, 14)}`
 const platform = `${process.platform}-${process.arch}`
 const architecture = { x64: 'amd64', arm64: 'arm64' }[process.arch as string]
 if (process.platform !== 'linux' || !architecture) throw new Error(`No package for ${platform}`)
@@ -27,11 +29,11 @@ rmSync(STAGE, { recursive: true, force: true })
 process.umask(0o022)
 
 await Promise.all([
-  bundleProgram(join(ROOT, 'app/main/main.ts'), staged(`${HOME}/app/main`)),
-  bundleProgram(join(ROOT, 'core/main.ts'), staged(`${HOME}/core`)),
+  bundleProgram(join(ROOT, 'app/main/main.ts'), staged(`${HOME}/app/main`), version),
+  bundleProgram(join(ROOT, 'core/main.ts'), staged(`${HOME}/core`), version),
 ])
 copyLibraries(LIBRARIES, join(ROOT, 'node_modules'), staged(`${HOME}/node_modules`))
-put(`${HOME}/package.json`, JSON.stringify({ name: 'velmarch', version: VERSION, type: 'module' }))
+put(`${HOME}/package.json`, JSON.stringify({ name: 'velmarch', version, type: 'module' }))
 
 copy('dist/renderer', `${HOME}/dist/renderer`)
 copy('packages/cli/tool', `${HOME}/packages/cli/tool`)
@@ -117,7 +119,7 @@ const kilobytes = Number(/^\d+/.exec(execFileSync('du', ['-sk', STAGE], { encodi
 put(
   '/DEBIAN/control',
   `Package: velmarch
-Version: ${VERSION}
+Version: ${version}
 Architecture: ${architecture}
 Maintainer: Velmarch
 Installed-Size: ${kilobytes}

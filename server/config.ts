@@ -14,15 +14,24 @@ export const LIMITS = {
   signup: { max: 60, withinMs: HOUR_MS },
   /** Wrong passwords for one email address, by address of the caller, or by device if it is signed in. */
   failedProof: { max: 10, withinMs: 15 * MINUTE_MS },
-  /** Wrong passwords for one email address, from any address. Beyond this, strangers have to take turns. */
+  /** Wrong passwords for one email address, from any address. Beyond this, the next limit holds for strangers. */
   failedProofByAnybody: { max: 30, withinMs: HOUR_MS },
-  strangersTurn: { max: 1, withinMs: MINUTE_MS },
+  /**
+   * By network, so that whoever knows the password gets in from a new one. More would help those who guess: with 1,000
+   * networks, they get 5,000 tries a day.
+   */
+  failedProofByStranger: { max: 5, withinMs: DAY_MS },
   /** Wrong codes for one account, from any address: six digits are easy to guess. */
   failedSecondFactor: { max: 5, withinMs: 15 * MINUTE_MS },
   /** Nobody else ever gets a handle that was taken once. */
   newHandle: { max: 10, withinMs: DAY_MS },
   /** Responses that no identity provider of the team has signed, by address. */
   forgedAnswer: { max: 10, withinMs: 15 * MINUTE_MS },
+  /**
+   * Messages of one account about the hosts that it is connected to. A device sends three a minute for each vault, and
+   * each may go to a whole team.
+   */
+  presence: { max: 600, withinMs: MINUTE_MS },
   mail: { max: 50, withinMs: HOUR_MS },
   aiCall: { max: 100, withinMs: HOUR_MS },
   /** New keys for one vault, by signers other than the team's owner. */

@@ -20,7 +20,8 @@ export class Database {
 
   constructor(path: string) {
     keepPrivate(path)
-    this.#sqlite = new DatabaseSync(path)
+    // An administrator's command may be writing.
+    this.#sqlite = new DatabaseSync(path, { timeout: 5000 })
     // FULL syncs every commit to disk: a device deletes its pending change as soon as the server has acknowledged it.
     this.#sqlite.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON')
     this.#sqlite.exec(`PRAGMA cache_size = -${CACHE_KIB}`)

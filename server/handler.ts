@@ -16,11 +16,17 @@ import type { Mailer } from './mail/mailer.ts'
 import type { ServerSecrets } from './secrets.ts'
 import type { Tickets } from './tickets.ts'
 
-export interface Session {
+/** What the person has proven when the device signed in, or since then. */
+export interface SignInProof {
+  factor: SignInFactor
+  hasSecondFactor: boolean
+  /** The identity provider that vouched for the person. */
+  provider: string | null
+}
+
+export interface Session extends SignInProof {
   userId: string
   deviceId: string
-  /** How the device signed in. */
-  factor: SignInFactor
   /** Until this time, sensitive changes need no further confirmation of the person's identity. */
   stepUpUntil: number | null
 }

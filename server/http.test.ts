@@ -71,7 +71,7 @@ test.each([
   expect(message.length).toBeLessThan(200)
 })
 
-test('guesses from many networks slow each other down, but not the owner', async () => {
+test('whoever guesses from many networks gets few tries in each, and keeps the owner out of none', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
   await ada.api['account.get']()
@@ -83,14 +83,18 @@ test('guesses from many networks slow each other down, but not the owner', async
   for (const email of [ada.email, 'unknown@example.com']) {
     for (let guess = 0; guess < LIMITS.failedProofByAnybody.max; guess++)
       expect(await signIn(`2001:db8:0:${guess}::1`, 'wrong', email)).toBe(401)
-    expect([await signIn('192.0.2.1', 'wrong', email), await signIn('192.0.2.2', 'wrong', email)]).toEqual([401, 429])
+    // Another network of the same site.
+    expect(await signIn('2001:db8:0:ffff::1', 'wrong', email)).toBe(429)
+    for (let guess = 0; guess < LIMITS.failedProofByStranger.max; guess++)
+      expect(await signIn('192.0.2.1', 'wrong', email)).toBe(401)
+    expect(await signIn('192.0.2.1', 'wrong', email)).toBe(429)
   }
-  expect(await signIn('127.0.0.1', ada.authKey)).toBe(200)
-  server.advance(LIMITS.strangersTurn.withinMs)
+  expect(await signIn('192.0.2.1', ada.authKey)).toBe(429)
   expect(await signIn('192.0.2.2', ada.authKey)).toBe(200)
+  expect(await signIn('127.0.0.1', ada.authKey)).toBe(200)
 })
 
-test('a server for invited people accepts the first account, and those with the link of their invitation', async () => {
+test('a server for invited people accepts the first account, and those with the link of their invitation, who are in the team then', async () => {
   const server = await startAccountServer({ signup: 'invited' })
   const ada = await signUp(server, 'ada')
   const { teamId } = await createSignedTeam(ada)
@@ -98,7 +102,8 @@ test('a server for invited people accepts the first account, and those with the 
   const { token } = await ada.api['teams.invites.create'](invite)
   for (const [name, given] of [['bob'], ['bob', 'guessed'], ['eve', token]] as const)
     await expect(signUp(server, name, given)).rejects.toMatchObject({ code: 'FORBIDDEN' })
-  await signUp(server, 'bob', token)
+  const bob = await signUp(server, 'bob', token)
+  expect(await bob.api['teams.list']()).toMatchObject([{ id: teamId }])
 })
 
 test('a handle never goes to another account, not even after its own was deleted', async () => {

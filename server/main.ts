@@ -1,12 +1,21 @@
-import { readConfig } from './config.ts'
+import { keepMemoryOutOfDumps } from '#rpc/core-dumps'
+import { carryOut } from './commands.ts'
+import { readConfig, type ServerConfig } from './config.ts'
 import { startServer } from './server.ts'
 
+keepMemoryOutOfDumps()
 try {
   const config = readConfig(process.env)
-  const server = await startServer(config)
-  console.log(`Velmarch's account server listens on ${server.url}, as ${config.url}`)
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void server.close())
+  const command = process.argv.slice(2)
+  if (command.length > 0) console.log(carryOut(config, command))
+  else await serve(config)
 } catch (error) {
   console.error(error instanceof Error ? error.message : error)
   process.exitCode = 1
+}
+
+async function serve(config: ServerConfig): Promise<void> {
+  const server = await startServer(config)
+  console.log(`Velmarch's account server listens on ${server.url}, as ${config.url}`)
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void server.close())
 }

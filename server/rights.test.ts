@@ -29,6 +29,8 @@ const ALLOWED: [Who[], string[]][] = [
       'teams.statements.post',
       'teams.chain.get',
       'teams.invites.create',
+      'teams.invites.list',
+      'teams.invites.withdraw',
       'teams.members.remove',
       'teams.reportData.get',
       'teams.attestations.list',

@@ -141,6 +141,8 @@ const RIGHTS: Record<RouteId, Right> = {
   'teams.attestations.post': member,
   'teams.members.remove': (asked) => (asked.memberId === asked.userId ? member(asked) : may('members.remove')(asked)),
   'teams.invites.create': may('members.invite'),
+  'teams.invites.list': may('members.invite'),
+  'teams.invites.withdraw': may('members.invite'),
   'teams.statements.post': signer,
   'teams.chain.get': (asked) => signer(asked) || may('reports.view')(asked),
   'teams.reportData.get': may('reports.view'),

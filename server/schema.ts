@@ -306,6 +306,24 @@ const MIGRATIONS = [
   `
   ALTER TABLE invites ADD COLUMN created_by TEXT;
   `,
+  `
+  -- Whether the person has proven a second factor since this session began.
+  ALTER TABLE sessions ADD COLUMN has_second_factor INTEGER NOT NULL DEFAULT 0;
+  UPDATE sessions SET has_second_factor = 1 WHERE factor IN ('totp', 'passkey');
+  -- The identity provider that vouched for the person at the sign-in, as in "identities".
+  ALTER TABLE sessions ADD COLUMN provider TEXT;
+  UPDATE sessions SET provider = (SELECT provider FROM identities WHERE identities.user_id = sessions.user_id)
+    WHERE factor IN ('sso', 'saml');
+  -- The link was only in the mail, so whoever has it reads the mail of that address.
+  ALTER TABLE invites ADD COLUMN is_mailed INTEGER NOT NULL DEFAULT 0;
+  `,
+  `
+  -- Sealed by somebody who has reset their account since: new devices cannot verify the signature.
+  UPDATE envelopes SET is_outdated = 1
+  WHERE sender_id <> user_id AND sender_id IN (SELECT user_id FROM earlier_keys) AND vault_id IN (
+    SELECT id FROM vaults WHERE NOT EXISTS (
+      SELECT 1 FROM statements WHERE statements.team_id = vaults.team_id AND owner_revision > 0));
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

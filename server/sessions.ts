@@ -1,7 +1,7 @@
 import { MINUTE_MS } from '#core-model/expiry'
 import type { DeviceInfo } from '#contract/api/values'
 import type { SignInFactor } from '#contract/api/session'
-import type { ServerContext, Session } from './handler.ts'
+import type { ServerContext, Session, SignInProof } from './handler.ts'
 import { refuse, type SessionEnd } from './refusal.ts'
 import { digestOf, newToken } from './secrets.ts'
 
@@ -19,7 +19,7 @@ export function openSession(
   context: ServerContext,
   userId: string,
   device: DeviceInfo,
-  factor: SignInFactor,
+  proof: SignInProof,
   client: string | null,
 ): string {
   const { database, now } = context
@@ -34,7 +34,7 @@ export function openSession(
     client,
     now(),
   )
-  return renewSession(context, { userId, deviceId: device.id, factor })
+  return renewSession(context, { ...proof, userId, deviceId: device.id })
 }
 
 /**
@@ -43,7 +43,7 @@ export function openSession(
  */
 export function renewSession(
   { database, now }: ServerContext,
-  { userId, deviceId, factor }: Pick<Session, 'userId' | 'deviceId' | 'factor'>,
+  { userId, deviceId, factor, hasSecondFactor, provider }: Omit<Session, 'stepUpUntil'>,
 ): string {
   const why: SessionEnd = 'PASSWORD_CHANGED'
   database.run(
@@ -54,11 +54,14 @@ export function renewSession(
   )
   const token = newToken()
   database.run(
-    'INSERT INTO sessions (token_digest, user_id, device_id, factor, created_at) VALUES (?, ?, ?, ?, ?)',
+    `INSERT INTO sessions (token_digest, user_id, device_id, factor, has_second_factor, provider, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
     digestOf(token),
     userId,
     deviceId,
     factor,
+    Number(hasSecondFactor),
+    provider,
     now(),
   )
   return token
@@ -70,25 +73,41 @@ export function readSession({ database, lastSeen, now }: ServerContext, token: s
     userId: string
     deviceId: string
     factor: SignInFactor
+    isSecondProven: number
+    provider: string | null
     stepUpUntil: number | null
     ended: SessionEnd | null
     seenAt: number
     version: string | null
   }>(
-    `SELECT sessions.user_id AS userId, device_id AS deviceId, factor, step_up_until AS stepUpUntil, ended,
-       last_seen_at AS seenAt, app_version AS version
+    `SELECT sessions.user_id AS userId, device_id AS deviceId, factor, has_second_factor AS isSecondProven, provider,
+       step_up_until AS stepUpUntil, ended, last_seen_at AS seenAt, app_version AS version
      FROM sessions JOIN devices ON devices.user_id = sessions.user_id AND devices.id = device_id
      WHERE token_digest = ?`,
     digestOf(token),
   )
   if (!session) refuse('UNAUTHORIZED', 'Sign in again')
-  const { userId, deviceId, factor, stepUpUntil, ended, seenAt, version } = session
+  const { userId, deviceId, factor, isSecondProven, provider, stepUpUntil, ended, seenAt, version } = session
   if (ended) refuse(ended, END_MESSAGES[ended])
   if (seenAt + SEEN_EVERY_MS <= now()) lastSeen.note(userId, deviceId, now())
   // At once, because policies depend on it.
   if (client !== null && client !== version)
     database.run('UPDATE devices SET app_version = ? WHERE user_id = ? AND id = ?', client, userId, deviceId)
-  return { userId, deviceId, factor, stepUpUntil }
+  return { userId, deviceId, factor, hasSecondFactor: isSecondProven === 1, provider, stepUpUntil }
+}
+
+/** Notes that the person has proven a second factor in the device's session. */
+export function noteSecondFactor({ database }: ServerContext, { userId, deviceId }: Session): void {
+  database.run(
+    'UPDATE sessions SET has_second_factor = 1 WHERE user_id = ? AND device_id = ? AND ended IS NULL',
+    userId,
+    deviceId,
+  )
+}
+
+/** For what a stolen session must not be enough for. */
+export function assertStepUp({ now }: ServerContext, { stepUpUntil }: Session): void {
+  if ((stepUpUntil ?? 0) <= now()) refuse('STEP_UP_REQUIRED', 'Confirm that it is you')
 }
 
 /**

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { mkdir, rm, stat } from 'node:fs/promises'
 import { type Socket, connect, createServer } from 'node:net'
 import { join } from 'node:path'
@@ -70,13 +71,15 @@ async function listen(address: string, running: Running): Promise<void> {
 }
 
 async function receive(socket: Socket, { onSecond, isEnding }: Running): Promise<void> {
+  // The caller may give up at any moment.
+  socket.on('error', () => {})
   try {
     const chunks: Buffer[] = []
     // The default iterator would destroy the socket before the answer is written.
     for await (const chunk of socket.iterator({ destroyOnReturn: false })) chunks.push(chunk as Buffer)
     const argv: unknown = JSON.parse(Buffer.concat(chunks).toString())
     if (isEnding()) return
-    socket.end('taken')
+    await once(socket.end('taken'), 'finish')
     if (Array.isArray(argv)) onSecond(argv.map(String))
   } catch {
     // The caller has gone, or is not one of our instances.

@@ -1,6 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
+import { connect, type Socket } from 'node:net'
 import { dirname, join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { windowTitles } from '../../test/desktop/person.ts'
 import { type PrivateDesktop, soon, startDesktop, stop } from '../../test/desktop/private-desktop.ts'
@@ -47,6 +49,27 @@ describe('start and end', { timeout: 240_000 }, () => {
     await stop(first.child)
     expect(await next.ended).toEqual({ status: 0, said: [true] })
     expect(first.said()).toEqual([true, 'quitting'])
+  })
+
+  test('a start that gives up before its answer is ignored, and later ones arrive', async () => {
+    const file = writeProgram(`shell.on('secondInstance', ([number]) => say(number))
+      say(await shell.claimInstance([]))
+      setInterval(() => {}, 1000)`)
+    const { child, said } = startProgram(file)
+    await soon(said).toEqual([true])
+    const call = (...args: string[]): Promise<Socket> =>
+      new Promise((resolve) => {
+        const socket = connect(join(dirname(file), 'data/instance'), () => resolve(socket.end(JSON.stringify(args))))
+      })
+    // Its answer reaches a caller that has gone.
+    child.kill('SIGSTOP')
+    const hasty = await call('hasty')
+    await setTimeout(100)
+    hasty.destroy()
+    child.kill('SIGCONT')
+    await call('next')
+    await soon(said).toEqual([true, 'next'])
+    await stop(child)
   })
 
   test('a quit can be held, and a relaunch starts the program again as the only instance', async () => {

@@ -130,7 +130,10 @@ test('an unreachable destination closes the incoming connection, not the forward
 
 test.each([
   ['wants to log in', '050102', '05ff'],
-  ['speaks version 4', '040100160a00000100', ''],
+  ['speaks version 4', '0401PORT7f000001 6d6500 abcd', '005a000000000000 abcd'],
+  ['speaks version 4a', '0401PORT00000001 00 3132372e302e302e3100 abcd', '005a000000000000 abcd'],
+  ['wants to listen in version 4', '0402PORT7f000001 00', '005b000000000000'],
+  ['speaks version 6', '060100', ''],
   ['wants to listen', '050100 050200017f0000010016', '0500 05070001000000000000'],
   ['names a host with a zero', '050100 05010003036100620016', '0500 05010001000000000000'],
   ['does not wait for answers', '050100 050100017f000001PORT abcd', '0500 05000001000000000000 abcd'],

@@ -1,7 +1,7 @@
 import { setMaxListeners } from 'node:events'
 import type { Socket } from 'node:net'
 import { newId } from '#core-model/ids'
-import { RpcError } from '#rpc/errors'
+import { RpcError, toRpcError } from '#rpc/errors'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { Endpoint, ForwardRule } from '#rpc/types'
 import { orAbort } from '../abort.ts'
@@ -45,6 +45,8 @@ class RunningForward implements ListenerContext {
   readonly #sockets = new Set<Socket>()
   #isActive = false
   #countTimer: NodeJS.Timeout | undefined
+  /** Why the destination could not be reached since the last report. */
+  #failure: RpcError | undefined
 
   constructor(app: JsonRpcPeer, connection: Connection) {
     this.#app = app
@@ -67,12 +69,16 @@ class RunningForward implements ListenerContext {
   }
 
   readonly keep = (socket: Socket): void => {
-    const recount = (): void => void (this.#countTimer ??= setTimeout(() => this.#count(), COUNT_MS))
     this.#sockets.add(socket)
     // "close" follows and ends both sides.
     socket.on('error', () => {})
-    socket.on('close', () => this.#sockets.delete(socket) && recount())
-    recount()
+    socket.on('close', () => this.#sockets.delete(socket) && this.#recount())
+    this.#recount()
+  }
+
+  readonly onUnreached = (error: unknown): void => {
+    this.#failure = toRpcError(error)
+    this.#recount()
   }
 
   end(error?: RpcError): void {
@@ -103,13 +109,29 @@ class RunningForward implements ListenerContext {
     }
     const destination = { host: destHost, port: destPort }
     if (type === 'remote') return listenOnHost(client, address, destination, this)
-    return listenLocally(address, () => tunnelTo(destination), this)
+    const reach = (): ReturnType<typeof openTunnel> => {
+      const opening = tunnelTo(destination)
+      opening.catch(this.onUnreached)
+      return opening
+    }
+    return listenLocally(address, reach, this)
+  }
+
+  #recount(): void {
+    void (this.#countTimer ??= setTimeout(() => this.#count(), COUNT_MS))
   }
 
   #count(): void {
     this.#countTimer = undefined
     if (!this.#isActive) return
-    this.#app.notify('fwd.state', { fwdId: this.fwdId, state: 'active', activeConnections: this.#sockets.size })
+    const error = this.#failure?.toData()
+    this.#failure = undefined
+    this.#app.notify('fwd.state', {
+      fwdId: this.fwdId,
+      state: 'active',
+      ...(error && { error }),
+      activeConnections: this.#sockets.size,
+    })
   }
 
   readonly #onConnectionEnd = (): void => this.end(endError(this.#connection, 'The connection was closed'))

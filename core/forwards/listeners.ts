@@ -13,6 +13,8 @@ export interface ListenerContext {
   signal: AbortSignal
   /** Adds the socket to those that the forward counts, and closes when it ends. */
   keep: (socket: Socket) => void
+  /** Only the person can tell that a fixed destination is down: whoever calls just sees the connection close. */
+  onUnreached: (error: unknown) => void
 }
 
 /** Listens on this computer. `reach` opens the channel for each incoming connection. */
@@ -47,7 +49,7 @@ export function listenOnHost(
   client: Client,
   { host, port }: Endpoint,
   destination: Endpoint,
-  { signal, keep }: ListenerContext,
+  { signal, keep, onUnreached }: ListenerContext,
 ): Promise<void> {
   const onCaller = (
     { destIP, destPort }: TcpConnectionDetails,
@@ -55,11 +57,17 @@ export function listenOnHost(
     refuse: () => void,
   ): void => {
     if (destIP !== host || destPort !== port) return
-    dial(destination, signal).then((socket) => {
-      socket.allowHalfOpen = true
-      keep(socket)
-      splice(socket, accept())
-    }, refuse)
+    dial(destination, signal).then(
+      (socket) => {
+        socket.allowHalfOpen = true
+        keep(socket)
+        splice(socket, accept())
+      },
+      (error: unknown) => {
+        refuse()
+        onUnreached(error)
+      },
+    )
   }
   // Connections that arrive before the host has stopped listening are refused.
   const stop = (): void => {

@@ -1,6 +1,6 @@
 import { stripControlChars } from '#core-model/text/unsafe-text'
 import { RpcError } from '#rpc/errors'
-import type { Params } from '#rpc/methods'
+import type { Params, Result } from '#rpc/methods'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { HopSpec, LogLevel } from '#rpc/types'
 import type { TimeLimit } from '../time-limit.ts'
@@ -50,7 +50,7 @@ export class Conversation {
     if (words) this.#app.notify('conn.said', { connId, hop, text: words })
   }
 
-  async verifyHostKey({ keyType, publicKey, cert }: HostKey): Promise<boolean> {
+  async verifyHostKey({ keyType, publicKey, cert }: HostKey): Promise<Result<'hostkey.verify'>> {
     const { connId, hop, spec } = this.#subject
     const { label, endpoint, hostKeyAlias } = spec
     const fingerprintSha256 = sha256Fingerprint(publicKey)
@@ -69,12 +69,12 @@ export class Conversation {
       fingerprintMd5: md5Fingerprint(publicKey),
       ...(cert && { cert }),
     }
-    const { accept } = await this.#ask('hostkey.verify', question)
-    if (!accept) return false
+    const answer = await this.#ask('hostkey.verify', question)
+    if (!answer.accept) return answer
     this.#limit.end()
     this.progress('hostkey-ok')
     this.#app.notify('conn.state', { connId, state: 'authenticating', hop, label })
-    return true
+    return answer
   }
 
   async ask({ name = '', instruction = '', prompts, ...round }: Question): Promise<string[]> {

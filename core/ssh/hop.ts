@@ -2,6 +2,7 @@ import { Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { RpcError } from '#rpc/errors'
 import type { CertInfo } from '#core-model/keys/key-types'
+import type { Result } from '#rpc/methods'
 import type { ConnectSpec, HopSpec } from '#rpc/types'
 import { type SshFailure, sshError } from '../connect-errors.ts'
 import { algorithmsOf } from './algorithms.ts'
@@ -32,7 +33,7 @@ export interface HostKey {
 }
 
 interface HopCallbacks extends LoginCallbacks {
-  verifyHostKey(key: HostKey): Promise<boolean>
+  verifyHostKey(key: HostKey): Promise<Result<'hostkey.verify'>>
 }
 
 export interface HopRequest {
@@ -139,8 +140,9 @@ export function openHop(request: HopRequest): Promise<Hop> {
         // The server presents its key again at each key exchange.
         if (hostKey) return hostKey.publicKey.equals(presented.publicKey)
         hostKey = presented
-        callbacks.verifyHostKey(presented).then((isAccepted) => {
-          if (isAccepted) done(true)
+        callbacks.verifyHostKey(presented).then(({ accept, isUnexpected }) => {
+          if (isUnexpected) login.forgetPassword()
+          if (accept) done(true)
           else fail(new RpcError('HOSTKEY_REJECTED', 'The host key was not accepted'))
         }, fail)
         return undefined

@@ -1,7 +1,8 @@
 import { createPublicKey, diffieHellman, generateKeyPairSync } from 'node:crypto'
+import { RpcError } from '#rpc/errors'
 
-/** The most that `ssh` accepts. The work grows with the third power of the size. */
-const MOST_BITS = 8192
+/** As in `ssh`. Others can break a smaller group, and the work grows with the third power of the size. */
+const [LEAST_BITS, MOST_BITS] = [2048, 8192]
 /** The object identifier of Diffie-Hellman keys. */
 const DH_KEY = Buffer.from('06092a864886f70d010301', 'hex')
 const [INTEGER, BIT_STRING, SEQUENCE] = [0x02, 0x03, 0x30]
@@ -13,7 +14,8 @@ const [INTEGER, BIT_STRING, SEQUENCE] = [0x02, 0x03, 0x30]
  */
 export function serverGroup(prime: Buffer, generator: Buffer) {
   const bits = BigInt(`0x${prime.toString('hex')}`).toString(2).length
-  if (bits > MOST_BITS) throw new RangeError(`The server wants to exchange keys with a number of ${bits} bits`)
+  if (bits < LEAST_BITS || bits > MOST_BITS)
+    throw new RpcError('KEY_EXCHANGE_UNSAFE', `The server wants to exchange keys with a number of ${bits} bits`)
   const { privateKey, publicKey } = generateKeyPairSync('dh', {
     prime,
     generator: generator.readUIntBE(0, generator.length),

@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { connectTo, filesOf, readStream, startCore, startTransfer } from '../../test/core/core.ts'
 import { startDropbear } from '../../test/servers/dropbear.ts'
 import { startFarLine } from '../../test/servers/servers.ts'
-import { type Login, makeFolder } from '../../test/servers/sshd.ts'
+import { type Login, makeFolder, startSshServer } from '../../test/servers/sshd.ts'
 
 describe.runIf(process.getuid?.() === 0)('Dropbear, distant enough for a command to end while a channel starts', () => {
   let core: CoreClient
@@ -70,3 +70,18 @@ describe.runIf(process.getuid?.() === 0)('Dropbear, distant enough for a command
     expect(contents.every((bytes, index) => bytes.equals(readFileSync(`${dir}/${index}`)))).toBe(true)
   })
 })
+
+test.runIf(process.getuid?.() === 0)(
+  'commands run right after each other on a server that allows one session',
+  async () => {
+    const server = await startSshServer({ config: ['MaxSessions 1'] })
+    const core = await startCore()
+    onTestFinished(async () => {
+      core.close()
+      await server.stop()
+    })
+    const connId = await connectTo(core, server)
+    for (let round = 0; round < 100; round++)
+      expect(await core.methods['exec.run']({ connId, command: 'exit 3' })).toMatchObject({ exitCode: 3 })
+  },
+)

@@ -62,7 +62,8 @@ export function startSession(
 
 async function openAndStart(client: Client, program: Program, signal: AbortSignal): Promise<Channel> {
   const open = (): Promise<Channel> => orAbort(openSession(client), signal, abandon)
-  let channel = await open()
+  // OpenSSH counts a session that has just ended until it has dealt with all that it has read, this request included.
+  let channel = await open().catch(open)
   // No program was requested on the closed channel, so nothing runs twice.
   if (isClosed(channel)) channel = await open()
   if (isClosed(channel)) throw new RpcError('CHANNEL_OPEN_FAILED', 'The server closed the channel')

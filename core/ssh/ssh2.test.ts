@@ -195,7 +195,7 @@ test('old algorithms are offered only on request', async () => {
   expect(negotiated).toMatchObject({ kex: 'diffie-hellman-group14-sha1', cipher: 'aes128-cbc', mac: 'hmac-sha1' })
 })
 
-test('keys are exchanged in a group that the server chooses, unless it is too large', async () => {
+test('keys are exchanged in a group that the server chooses, unless it is too small or too large', async () => {
   const kex = 'diffie-hellman-group-exchange-sha256'
   const chooser = await startSshServer({ config: [`KexAlgorithms ${kex}`] })
   onTestFinished(() => chooser.stop())
@@ -209,18 +209,24 @@ test('keys are exchanged in a group that the server chooses, unless it is too la
     return Buffer.concat([uint32(1 + bytes.length + padding), Buffer.of(padding), bytes, Buffer.alloc(padding)])
   }
   const lists = [kex, 'ssh-ed25519', ...['aes128-ctr', 'hmac-sha2-256', 'none', ''].flatMap((name) => [name, name])]
-  // 2^9941 - 1, a prime.
-  const prime = Buffer.alloc(1243, 0xff).fill(0x1f, 0, 1)
-  const server = createServer((socket) => {
-    socket.on('error', () => {})
-    socket.write('SSH-2.0-Chooser\r\n')
-    socket.write(packet(Buffer.of(KEXINIT), Buffer.alloc(16), ...lists.map(sshString), Buffer.alloc(5)))
-    socket.write(packet(Buffer.of(GROUP), mpint(prime), mpint(Buffer.of(2))))
-  })
-  onTestFinished(() => void server.close())
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const hop = hopTo({ ...chooser, port: (server.address() as AddressInfo).port })
-  await expect(core.methods['conn.open']({ hops: [hop] })).rejects.toThrow('9941 bits')
+  // 2^size - 1, which are primes.
+  for (const size of [1279, 9941]) {
+    const prime = Buffer.alloc(Math.ceil(size / 8), 0xff).fill(2 ** (size % 8) - 1, 0, 1)
+    const server = createServer((socket) => {
+      socket.on('error', () => {})
+      socket.write('SSH-2.0-Chooser\r\n')
+      socket.write(packet(Buffer.of(KEXINIT), Buffer.alloc(16), ...lists.map(sshString), Buffer.alloc(5)))
+      socket.write(packet(Buffer.of(GROUP), mpint(prime), mpint(Buffer.of(2))))
+    })
+    onTestFinished(() => void server.close())
+    await once(server.listen(0, '127.0.0.1'), 'listening')
+    const hop = hopTo({ ...chooser, port: (server.address() as AddressInfo).port })
+    const opening = core.methods['conn.open']({ hops: [hop] })
+    await expect(opening).rejects.toMatchObject({
+      code: 'KEY_EXCHANGE_UNSAFE',
+      message: expect.stringContaining(`${size} bits`),
+    })
+  }
 })
 
 test('algorithms follow the preferences', () => {

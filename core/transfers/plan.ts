@@ -46,6 +46,8 @@ export interface Item {
   incomplete?: RpcError
   /** Whether copying it has begun. A lost channel may have taken the reply with it. */
   isBegun?: boolean
+  /** The part file is complete. */
+  isFilled?: boolean
   isDone?: true
 }
 

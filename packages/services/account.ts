@@ -67,6 +67,8 @@ export const ROUTE_METHODS = [
   'teams.deleted',
   'teams.update',
   'teams.invites.create',
+  'teams.invites.list',
+  'teams.invites.withdraw',
   'invites.accept',
   'teams.members.remove',
   'teams.transfer',
@@ -193,8 +195,8 @@ export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
 
   recoveryStatus(): Promise<RouteResponse<'account.recovery.get'>>
   /** Nothing of the kit is stored on this device. */
-  createRecoveryKit(): Promise<{ printable: string; text: string; createdAt: number }>
-  disableRecoveryKit(): Promise<void>
+  createRecoveryKit(password: string): Promise<{ printable: string; text: string; createdAt: number }>
+  disableRecoveryKit(password: string): Promise<void>
 
   syncNow(): Promise<SyncReport>
   /** Sends what it can first. Returns the names of changed items that would be lost with the vaults of teams. */
@@ -204,7 +206,13 @@ export interface AccountPort extends RouteCalls, SignInPort, TeamPort {
 }
 
 interface SignInPort {
-  signup(input: Credentials & { name: string; inviteToken?: string | undefined }): Promise<AccountStatus>
+  signup(
+    input: Credentials & {
+      name: string
+      inviteToken?: string | undefined
+      replacesAccount?: boolean | undefined
+    },
+  ): Promise<AccountStatus>
   login(input: Credentials & SignInFactors): Promise<AccountStatus>
   ssoSignup(input: Credentials & { ssoTicket: string; name: string }): Promise<AccountStatus>
   ssoLogin(input: Credentials & SignInFactors & { ssoTicket: string }): Promise<AccountStatus>
@@ -229,7 +237,7 @@ interface TeamPort {
 
   mySafetyNumber(): Promise<string | null>
   verifyTeamMember(userId: string, fingerprint: string): Promise<void>
-  confirmTeamMember(teamId: string, userId: string): Promise<void>
+  confirmTeamMember(teamId: string, userId: string, fingerprint?: string): Promise<void>
   acceptMemberKey(teamId: string, userId: string, fingerprint: string): Promise<void>
   signTeamMemberOut(teamId: string, userId: string): Promise<void>
   setTeamMemberRole(teamId: string, userId: string, role: 'admin' | 'member', roleId?: string): Promise<void>

@@ -88,6 +88,7 @@ export class VelmarchApp {
   readonly #driver: SqlDriver
   readonly #link: AccountLink
   readonly #changes = new Emitter<[ChangeEvent]>(logger.warn, 'entity change listener failed')
+  readonly #accessEnds = new Emitter<[vaultId: string]>(logger.warn, 'access listener failed')
   #stopListening: (() => void) | undefined
   #tidying: Promise<void> | undefined
   readonly #closed = new AbortController()
@@ -186,6 +187,11 @@ export class VelmarchApp {
     )
   }
 
+  /** Called when the person has lost the access to a team's vault. */
+  onAccessEnded(listener: (vaultId: string) => void): () => void {
+    return this.#accessEnds.on(listener)
+  }
+
   /** Null while account sync does not run. */
   get sync(): SyncPort | null {
     return this.#link.sync
@@ -196,6 +202,7 @@ export class VelmarchApp {
     return {
       snapshot: (reason) => this.snapshots.create(reason, { dedupe: reason === 'sync' }),
       vaultAccessLost: (vaultId) => this.snapshots.forgetVault(vaultId),
+      vaultAccessEnded: (vaultId) => this.#accessEnds.emit(vaultId),
     }
   }
 

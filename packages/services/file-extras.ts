@@ -70,7 +70,11 @@ export async function extrasOfRecords(entities: EntityService, records: readonly
     ...settingExtras(entities, records),
     ...forwardingExtras(levels),
     ...(await tagExtras(entities, tagged, ({ id }) => id)),
-    ...(await hostKeyExtras(entities, keys)),
+    ...(await hostKeyExtras(
+      entities,
+      keys,
+      records.filter((record) => record.type === 'host'),
+    )),
     ...(count > 0 ? [{ id: COMMANDS, kind: 'commands', count } as const] : []),
   ]
 }
@@ -179,11 +183,24 @@ export const shownNames = (names: readonly string[]): string[] =>
 
 type IncomingKey = KnownHostDraft & { id: string }
 
-async function hostKeyExtras(entities: EntityService, incoming: readonly IncomingKey[]): Promise<FileExtra[]> {
+/** `brought` are the hosts that come with the keys. A file that can only have keys was chosen for these. */
+async function hostKeyExtras(
+  entities: EntityService,
+  incoming: readonly IncomingKey[],
+  brought?: readonly Place[],
+): Promise<FileExtra[]> {
   if (incoming.length === 0) return []
   const saved = await entities.listAll('known_host')
+  const hosts = await entities.listAll('host')
+  const ownAddresses = new Set(hosts.map(({ address }) => address.toLowerCase()))
+  const broughtNames = brought && new Set(brought.map(nameOfPlace))
+  // A key that is trusted from the start would get the password at the first connect. Hashed names may mean any host.
+  const isExpected = (host: string): boolean =>
+    isHashed(host)
+      ? !brought && hosts.length === 0
+      : namesIn(host).every((name) => !ownAddresses.has(addressIn(name)) && (broughtNames?.has(name) ?? true))
   const savedByKey = Map.groupBy(saved, ({ publicKey }) => bareKey(publicKey))
-  const trusted = new SavedKeys(saved, await entities.listAll('host'))
+  const trusted = new SavedKeys(saved, hosts)
   const extras: FileExtra[] = []
   for (const { id, hostPattern: host, publicKey, marker } of incoming) {
     await yieldIfOverdue()
@@ -195,8 +212,9 @@ async function hostKeyExtras(entities: EntityService, incoming: readonly Incomin
     } else if (marker === 'cert-authority' || isGlob(host)) extras.push({ ...about, kind: 'authority' })
     else {
       const keys = await trusted.of(host)
-      if (keys.length > 0 && !keys.some((entry) => sameKey(entry.publicKey, publicKey)))
-        extras.push({ ...about, kind: 'hostKey' })
+      if (keys.some((entry) => sameKey(entry.publicKey, publicKey))) continue
+      if (keys.length > 0) extras.push({ ...about, kind: 'hostKey' })
+      else if (!isExpected(host)) extras.push({ ...about, kind: 'newHostKey' })
     }
   }
   return extras
@@ -204,6 +222,13 @@ async function hostKeyExtras(entities: EntityService, incoming: readonly Incomin
 
 const isHashed = (hostPattern: string): boolean => hostPattern.startsWith('|')
 const isGlob = (hostPattern: string): boolean => !isHashed(hostPattern) && /[*?]/.test(hostPattern)
+
+type Place = { address: string; config: ConfigOverrides }
+
+/** As in the host field of an entry. */
+const nameOfPlace = ({ address, config }: Place): string =>
+  knownHostPatternFor(address.toLowerCase(), config.sshPort ?? 22)
+const addressIn = (name: string): string => /^\[(.*)\]:\d+$/.exec(name)?.[1] ?? name
 
 /** The trusted keys of hosts, found by the host field of another entry, which may be hashed. */
 class SavedKeys {
@@ -213,7 +238,7 @@ class SavedKeys {
   readonly #byHash: ReadonlyMap<string, KnownHost[]>
   readonly #found = new Map<string, KnownHost[]>()
 
-  constructor(saved: readonly KnownHost[], hosts: readonly { address: string; config: ConfigOverrides }[]) {
+  constructor(saved: readonly KnownHost[], hosts: readonly Place[]) {
     for (const entry of saved) {
       if (entry.marker !== 'none') continue
       if (isHashed(entry.hostPattern) || isGlob(entry.hostPattern)) this.#patterns.push(entry)
@@ -227,9 +252,7 @@ class SavedKeys {
     )
     this.#names = new Set(this.#byName.keys())
     // The other hosts can only have keys that are saved under a pattern.
-    if (this.#patterns.length > 0)
-      for (const { address, config } of hosts)
-        this.#names.add(knownHostPatternFor(address.toLowerCase(), config.sshPort ?? 22))
+    if (this.#patterns.length > 0) for (const host of hosts) this.#names.add(nameOfPlace(host))
   }
 
   async of(hostPattern: string): Promise<KnownHost[]> {

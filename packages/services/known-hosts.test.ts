@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { openProfile } from '../../test/profile/profile.ts'
+import { hostIn } from '../../test/profile/records.ts'
 import type { KnownHostDraft } from './known-host-drafts.ts'
 import { commitKnownHosts } from './known-hosts.ts'
 
@@ -21,4 +22,19 @@ test('entries are stored once, with the fingerprint that ssh-keygen prints', asy
     { publicKey, fingerprintSha256: 'SHA256:RRxf2BHKYlJsewInii+BEtZyVdAyQG8jVSKiLgFTZ6w' },
   ])
   expect(await app.knownHosts.search(' ')).toHaveLength(2)
+})
+
+test('a file makes no key trusted for a host that the person has, unless that is allowed', async () => {
+  const { app, entities, personal, save } = await openProfile()
+  const importFile = (name: string, allowed?: string[]) =>
+    app.knownHosts.importFile(`${name} ssh-ed25519 ${publicKey}\n`, personal.id, allowed)
+  expect(await importFile('web')).toMatchObject({ created: { known_host: 1 } })
+  await save(hostIn(personal, { address: 'Bank', config: { sshPort: 2222 } }))
+  for (const name of ['other,[bank]:2222', '|1|AAAA|AAAA']) {
+    const { extras = [] } = await importFile(name)
+    expect(extras).toMatchObject([{ kind: 'newHostKey', host: name }])
+    expect(await importFile(name, [])).toMatchObject({ created: {} })
+    expect(await importFile(name, [extras[0]!.id])).toMatchObject({ created: { known_host: 1 } })
+  }
+  expect(await entities.listAll('known_host')).toHaveLength(3)
 })

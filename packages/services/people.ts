@@ -1,3 +1,5 @@
+import { memberName } from '#core-model/account/member-name'
+import type { TeamView } from '#contract/api/teams'
 import type { AccountService } from './account.ts'
 
 const NAMES_TTL_MS = 60_000
@@ -11,16 +13,15 @@ export interface People {
 
 /** Names are only displayed as additional information, so one that cannot be read is not an error. */
 export function accountPeople(account: () => AccountService, clock: () => number = Date.now): People {
-  let cache: { at: number; names: Map<string, string> } | undefined
+  let cache: { at: number; members: TeamView['members'] } | undefined
   return {
     me: async () => (await account().status().catch(nothing))?.user?.id ?? null,
     async name(userId) {
       if (!cache || clock() - cache.at >= NAMES_TTL_MS) {
         const teams = (await account()['teams.list']().catch(nothing)) ?? []
-        const members = teams.flatMap((team) => team.members)
-        cache = { at: clock(), names: new Map(members.map((member) => [member.userId, member.name])) }
+        cache = { at: clock(), members: teams.flatMap((team) => team.members) }
       }
-      return cache.names.get(userId) ?? null
+      return memberName(cache.members, userId) ?? null
     },
   }
 }

@@ -7,6 +7,8 @@ import type { ServiceContext } from './context.ts'
 export interface SyncGuard {
   snapshot(reason: SnapshotReason): Promise<unknown>
   vaultAccessLost(vaultId: string): Promise<unknown>
+  /** Called once nothing of the vault can be opened any more. What was opened before has to end. */
+  vaultAccessEnded(vaultId: string): void
 }
 
 type BaseContext = Pick<ServiceContext, 'store' | 'crypto' | 'settings'> & { guard: SyncGuard }

@@ -31,20 +31,14 @@ test('a link is parsed without its password and delivered once', () => {
   expect(links.take()).toEqual([])
 })
 
-test.each([
-  [true, ['h4', 'h5', 'h6', 'h7', 'h8', 'h9', 'h10', 'h11']],
-  [false, []],
-])(
-  'while locked, the newest eight links wait, and the setting after unlocking (%s) decides',
-  (isEnabled, addresses) => {
-    const { links, state } = handler()
-    state.isReady = false
-    for (let n = 0; n < 12; n++) links.receive(`sftp://h${n}`)
-    Object.assign(state, { isReady: true, isEnabled })
-    links.release()
-    expect(links.take().map(({ address }) => address)).toEqual(addresses)
-  },
-)
+test('while locked, the newest eight links wait, also those typed without a registration', () => {
+  const { links, state } = handler()
+  Object.assign(state, { isReady: false, isEnabled: false })
+  for (let n = 0; n < 12; n++) links.receive(`sftp://h${n}`)
+  state.isReady = true
+  links.release()
+  expect(links.take().map(({ address }) => address)).toEqual(['h4', 'h5', 'h6', 'h7', 'h8', 'h9', 'h10', 'h11'])
+})
 
 test('a link that no window took before locking is announced again after unlocking', () => {
   const { links, state } = handler()

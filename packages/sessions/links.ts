@@ -19,7 +19,7 @@ export interface ProtocolRegistrar {
 
 export interface LinkPorts {
   registrar: ProtocolRegistrar
-  /** Whether the person wants links to be opened. */
+  /** Whether the application shall be the system's handler. */
   enabled(): boolean
   /** Whether a profile is open and unlocked. */
   ready(): boolean
@@ -46,11 +46,14 @@ export function memoryProtocols(): ProtocolRegistrar {
   }
 }
 
-/** Stores the links from the system until a window takes them. No link connects by itself. */
+/**
+ * Stores the links that the application is started with until a window takes them: those that the system passes on, if
+ * the application is registered for them, and those that somebody types. No link connects by itself.
+ */
 export class LinkHandler {
   readonly #ports: LinkPorts
   #pending: ConnectLink[] = []
-  /** Not parsed yet: the profile's settings decide whether they may be opened. */
+  /** Not parsed yet, since they wait for a profile that is open and unlocked. */
   #held: string[] = []
   /** Runs changes in order: a slow registration must not finish after the removal that followed it. */
   readonly #changes = new TaskQueue()
@@ -75,7 +78,6 @@ export class LinkHandler {
       this.#held = [...this.#held, url].slice(-MAX_WAITING)
       return false
     }
-    if (!this.#ports.enabled()) return false
     const read = parseConnectInput(url)
     if (!read.ok) {
       // Do not log the link itself, which may contain a password.

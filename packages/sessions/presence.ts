@@ -1,3 +1,4 @@
+import { memberName } from '#core-model/account/member-name'
 import type { PresenceState } from '#contract/ipc/views/network'
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
@@ -162,7 +163,8 @@ export class TeamPresence {
 
   async #learnNames(): Promise<void> {
     try {
-      for (const { userId, name, email } of await this.#ports.members()) this.#names.set(userId, name || email)
+      const members = await this.#ports.members()
+      for (const { userId } of members) this.#names.set(userId, memberName(members, userId) ?? '')
       this.#rebuild()
     } catch (error) {
       logger.warn('reading the team members failed', { error: toErrorData(error) })

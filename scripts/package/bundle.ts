@@ -4,6 +4,7 @@ import { rolldown, type Plugin } from 'rolldown'
 import { viteDynamicImportVarsPlugin, viteImportGlobPlugin } from 'rolldown/experimental'
 
 const ROOT = join(import.meta.dirname, '../..')
+const VERSION_FILE = join(ROOT, 'packages/core-model/version.ts')
 
 /** Libraries that are not bundled, because they have native code or load their own files at runtime. */
 export const LIBRARIES = [
@@ -18,18 +19,24 @@ export const LIBRARIES = [
 /** Matches a file that a module loads from its own folder: a worker, or a script for other programs. */
 const NEIGHBOUR = /new URL\('\.\/([\w.-]+)', import\.meta\.url\)/g
 
-export async function bundleProgram(entry: string, folder: string): Promise<void> {
+/** `version` replaces the one in the source, which all builds share. */
+export async function bundleProgram(entry: string, folder: string, version: string): Promise<void> {
   const bundle = await rolldown({
     input: entry,
     platform: 'node',
     external: (id) => LIBRARIES.some((name) => id === name || id.startsWith(`${name}/`)),
-    // The second and third plugin find translation files, whose paths are computed at runtime.
-    plugins: [neighbours, viteDynamicImportVarsPlugin(), viteImportGlobPlugin({ root: ROOT })],
+    // The last two plugins find translation files, whose paths are computed at runtime.
+    plugins: [versioned(version), neighbours, viteDynamicImportVarsPlugin(), viteImportGlobPlugin({ root: ROOT })],
   })
   const { output } = await bundle.write({ dir: folder, format: 'esm', chunkFileNames: '[name]-[hash].js' })
   for (const { type, fileName } of output) if (type === 'asset') chmodSync(join(folder, fileName), 0o755)
   await bundle.close()
 }
+
+const versioned = (version: string): Plugin => ({
+  name: 'versioned',
+  load: (id) => (id === VERSION_FILE ? `export const VERSION = '${version}'` : null),
+})
 
 const neighbours: Plugin = {
   name: 'neighbours',

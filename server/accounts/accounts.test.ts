@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Secret, TOTP } from 'otpauth'
+import { Secret } from 'otpauth'
 import { expect, test, vi } from 'vitest'
 import { toB64U } from '#core-model/bytes'
 import { DAY_MS, MINUTE_MS } from '#core-model/expiry'
@@ -14,24 +14,12 @@ import {
   startAccountServer,
   type TestServer,
 } from '../../test/servers/account-server.ts'
+import { turnOnTwoFactor } from '../../test/servers/two-factor.ts'
 import { LIMITS } from '../config.ts'
 
-const STEP_MS = 30_000
 const random = () => toB64U(crypto.getRandomValues(new Uint8Array(32)))
 const refusedWith = (code: string, details: object = {}) => expect.objectContaining({ code, ...details })
 const anyone = ({ url }: TestServer) => createApiClient({ baseUrl: url })
-
-/** Turns on two-factor authentication. Each code comes from a new time step. */
-async function turnOnTwoFactor(server: TestServer, { api }: Person) {
-  const { secret } = await api['account.twoFactor.setup']({ body: {} })
-  const authenticator = new TOTP({ secret: Secret.fromBase32(secret) })
-  const nextCode = () => {
-    server.advance(STEP_MS)
-    return authenticator.generate({ timestamp: server.now() })
-  }
-  const enable = () => api['account.twoFactor.enable']({ body: { code: nextCode() } })
-  return { secret, nextCode, enable, ...(await enable()) }
-}
 
 /** A request for a new password, with the account's keys sealed again. */
 async function newPassword({ api, vault }: Person) {

@@ -3,7 +3,7 @@ import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { endSessions } from '../sessions.ts'
 import { removeFromTeam } from '../teams/removal.ts'
-import { dropPersonalVaults } from './password.ts'
+import { dropPersonalVaults } from './personal-vault.ts'
 import { proveKey, proveOwnKey } from './sign-in.ts'
 
 const RESTORABLE_MS = 30 * DAY_MS
@@ -49,19 +49,31 @@ export function purgeAccounts(context: ServerContext): void {
     'SELECT id FROM users WHERE deleted_at <= ? AND email_key IS NOT NULL',
     settledNow() - RESTORABLE_MS,
   )
-  for (const { id } of due) {
-    dropPersonalVaults(context, id)
-    for (const table of ['recovery_codes', 'passkeys', 'identities', 'pushes'])
-      database.run(`DELETE FROM ${table} WHERE user_id = ?`, id)
-    database.run(
-      `UPDATE devices SET name = '', platform = '', app_version = NULL, ssh_keys = '[]' WHERE user_id = ?`,
-      id,
-    )
-    database.run(
-      `UPDATE users SET email = NULL, email_key = NULL, name = '', handle = NULL, auth_digest = x'', kdf = '',
-         wrapped_user_keys = '', totp_secret = NULL, totp_pending = NULL, totp_step = NULL, recovery_digest = NULL,
-         recovery_kek = NULL, recovery_at = NULL WHERE id = ?`,
-      id,
-    )
-  }
+  for (const { id } of due) purgeAccount(context, id)
+}
+
+/**
+ * Deletes an account that nobody can enter any more, so that its address is free at once. A device that is still signed
+ * in keeps what it has, and brings that into the next account with this address.
+ */
+export function deleteLostAccount(context: Pick<ServerContext, 'database' | 'now'>, userId: string): void {
+  const { database, now } = context
+  const isAlive = database.run('UPDATE users SET deleted_at = ? WHERE id = ? AND deleted_at IS NULL', now(), userId)
+  // To a device whose session is unknown, the account is not deleted, but lost by the server.
+  if (isAlive) database.run('DELETE FROM devices WHERE user_id = ?', userId)
+  purgeAccount(context, userId)
+}
+
+function purgeAccount(context: Pick<ServerContext, 'database'>, id: string): void {
+  const { database } = context
+  dropPersonalVaults(context, id)
+  for (const table of ['recovery_codes', 'passkeys', 'identities', 'pushes'])
+    database.run(`DELETE FROM ${table} WHERE user_id = ?`, id)
+  database.run(`UPDATE devices SET name = '', platform = '', app_version = NULL, ssh_keys = '[]' WHERE user_id = ?`, id)
+  database.run(
+    `UPDATE users SET email = NULL, email_key = NULL, name = '', handle = NULL, auth_digest = x'', kdf = '',
+       wrapped_user_keys = '', totp_secret = NULL, totp_pending = NULL, totp_step = NULL, recovery_digest = NULL,
+       recovery_kek = NULL, recovery_at = NULL WHERE id = ?`,
+    id,
+  )
 }

@@ -6,8 +6,8 @@ import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { endSessions, renewSession } from '../sessions.ts'
+import { createPersonalVault, dropPersonalVaults } from './personal-vault.ts'
 import { proveOwnKey } from './sign-in.ts'
-import { createPersonalVault } from './sign-up.ts'
 
 export function changePassword(
   context: ServerContext,
@@ -83,6 +83,7 @@ export function resetAccount(
   dropPersonalVaults(context, userId)
   createPersonalVault(context, userId, body.personalVault)
   replaceTeamKeys(context, userId, body.teamVaultKeys ?? [])
+  outdateSealed(context, userId)
   endSessions(context, userId, 'PASSWORD_CHANGED', { except: deviceId })
   const teams = database.all<{ teamId: string }>('SELECT team_id AS teamId FROM members WHERE user_id = ?', userId)
   for (const { teamId } of teams) notifyTeam(context, teamId, session)
@@ -138,7 +139,16 @@ function replaceTeamKeys(
     )
 }
 
-export function dropPersonalVaults({ database }: ServerContext, userId: string): void {
-  database.run('INSERT OR IGNORE INTO spent_vault_ids (id) SELECT id FROM vaults WHERE user_id = ?', userId)
-  database.run('DELETE FROM vaults WHERE user_id = ?', userId)
+/**
+ * Where no signed commitment vouches for a vault's key, members accept it for the signature of whoever sealed it. A new
+ * device knows only the new keys, so what was signed with the old ones has to be sealed again.
+ */
+function outdateSealed({ database }: ServerContext, senderId: string): void {
+  database.run(
+    `UPDATE envelopes SET is_outdated = 1
+     WHERE sender_id = ?1 AND user_id <> ?1 AND vault_id IN (
+       SELECT id FROM vaults WHERE NOT EXISTS (
+         SELECT 1 FROM statements WHERE statements.team_id = vaults.team_id AND owner_revision > 0))`,
+    senderId,
+  )
 }

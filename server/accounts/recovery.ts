@@ -2,7 +2,7 @@ import type { SignupResponse } from '#contract/api/account'
 import type { RecoverStartResponse } from '#contract/api/sign-in'
 import { auditAccount } from '../audit.ts'
 import { readTicketOf } from '../flows/sign-on-ticket.ts'
-import type { ServerContext, ServerRequest } from '../handler.ts'
+import type { ServerContext, ServerRequest, SignInProof } from '../handler.ts'
 import { Refusal, refuse } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { endSessions, openSession } from '../sessions.ts'
@@ -54,9 +54,9 @@ export function removeRecoveryKit(
  */
 export function startRecovery(
   context: ServerContext,
-  { body, address }: ServerRequest<'auth.recover.start'>,
+  { body }: ServerRequest<'auth.recover.start'>,
 ): RecoverStartResponse {
-  const userId = proveRecoveryKey(context, body.email, body.recoveryAuthKey, address)
+  const userId = proveRecoveryKey(context, body.email, body.recoveryAuthKey)
   assertMaySignIn(context, userId)
   checkSecondFactor(context, userId, body)
   const keys = context.database.get<{ wrappedKek: string; wrappedUserKeys: string }>(
@@ -73,15 +73,16 @@ export function startRecovery(
  */
 export async function completeRecovery(
   context: ServerContext,
-  { body, address, client }: ServerRequest<'auth.recover.complete'>,
+  { body, client }: ServerRequest<'auth.recover.complete'>,
 ): Promise<SignupResponse> {
   const { database, config } = context
   const recovered = database.transaction((): SignupResponse | Refusal => {
-    const userId = proveRecoveryKey(context, body.email, body.recoveryAuthKey, address)
+    const userId = proveRecoveryKey(context, body.email, body.recoveryAuthKey)
     assertMaySignIn(context, userId, body.device.id)
     const identity = body.ssoTicket === undefined ? undefined : readTicketOf(context, userId, body.ssoTicket)
     if (config.sso?.mode === 'enforced') assertSignOnMet(context, userId, identity)
-    checkSecondFactor(context, userId, body).spend()
+    const second = checkSecondFactor(context, userId, body)
+    second.spend()
 
     setPassword(context, userId, body)
     // The recovery kit stays valid: it can open the new key too.
@@ -94,7 +95,12 @@ export async function completeRecovery(
       throw error
     }
     auditAccount(context, userId, 'auth.signin', { method: 'recovery' })
-    return { token: openSession(context, userId, body.device, 'recovery', client), user: viewUser(context, userId) }
+    const proof: SignInProof = {
+      factor: 'recovery',
+      hasSecondFactor: second.factor !== null,
+      provider: identity?.provider ?? null,
+    }
+    return { token: openSession(context, userId, body.device, proof, client), user: viewUser(context, userId) }
   })
   if (!(recovered instanceof Refusal)) return recovered
   refuse('SSO_REQUIRED', recovered.message, { ...Object(recovered.details), passwordReset: true })

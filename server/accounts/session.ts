@@ -1,6 +1,7 @@
 import { MINUTE_MS } from '#core-model/expiry'
 import type { GetSessionResponse } from '#contract/api/session'
 import type { ServerContext, ServerRequest } from '../handler.ts'
+import { noteSecondFactor } from '../sessions.ts'
 import { checkSecondFactor } from './second-factor.ts'
 import { proveOwnKey } from './sign-in.ts'
 
@@ -8,9 +9,10 @@ const STEP_UP_MS = 10 * MINUTE_MS
 
 export function viewSession(
   { now }: ServerContext,
-  { session: { factor, stepUpUntil } }: ServerRequest<'auth.session.get'>,
+  { session: { factor, hasSecondFactor, stepUpUntil } }: ServerRequest<'auth.session.get'>,
 ): GetSessionResponse {
-  return { factor, scope: 'full', stepUpUntil: stepUpUntil !== null && stepUpUntil > now() ? stepUpUntil : null }
+  const isSteppedUp = stepUpUntil !== null && stepUpUntil > now()
+  return { factor, hasSecondFactor, scope: 'full', stepUpUntil: isSteppedUp ? stepUpUntil : null }
 }
 
 /** Confirms who is using the session, by password and second factor or by a passkey, which counts as both. */
@@ -19,7 +21,9 @@ export function stepUp(
   { session, body, address }: ServerRequest<'auth.stepUp'>,
 ): { until: number } {
   if (body.passkeyTicket === undefined) proveOwnKey(context, session, body.authKey, address)
-  checkSecondFactor(context, session.userId, body).spend()
+  const second = checkSecondFactor(context, session.userId, body)
+  second.spend()
+  if (second.factor !== null) noteSecondFactor(context, session)
   const until = context.now() + STEP_UP_MS
   context.database.run(
     'UPDATE sessions SET step_up_until = ? WHERE user_id = ? AND device_id = ? AND ended IS NULL',

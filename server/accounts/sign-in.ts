@@ -6,7 +6,7 @@ import { KDF_MODERATE, KDF_SALT_BYTES } from '#crypto/kdf'
 import { SERVER_KEY_INFO } from '#crypto/labels'
 import { auditAccount } from '../audit.ts'
 import type { Identity } from '../flows/identity.ts'
-import type { ServerContext, ServerRequest, Session } from '../handler.ts'
+import type { ServerContext, ServerRequest, Session, SignInProof } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { matches } from '../secrets.ts'
 import { openSession } from '../sessions.ts'
@@ -49,16 +49,26 @@ export function admit(
   if (isPasskey) auditAccount(context, userId, 'account.passkey.used')
   else auditAccount(context, userId, 'auth.signin', { method: identity?.kind ?? 'password' })
   const factor = isPasskey ? 'passkey' : (identity?.kind ?? second.factor ?? 'password')
-  return { token: openSession(context, userId, device, factor, client), ...keysOf(context, userId) }
+  const proof: SignInProof = {
+    factor,
+    hasSecondFactor: second.factor !== null,
+    provider: identity?.provider ?? null,
+  }
+  return { token: openSession(context, userId, device, proof, client), ...keysOf(context, userId) }
 }
 
 /** Returns the account that this password key proves. An unknown address and a wrong password get the same error. */
 export const proveKey = (context: ServerContext, email: string, authKey: string, address: string): string =>
-  prove(context, 'auth_digest', email, authKey, address)
+  prove(context, email, authKey, address)
 
-/** Returns the account that this recovery key proves. */
-export const proveRecoveryKey = (context: ServerContext, email: string, authKey: string, address: string): string =>
-  prove(context, 'recovery_digest', email, authKey, address)
+/** Returns the account that this recovery key proves. Its 256 random bits need no limit, which could keep out the owner. */
+export function proveRecoveryKey({ database }: ServerContext, email: string, authKey: string): string {
+  const user = database.get<{ id: string; digest: Uint8Array<ArrayBuffer> | null }>(
+    'SELECT id, recovery_digest AS digest FROM users WHERE email_key = ?',
+    emailKey(email),
+  )
+  return user && matches(authKey, user.digest) ? user.id : refuse('INVALID_CREDENTIALS', 'Wrong recovery key')
+}
 
 /**
  * For critical changes of the account: a session alone is not enough, so the request also proves the password. Failures
@@ -70,12 +80,11 @@ export function proveOwnKey(
   authKey: string | undefined,
   address: string,
 ): void {
-  prove(context, 'auth_digest', viewUser(context, userId).email, authKey ?? '', address, deviceId)
+  prove(context, viewUser(context, userId).email, authKey ?? '', address, deviceId)
 }
 
 function prove(
   { database, limits, knownNetworks }: ServerContext,
-  column: 'auth_digest' | 'recovery_digest',
   email: string,
   authKey: string,
   address: string,
@@ -84,18 +93,23 @@ function prove(
   const key = emailKey(email)
   const caller = `${key} ${deviceId ?? address}`
   limits.check('failedProof', caller)
-  const user = database.get<{ id: string; digest: Uint8Array<ArrayBuffer> | null }>(
-    `SELECT id, ${column} AS digest FROM users WHERE email_key = ?`,
+  const user = database.get<{ id: string; digest: Uint8Array<ArrayBuffer> }>(
+    'SELECT id, auth_digest AS digest FROM users WHERE email_key = ?',
     key,
   )
-  // Many networks may guess together. That must not keep the owner out, whose other devices are known here.
+  // Many networks may guess together. What they use up must not be missing to the owner, who may be in a new one too.
   const isStranger = !user || !knownNetworks.has(user.id, address)
-  if (isStranger && limits.isUsedUp('failedProofByAnybody', key)) limits.take('strangersTurn', key)
+  const stranger = `${key} ${siteOf(address)}`
+  if (isStranger && limits.isUsedUp('failedProofByAnybody', key)) limits.check('failedProofByStranger', stranger)
   if (user && matches(authKey, user.digest)) return user.id
   limits.count('failedProof', caller)
   limits.count('failedProofByAnybody', key)
-  refuse('INVALID_CREDENTIALS', column === 'auth_digest' ? 'Wrong email address or password' : 'Wrong recovery key')
+  limits.count('failedProofByStranger', stranger)
+  refuse('INVALID_CREDENTIALS', 'Wrong email address or password')
 }
+
+/** Somebody who guesses may easily have an IPv6 /48, with 65,536 of the networks that are told apart elsewhere. */
+const siteOf = (address: string): string => address.split(':').slice(0, 3).join(':')
 
 /** Neither a deleted account nor a removed device may sign in again. */
 export function assertMaySignIn({ database }: ServerContext, userId: string, deviceId = ''): void {

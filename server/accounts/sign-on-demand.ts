@@ -23,7 +23,9 @@ export function assertSignOnMet(context: ServerContext, userId: string, identity
   refuse('SSO_REQUIRED', "Sign in through your team's identity provider", { organizations })
 }
 
-function demandingTeams({ database, heads, now }: ServerContext, userId: string) {
+/** Teams whose provider has to vouch for this member. There are none where the server has its own for everybody. */
+export function demandingTeams({ config, database, heads, now }: ServerContext, userId: string) {
+  if (config.sso?.mode === 'enforced') return []
   const teams = database.all<{ teamId: string; organization: string; isRequired: number }>(
     `SELECT saml.team_id AS teamId, organization, coalesce(config ->> 'requireSso', 0) AS isRequired
      FROM saml JOIN members ON members.team_id = saml.team_id JOIN teams ON teams.id = saml.team_id

@@ -1,10 +1,15 @@
 import type { SignupBody, SignupResponse } from '#contract/api/account'
-import type { SignInFactor } from '#contract/api/session'
-import type { ServerContext, ServerRequest } from '../handler.ts'
+import type { ServerContext, ServerRequest, SignInProof } from '../handler.ts'
+import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { openSession } from '../sessions.ts'
+import { joinTeam } from '../teams/membership.ts'
+import { deleteLostAccount } from './deletion.ts'
+import { createPersonalVault } from './personal-vault.ts'
 import { emailKey, viewUser } from './users.ts'
+
+const ADDRESS_TAKEN = 'There is an account with this email address already'
 
 export function signUp(
   context: ServerContext,
@@ -15,29 +20,65 @@ export function signUp(
   limits.take('signup', address)
   if (config.sso?.mode === 'enforced')
     refuse('SSO_REQUIRED', 'Sign up through the identity provider', { organizations: [] })
-  const teamId = body.inviteToken === undefined ? undefined : invitingTeam(context, body.inviteToken, body.email)
+  const invite = body.inviteToken === undefined ? undefined : readInvite(context, body.inviteToken, body.email)
+  const teamId = invite?.teamId
   // The first account needs no invitation, since there is nobody yet who could invite it.
   if (config.signup === 'invited' && !teamId && context.database.get('SELECT 1 FROM users'))
     refuse('FORBIDDEN', 'This server takes only people with the link of an invitation to their email address')
-  return createAccount(context, body, 'password', client, teamId)
+  // An account without the team would be useless to somebody who pasted the link.
+  if (body.inviteToken !== undefined && !invite)
+    refuse('FORBIDDEN', 'This invitation is for another email address, was used, or has expired')
+  if (invite) replaceLostAccount(context, body, invite)
+  const proof = { factor: 'password', hasSecondFactor: false, provider: null } as const
+  const created = createAccount(context, body, proof, client, teamId)
+  if (teamId !== undefined) {
+    joinTeam(context, teamId, body.userId)
+    notifyTeam(context, teamId)
+  }
+  return created
 }
 
-/** The team of an invitation. Its link is the proof: anybody can guess who was invited. */
-function invitingTeam({ database, now }: ServerContext, token: string, email: string): string | undefined {
-  const invite = database.get<{ teamId: string }>(
-    'SELECT team_id AS teamId FROM invites WHERE token_digest = ? AND email_key = ? AND expires_at > ?',
+/** A type, since it is a row of the database. */
+type Invite = { teamId: string; isMailed: number }
+
+/** The link is the proof: anybody can guess who was invited. */
+function readInvite({ database, now }: ServerContext, token: string, email: string): Invite | undefined {
+  return database.get<Invite>(
+    `SELECT team_id AS teamId, is_mailed AS isMailed FROM invites
+     WHERE token_digest = ? AND email_key = ? AND expires_at > ?`,
     digestOf(token),
     emailKey(email),
     now(),
   )
-  return invite?.teamId
+}
+
+/**
+ * Whoever has lost the password can start anew with the same address, once no team has the account as a member. Only the
+ * mailed link proves whose address it is, because the person who invites knows the other one. That is enough for an
+ * account that this team has brought into being, and deleted.
+ */
+function replaceLostAccount(
+  context: ServerContext,
+  { email, replacesAccount }: SignupBody,
+  { teamId, isMailed }: Invite,
+): void {
+  const lost = context.database.get<{ id: string }>(
+    `SELECT id FROM users WHERE email_key = ? AND NOT EXISTS (SELECT 1 FROM members WHERE user_id = users.id)
+       AND (? OR deleted_at IS NOT NULL AND invited_by = ?)`,
+    emailKey(email),
+    isMailed,
+    teamId,
+  )
+  if (!lost) return
+  if (!replacesAccount) refuse('CONFLICT', ADDRESS_TAKEN, { isReplaceable: true })
+  deleteLostAccount(context, lost.id)
 }
 
 /** Creates an account with its keys, its personal vault and the session of its first device. */
 export function createAccount(
   context: ServerContext,
   { userId, email, name, authKey, kdf, boxPk, signPk, wrappedUserKeys, personalVault, device }: SignupBody,
-  factor: SignInFactor,
+  proof: SignInProof,
   client: string | null,
   invitedBy?: string,
 ): SignupResponse {
@@ -58,30 +99,8 @@ export function createAccount(
     now(),
     invitedBy ?? null,
   )
-  if (!isNew) refuse('CONFLICT', 'There is an account with this email address already')
+  if (!isNew) refuse('CONFLICT', ADDRESS_TAKEN)
   createPersonalVault(context, userId, personalVault)
-  const token = openSession(context, userId, device, factor, client)
+  const token = openSession(context, userId, device, proof, client)
   return { token, user: viewUser(context, userId) }
-}
-
-export function createPersonalVault(
-  { database }: ServerContext,
-  userId: string,
-  { id, encName, wrappedKey, loggingEnabled = true }: SignupBody['personalVault'],
-): void {
-  const isNew = database.run(
-    `INSERT INTO vaults (id, user_id, enc_name, key_version, logging)
-     SELECT ?1, ?2, ?3, 1, ?4 WHERE NOT EXISTS (SELECT 1 FROM spent_vault_ids WHERE id = ?1) ON CONFLICT DO NOTHING`,
-    id,
-    userId,
-    encName,
-    Number(loggingEnabled),
-  )
-  if (!isNew) refuse('CONFLICT', 'There is a vault with this id already')
-  database.run(
-    'INSERT INTO envelopes (vault_id, user_id, key_version, wrapped) VALUES (?, ?, 1, ?)',
-    id,
-    userId,
-    wrappedKey,
-  )
 }

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { RouteResponse } from '#contract/api/routes'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
+import { noteSecondFactor } from '../sessions.ts'
 import { authenticatorOf, checkCode, digestOfRecoveryCode, refuseCode, sealSecret, stepOf } from './second-factor.ts'
 import { viewUser } from './users.ts'
 
@@ -25,8 +26,9 @@ export function setUpTwoFactor(
 /** If the response is lost, another code from the same authenticator returns new recovery codes. */
 export function enableTwoFactor(
   context: ServerContext,
-  { session: { userId }, body: { code } }: ServerRequest<'account.twoFactor.enable'>,
+  { session, body: { code } }: ServerRequest<'account.twoFactor.enable'>,
 ): RouteResponse<'account.twoFactor.enable'> {
+  const { userId } = session
   context.limits.check('failedSecondFactor', userId)
   const step = stepOf(context, userId, code.replaceAll(/\s/g, ''), 'totp_pending')
   if (step === null) return refuseCode(context, userId)
@@ -40,6 +42,7 @@ export function enableTwoFactor(
       digestOfRecoveryCode(recoveryCode),
       userId,
     )
+  noteSecondFactor(context, session)
   return { recoveryCodes }
 }
 
@@ -48,12 +51,15 @@ export function disableTwoFactor(
   { session: { userId }, body: { code } }: ServerRequest<'account.twoFactor.disable'>,
 ): Record<string, never> {
   checkCode(context, userId, code).spend()
-  context.database.run(
-    'UPDATE users SET totp_secret = NULL, totp_pending = NULL, totp_step = NULL WHERE id = ?',
-    userId,
-  )
-  context.database.run('DELETE FROM recovery_codes WHERE user_id = ?', userId)
+  dropTwoFactor(context, userId)
   return {}
+}
+
+/** Teams that require a second factor then close their vaults, except where the device signed in with a passkey. */
+export function dropTwoFactor({ database }: Pick<ServerContext, 'database'>, userId: string): void {
+  database.run('UPDATE users SET totp_secret = NULL, totp_pending = NULL, totp_step = NULL WHERE id = ?', userId)
+  database.run('DELETE FROM recovery_codes WHERE user_id = ?', userId)
+  database.run(`UPDATE sessions SET has_second_factor = factor = 'passkey' WHERE user_id = ?`, userId)
 }
 
 /** In groups of characters, to be read from paper. */

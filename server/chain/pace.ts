@@ -5,6 +5,7 @@ import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { audit } from '../audit.ts'
 import type { ServerContext, Session } from '../handler.ts'
 import { refuse } from '../refusal.ts'
+import { assertStepUp } from '../sessions.ts'
 
 /** How far a device's clock may be slow. */
 const CLOCK_SLACK_MS = 5 * MINUTE_MS
@@ -38,18 +39,18 @@ export function assertPace(context: ServerContext, teamId: string, prev: TeamSta
  * Deleting a vault or relaxing a policy takes a step-up, so that a stolen session is not enough. Statements by which
  * the owner's device corrects a refused change are exempt.
  */
-export function assertStepUp(
-  { database, now }: ServerContext,
+export function assertConfirmed(
+  context: ServerContext,
   teamId: string,
   prev: TeamStatement,
   next: TeamStatement,
-  { stepUpUntil }: Session,
+  session: Session,
 ): void {
-  if ((stepUpUntil ?? 0) > now() || (next.v === 3 && next.supersedes)) return
+  if (next.v === 3 && next.supersedes) return
   const kept = new Set(next.vaults.map(({ vaultId }) => vaultId))
   const isLive = (vaultId: string) =>
-    database.get('SELECT 1 FROM vaults WHERE id = ? AND team_id = ? AND deleted_at IS NULL', vaultId, teamId)
+    context.database.get('SELECT 1 FROM vaults WHERE id = ? AND team_id = ? AND deleted_at IS NULL', vaultId, teamId)
   const deletesVault = prev.vaults.some(({ vaultId }) => !kept.has(vaultId) && isLive(vaultId))
   const relaxes = prev.v === 3 && next.v === 3 && classifyRelaxations(prev, next).length > 0
-  if (deletesVault || relaxes) refuse('STEP_UP_REQUIRED', 'Confirm that it is you')
+  if (deletesVault || relaxes) assertStepUp(context, session)
 }

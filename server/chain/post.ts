@@ -13,7 +13,7 @@ import { versionOf } from '../version.ts'
 import { applyStatement } from './apply.ts'
 import { assertRoom } from './caps.ts'
 import { makeTeamPatch } from './make-patch.ts'
-import { assertPace, assertStepUp } from './pace.ts'
+import { assertPace, assertConfirmed } from './pace.ts'
 import { bytesOf } from './tail.ts'
 
 /** After a conflict the owner's device signs again at once; until then other signers have to wait. */
@@ -171,7 +171,7 @@ function store(
     isInBand = assertRoom(context, teamId, prev.statement, statement, { body: bytes.length, patch: length })
     assertPace(context, teamId, prev.statement, statement)
   }
-  if (prev) assertStepUp(context, teamId, prev.statement, statement, session)
+  if (prev) assertConfirmed(context, teamId, prev.statement, statement, session)
   const ownerRevision = statement.v === 3 ? statement.signerRev : 0
   database.run(
     `INSERT INTO statements (team_id, epoch, signer_id, signature, received_at, owner_revision, in_band, patch, body)

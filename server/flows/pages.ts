@@ -22,6 +22,7 @@ const OneTeam = z.object({ teamId: Id })
 const SamlForm = z.object({ RelayState: z.string(), SAMLResponse: z.string() })
 const CeremonyAnswer = z.object({ credential: z.unknown().optional() })
 
+const WORKS = noticePage('The account server works', 'Enter the address of this page as the server URL in Velmarch.')
 const EXPIRED = noticePage('This page has expired', 'Return to Velmarch and start again.')
 const INVITATION = linkPage('You are invited to a team')
 const SHARED_SESSION = linkPage('A terminal is shared with you')
@@ -34,6 +35,9 @@ export function addPages(http: FastifyInstance, context: ServerContext): void {
     config: { id: 'page' },
     onRequest: async ({ raw }: FastifyRequest) => limits.take('anonymousCall', addressOf(raw)),
   }
+
+  // Whoever has just set up a proxy looks here first.
+  http.get('/', route, async (_, reply) => show(reply, WORKS))
 
   http.get('/passkey/:state', route, async ({ params }, reply) => {
     const ceremony = ceremonyOf(context, OneState.parse(params).state)

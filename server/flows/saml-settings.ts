@@ -104,6 +104,7 @@ export function removeSaml(
   if (database.run('DELETE FROM saml WHERE team_id = ?', params.id))
     audit(context, params.id, { type: 'team.saml.removed', actorId: session.userId })
   database.run('DELETE FROM identities WHERE provider = ?', params.id)
+  database.run('UPDATE sessions SET provider = NULL WHERE provider = ?', params.id)
   return viewSaml(context, { params })
 }
 

@@ -92,6 +92,8 @@ test("a team's members sign in through its identity provider, and through nothin
   const signIn = ({ email, authKey, device }: Person) =>
     createApiClient({ baseUrl: server.url })['auth.login']({ body: { email, authKey, device } })
   await signInAgain(server, ada!)
+  // He had signed in before.
+  expect(await bob!.api['teams.get']({ params })).toMatchObject({ closedBy: 'SSO_REQUIRED' })
   await expect(signIn(bob!)).rejects.toEqual(refusedWith('SSO_REQUIRED', { organizations: ['ops'] }))
 
   const { state, flowSecret, requestId, teamName } = await start(server, 'ops')
@@ -106,6 +108,7 @@ test("a team's members sign in through its identity provider, and through nothin
   const session = createApiClient({ baseUrl: server.url, getToken: () => token })
   expect(await session['auth.session.get']()).toMatchObject({ factor: 'saml' })
   expect(await session['account.get']()).toMatchObject({ emailVerified: false })
+  expect(await session['teams.get']({ params })).not.toHaveProperty('closedBy')
 
   // Each of these would sign somebody in as another person.
   expect(await post(server, teamId, state, answer)).toBe('expired')
@@ -178,7 +181,8 @@ test("a team's provider cannot speed up the guessing of a password", async () =>
     const address = server.url + pathOf(routes['auth.sso.login'])
     return (await fetch(address, { method: 'POST', headers, body: wrong })).status
   }
-  for (let count = 0; count <= LIMITS.failedProofByAnybody.max; count++)
+  for (let count = 0; count < LIMITS.failedProofByAnybody.max; count++)
     expect(await guess(`192.0.2.${count}`)).toBe(401)
+  for (let count = 0; count < LIMITS.failedProofByStranger.max; count++) expect(await guess('192.0.2.99')).toBe(401)
   expect(await guess('192.0.2.99')).toBe(429)
 })

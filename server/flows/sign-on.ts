@@ -83,7 +83,8 @@ export function signUpBySignOn(
   if (accountOf(context, identity) !== undefined) refuse('CONFLICT', 'There is an account for this sign-in already')
   // A team's provider speaks only for members and invited people.
   const invitedBy = identity.kind === 'saml' ? identity.provider : undefined
-  const { token } = createAccount(context, body, identity.kind, client, invitedBy)
+  const proof = { factor: identity.kind, hasSecondFactor: false, provider: identity.provider }
+  const { token } = createAccount(context, body, proof, client, invitedBy)
   linkIdentity(context, body.userId, identity)
   return { token, user: viewUser(context, body.userId) }
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { MINUTE_MS } from '#core-model/expiry'
-import { signUp, startAccountServer } from '../../test/servers/account-server.ts'
+import { signUp, startAccountServer, type TestServer } from '../../test/servers/account-server.ts'
 import { startMailServer } from '../../test/servers/mail-server.ts'
-import { newVault } from '../../test/servers/signed-team.ts'
+import { createSignedTeam, newVault } from '../../test/servers/signed-team.ts'
 
 test('a mailed code confirms the address that it was sent to', async () => {
   const { mails, smtp } = await startMailServer()
@@ -35,6 +35,28 @@ test('a mailed code confirms the address that it was sent to', async () => {
   expect(await confirm(await mailedCode())).toBe(true)
 })
 
+test('whoever invites hears whether the mail was taken, sees what is open, and can withdraw it', async () => {
+  const { smtp } = await startMailServer()
+  const invite = async (server: TestServer) => {
+    const ada = await signUp(server, 'ada')
+    const { teamId: id } = await createSignedTeam(ada)
+    const params = { id }
+    const body = { email: 'Ben@example.com' }
+    return { ada, params, body, ...(await ada.api['teams.invites.create']({ params, body })) }
+  }
+  const down = await startAccountServer({ mail: { smtp: 'smtp://127.0.0.1:1', from: 'velmarch@example.com' } })
+  expect(await invite(down)).toMatchObject({ isMailed: false })
+
+  const server = await startAccountServer({ mail: { smtp, from: 'velmarch@example.com' } })
+  const { ada, params, body, token, expiresAt, isMailed } = await invite(server)
+  expect(isMailed).toBe(true)
+  const open = async () => (await ada.api['teams.invites.list']({ params })).invites
+  expect(await open()).toEqual([{ email: 'ben@example.com', expiresAt }])
+  await ada.api['teams.invites.withdraw']({ params, body })
+  expect(await open()).toEqual([])
+  await expect(signUp(server, 'ben', token)).rejects.toMatchObject({ code: 'FORBIDDEN' })
+})
+
 test('names in an invitation add neither lines nor links to it', async () => {
   const { mails, smtp } = await startMailServer()
   const server = await startAccountServer({ mail: { smtp, from: 'velmarch@example.com' } })
@@ -44,7 +66,7 @@ test('names in an invitation add neither lines nor links to it', async () => {
   const { body: vault } = await newVault(eve, 'Servers')
   const { id } = await eve.api['teams.create']({ body: { name, vault } })
   await eve.api['teams.invites.create']({ params: { id }, body: { email: 'victim@example.com' } })
-  await expect.poll(() => mails).toHaveLength(1)
+  expect(mails).toHaveLength(1)
   expect(mails[0]!.match(/https?:\S+/g)).toEqual([expect.stringContaining(`${server.url}/invite/`)])
   expect(mails[0]).toContain('Hi!Sign in: https: / / evil. example/ x invites you')
 })

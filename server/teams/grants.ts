@@ -39,13 +39,15 @@ export function grantAccess(
   if (!signed || !isAgreed) refuse('TEAM_POLICY_SIGNED', 'The team has not signed this access')
 
   const mayReplace = ownerOf(context, teamId) === session.userId
+  // Keys that are only sealed anew give no access.
+  const hadKeys = database.get('SELECT 1 FROM envelopes WHERE vault_id = ? AND user_id = ? AND is_outdated', id, userId)
   for (const key of keys) {
     if (key.keyVersion > signed.keyVersion) refuse('CONFLICT', 'The vault does not have that key yet')
     putEnvelope(context, id, userId, key, mayReplace)
   }
   // A member who joined after the statement was signed has no access row yet.
   if (!isOwner) database.run('INSERT OR REPLACE INTO access VALUES (?, ?, ?, ?)', id, userId, permission, expiresAt)
-  audit(context, teamId, { type: 'vault.shared', actorId: session.userId, userId, meta: { vaultId: id } })
+  if (!hadKeys) audit(context, teamId, { type: 'vault.shared', actorId: session.userId, userId, meta: { vaultId: id } })
   notifyTeam(context, teamId, session)
   return {}
 }

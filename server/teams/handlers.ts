@@ -2,7 +2,7 @@ import type { Handlers } from '../handler.ts'
 import { exportAudit, listAudit } from './audit-log.ts'
 import { getDigest, setDigest } from './digest.ts'
 import { grantAccess, listVaultMembers, revokeAccess, rotateVault } from './grants.ts'
-import { acceptInvite, createInvite, removeMember } from './members.ts'
+import { acceptInvite, createInvite, listInvites, removeMember, withdrawInvite } from './members.ts'
 import { createTeam, deleteTeam, listDeletedTeams, updateTeam } from './teams.ts'
 import { acceptOffer, cancelOffer, declineOffer, offerTeam } from './transfer.ts'
 import { createVault, deleteVault, listDeletedVaults, restoreVault } from './vaults.ts'
@@ -15,7 +15,9 @@ export const teamHandlers = {
   'teams.update': updateTeam,
   'teams.delete': deleteTeam,
   'teams.deleted': listDeletedTeams,
-  'teams.invites.create': createInvite,
+  'teams.invites.create': { wait: createInvite },
+  'teams.invites.list': listInvites,
+  'teams.invites.withdraw': withdrawInvite,
   'invites.accept': acceptInvite,
   'teams.members.remove': removeMember,
   'teams.transfer': offerTeam,

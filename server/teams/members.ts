@@ -1,29 +1,40 @@
-import type { CreateInviteResponse, TeamView } from '#contract/api/teams'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { CreateInviteResponse, InviteView, TeamView } from '#contract/api/teams'
 import { messageOf } from '#core-model/errors'
 import { DAY_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import { markDeleted } from '../accounts/deletion.ts'
 import { emailKey } from '../accounts/users.ts'
 import { audit } from '../audit.ts'
-import { applyAccess } from '../chain/access-rows.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
 import { nameInMail } from '../mail/mailer.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf, newToken } from '../secrets.ts'
+import { assertStepUp } from '../sessions.ts'
 import { removeFromTeam } from './removal.ts'
-import { isMember, ownerOf } from './membership.ts'
+import { isMember, joinTeam, ownerOf } from './membership.ts'
 import { viewTeam } from './view.ts'
 
 const logger = createLogger('server.teams')
 
 const INVITE_MS = 7 * DAY_MS
+/** A mail server that needs longer has probably refused it. Somebody is waiting to hear whether to pass the link on. */
+const MAIL_WAIT_MS = 15_000
 
 /** An invite works only for the account with this address. Its link reveals nothing about the team. */
-export function createInvite(
+export async function createInvite(
+  context: ServerContext,
+  request: ServerRequest<'teams.invites.create'>,
+): Promise<CreateInviteResponse> {
+  const { mailed, ...invite } = context.database.transaction(() => addInvite(context, request))
+  return mailed === undefined ? invite : { ...invite, isMailed: await mailInvite(context, request, mailed) }
+}
+
+function addInvite(
   context: ServerContext,
   { params: { id }, body: { email }, session }: ServerRequest<'teams.invites.create'>,
-): CreateInviteResponse {
+) {
   const { database, now, config, mailer } = context
   const isMember = database.get(
     'SELECT 1 FROM members JOIN users ON users.id = user_id WHERE team_id = ? AND email_key = ?',
@@ -31,29 +42,35 @@ export function createInvite(
     emailKey(email),
   )
   if (isMember) refuse('CONFLICT', 'They are in the team already')
-  const [token, expiresAt] = [newToken(), now() + INVITE_MS]
-  database.run(
-    'INSERT INTO invites (token_digest, team_id, email_key, expires_at, created_by) VALUES (?, ?, ?, ?, ?)',
-    digestOf(token),
-    id,
-    emailKey(email),
-    expiresAt,
-    session.userId,
-  )
-  audit(context, id, { type: 'invite.created', actorId: session.userId })
-  const link = `${config.url}/invite/${token}`
-  if (mailer.isOn) database.afterCommit(() => void mailInvite(context, id, session.userId, { email, link }))
-  return { token, link, expiresAt }
+  const expiresAt = now() + INVITE_MS
+  const newLink = (isMailed: boolean) => {
+    const token = newToken()
+    database.run(
+      `INSERT INTO invites (token_digest, team_id, email_key, expires_at, created_by, is_mailed)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      digestOf(token),
+      id,
+      emailKey(email),
+      expiresAt,
+      session.userId,
+      Number(isMailed),
+    )
+    return { token, link: `${config.url}/invite/${token}` }
+  }
+  audit(context, id, { type: 'invite.created', actorId: session.userId, meta: { email } })
+  return { ...newLink(false), expiresAt, mailed: mailer.isOn ? newLink(true).link : undefined }
 }
 
-/** The person who invites also gets the link, and can pass it on if the mail cannot be sent. */
+/**
+ * Returns whether the mail server has taken the mail. The person who invites also gets a link, and can pass it on
+ * otherwise.
+ */
 async function mailInvite(
   context: ServerContext,
-  teamId: string,
-  userId: string,
-  { email, link }: { email: string; link: string },
-): Promise<void> {
-  const { name, members } = viewTeam(context, teamId)
+  { params, body: { email }, session: { userId } }: ServerRequest<'teams.invites.create'>,
+  link: string,
+): Promise<boolean> {
+  const { name, members } = viewTeam(context, params.id)
   const inviter = members.find((member) => member.userId === userId)?.name ?? 'Somebody'
   const text = [
     `${nameInMail(inviter)} invites you to the team "${nameInMail(name)}" in Velmarch.`,
@@ -61,9 +78,39 @@ async function mailInvite(
     link,
     'If you do not know the team, ignore this mail.',
   ].join('\n\n')
-  await context.mailer.send(userId, { to: email, subject: 'An invitation to a team', text }).catch((error: unknown) => {
-    logger.warn('an invite was not mailed', { reason: messageOf(error) })
-  })
+  const sent = context.mailer.send(userId, { to: email, subject: 'An invitation to a team', text }).then(
+    () => true,
+    (error: unknown) => {
+      logger.warn('an invite was not mailed', { reason: messageOf(error) })
+      return false
+    },
+  )
+  return Promise.race([sent, delay(MAIL_WAIT_MS, false, { ref: false })])
+}
+
+/** The open invitations, one for each address. */
+export function listInvites(
+  { database, now }: ServerContext,
+  { params }: ServerRequest<'teams.invites.list'>,
+): { invites: InviteView[] } {
+  const invites = database.all<InviteView & Record<string, string | number>>(
+    `SELECT email_key AS email, max(expires_at) AS expiresAt FROM invites
+     WHERE team_id = ? AND expires_at > ? GROUP BY email_key ORDER BY email_key`,
+    params.id,
+    now(),
+  )
+  return { invites }
+}
+
+/** Every link to the team that this address has been given ends. */
+export function withdrawInvite(
+  context: ServerContext,
+  { params: { id }, body: { email }, session }: ServerRequest<'teams.invites.withdraw'>,
+): {} {
+  const { database } = context
+  if (database.run('DELETE FROM invites WHERE team_id = ? AND email_key = ?', id, emailKey(email)))
+    audit(context, id, { type: 'invite.withdrawn', actorId: session.userId, meta: { email } })
+  return {}
 }
 
 /** Every failure has the same error, so that somebody who finds a link learns nothing from it. */
@@ -71,10 +118,10 @@ export function acceptInvite(
   context: ServerContext,
   { params: { token }, session }: ServerRequest<'invites.accept'>,
 ): TeamView {
-  const { database, heads, now } = context
+  const { database, now } = context
   const { userId } = session
-  const invite = database.get<{ teamId: string; address: string; expiresAt: number }>(
-    `SELECT team_id AS teamId, invites.email_key AS address, expires_at AS expiresAt
+  const invite = database.get<{ teamId: string; expiresAt: number }>(
+    `SELECT team_id AS teamId, expires_at AS expiresAt
      FROM invites JOIN users ON users.email_key = invites.email_key
      WHERE token_digest = ? AND users.id = ? AND expires_at > ?`,
     digestOf(token),
@@ -82,16 +129,8 @@ export function acceptInvite(
     now(),
   )
   if (!invite) refuse('NOT_FOUND', 'This invite is not for this account, was used, or has expired')
-  const { teamId, address, expiresAt } = invite
-  // Deletes all of them: another invite would let the member back in after being removed.
-  database.run('DELETE FROM invites WHERE team_id = ? AND email_key = ?', teamId, address)
-  const isNew = database.run('INSERT OR IGNORE INTO members VALUES (?, ?, ?)', teamId, userId, now())
-  if (isNew) {
-    audit(context, teamId, { type: 'member.added', actorId: userId, userId })
-    // The team may still list somebody who had left.
-    const head = heads.of(teamId)
-    if (head) applyAccess(context, teamId, head)
-  }
+  const { teamId, expiresAt } = invite
+  joinTeam(context, teamId, userId)
   // Where everybody may sign up, nobody is asked for the link while doing so.
   database.run(
     'UPDATE users SET invited_by = ? WHERE id = ? AND invited_by IS NULL AND created_at >= ?',
@@ -116,6 +155,7 @@ export function removeMember(
   const ownerId = ownerOf(context, id)
   if (userId === ownerId) refuse('CONFLICT', 'The owner hands the team over first')
   if (mode === 'delete' && session.userId !== ownerId) refuse('FORBIDDEN', 'Only the owner deletes an account')
+  if (mode === 'delete') assertStepUp(context, session)
   if (!isMember(context, id, userId)) return {}
   if (userId !== session.userId && heads.of(id)?.members.some((member) => member.userId === userId))
     refuse('TEAM_POLICY_SIGNED', 'The team has signed that they are a member')

@@ -1,3 +1,5 @@
+import { audit } from '../audit.ts'
+import { applyAccess } from '../chain/access-rows.ts'
 import type { ServerContext } from '../handler.ts'
 
 /** Undefined if the team does not exist. */
@@ -8,4 +10,20 @@ export function ownerOf({ database }: ServerContext, teamId: string): string | u
 /** The owner is a member too. */
 export function isMember({ database }: ServerContext, teamId: string, userId: string): boolean {
   return database.get('SELECT 1 FROM members WHERE team_id = ? AND user_id = ?', teamId, userId) !== undefined
+}
+
+/** Uses up the account's invitations to the team. */
+export function joinTeam(context: ServerContext, teamId: string, userId: string): void {
+  const { database, heads, now } = context
+  // All of them: another one would let the member back in after being removed.
+  database.run(
+    'DELETE FROM invites WHERE team_id = ? AND email_key = (SELECT email_key FROM users WHERE id = ?)',
+    teamId,
+    userId,
+  )
+  if (!database.run('INSERT OR IGNORE INTO members VALUES (?, ?, ?)', teamId, userId, now())) return
+  audit(context, teamId, { type: 'member.added', actorId: userId, userId })
+  // The team may still list somebody who had left.
+  const head = heads.of(teamId)
+  if (head) applyAccess(context, teamId, head)
 }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { PolicyKey, PolicyValue } from '#core-model/policy/policy-catalogue'
 import { DAY_MS } from '#core-model/expiry'
-import { type Person, signUp, startAccountServer } from '../../test/servers/account-server.ts'
+import { type Person, signInAgain, signUp, startAccountServer } from '../../test/servers/account-server.ts'
+import { turnOnTwoFactor } from '../../test/servers/two-factor.ts'
 import { amend, codeOf, createSignedTeam, join, read, save, share, stepUp } from '../../test/servers/signed-team.ts'
 
 test('a vault is closed to members who do not meet a policy, after a day if the owner did not set it', async () => {
@@ -41,4 +42,24 @@ test('a vault is closed to members who do not meet a policy, after a day if the 
   await save(eve, vault, 'bmV3')
   server.advance(DAY_MS)
   expect(await codeOf(save(eve, vault, 'bmV3'))).toBe('TEAM_2FA_REQUIRED')
+})
+
+test('a second factor counts on the devices where it was asked for', async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  await amend(ada, teamId, ({ policy }) => {
+    policy.items = [{ key: 'auth.require2fa', value: true, mode: 'locked' }]
+  })
+  const phone = await signInAgain(server, ben)
+  const { nextCode } = await turnOnTwoFactor(server, ben)
+  const states = () => Promise.all([ben, phone].map((device) => codeOf(save(device, vault, 'bmV3'))))
+  expect(await states()).toEqual(['ok', 'TEAM_2FA_REQUIRED'])
+  expect(await phone.api['teams.get']({ params: { id: teamId } })).toMatchObject({ closedBy: 'TEAM_2FA_REQUIRED' })
+  await phone.api['auth.stepUp']({ body: { authKey: ben.authKey, totp: nextCode() } })
+  expect(await states()).toEqual(['ok', 'ok'])
+  await ben.api['account.twoFactor.disable']({ body: { code: nextCode() } })
+  expect(await states()).toEqual(['TEAM_2FA_REQUIRED', 'TEAM_2FA_REQUIRED'])
 })

@@ -7,12 +7,13 @@ import { isPlainMember, isSigner } from '#crypto/checker/permissions'
 import type { TeamStatement } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { type OpenVault, openVault } from '../access.ts'
+import { demandingTeams } from '../accounts/sign-on-demand.ts'
 import type { ServerContext, Session } from '../handler.ts'
 import { refuse, type RefusalCode } from '../refusal.ts'
 import { versionOf } from '../version.ts'
 
 /** If somebody other than the owner tightens one of these, members have a day to comply. */
-const LATE_KEYS = ['auth.require2fa', 'auth.requirePasskey', 'apps.minVersion'] as const
+const LATE_KEYS = ['auth.require2fa', 'auth.requirePasskey', 'auth.requireSso', 'apps.minVersion'] as const
 type LateKey = (typeof LATE_KEYS)[number]
 type LatePolicies = Partial<Record<LateKey, { until: number; before: PolicyState }>>
 
@@ -74,21 +75,25 @@ export function assertPolicies(context: ServerContext, session: Session, vaultId
   if (code) refuse(code, 'A policy of the team is not met', { vaultIds: [vaultId] })
 }
 
-function unmetPolicy(context: ServerContext, session: Session, teamId: string): RefusalCode | undefined {
-  const { userId, deviceId, factor } = session
+/** The error code of a team's policy that closes its vaults to this session of a member. */
+export function unmetPolicy(context: ServerContext, session: Session, teamId: string): RefusalCode | undefined {
+  const { userId, deviceId, factor, hasSecondFactor } = session
+  const late = readLate(context, teamId)
+  const isSignOnLate = (late['auth.requireSso']?.until ?? 0) > context.now()
+  if (!isSignOnLate && isSignOnUnmet(context, session, teamId)) return 'SSO_REQUIRED'
   const head = context.heads.of(teamId)
   if (head?.v !== 3) {
     const isAsked = context.database.get('SELECT 1 FROM teams WHERE id = ? AND require_2fa = 1', teamId)
-    return isAsked && !hasSecondFactor(context, userId) ? 'TEAM_2FA_REQUIRED' : undefined
+    return isAsked && !hasSecondFactor ? 'TEAM_2FA_REQUIRED' : undefined
   }
   if (!LATE_KEYS.some((key) => head.policy.items.some((item) => item.key === key))) return undefined
-  const late = readLate(context, teamId)
-  const [twoFactor, passkey, minVersion] = LATE_KEYS.map((key) => inForce(context, late, head, key).value)
+  const valueOf = (key: LateKey) => inForce(context, late, head, key).value
+  const [passkey, minVersion] = [valueOf('auth.requirePasskey'), valueOf('apps.minVersion')]
 
   const member = head.members.find((row) => row.userId === userId)
   const needsPasskey = passkey === 'everyone' || (passkey === 'signers' && member && !isPlainMember(member))
   if (needsPasskey && factor !== 'passkey') return 'TEAM_PASSKEY_REQUIRED'
-  if (twoFactor === true && !hasSecondFactor(context, userId)) return 'TEAM_2FA_REQUIRED'
+  if (valueOf('auth.require2fa') === true && !hasSecondFactor) return 'TEAM_2FA_REQUIRED'
   if (!isSemver(minVersion)) return undefined
   const device = context.database.get<{ client: string | null }>(
     'SELECT app_version AS client FROM devices WHERE user_id = ? AND id = ?',
@@ -117,11 +122,8 @@ function readLate({ database }: ServerContext, teamId: string): LatePolicies {
   return team ? JSON.parse(team.late) : {}
 }
 
-function hasSecondFactor({ database }: ServerContext, userId: string): boolean {
-  const row = database.get(
-    `SELECT 1 FROM users WHERE id = ?1
-       AND (totp_secret IS NOT NULL OR EXISTS (SELECT 1 FROM passkeys WHERE user_id = ?1))`,
-    userId,
-  )
-  return row !== undefined
+/** As at the sign-in, the provider of one team is enough where several demand theirs. */
+function isSignOnUnmet(context: ServerContext, { userId, provider }: Session, teamId: string): boolean {
+  const demanding = demandingTeams(context, userId).map((team) => team.teamId)
+  return demanding.includes(teamId) && (provider === null || !demanding.includes(provider))
 }

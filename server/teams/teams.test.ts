@@ -15,6 +15,7 @@ import {
   codeOf,
   read,
   save,
+  stepUp,
 } from '../../test/servers/signed-team.ts'
 
 const crypto = await createSodiumProvider()
@@ -134,6 +135,8 @@ test('an owner deletes only accounts that were made with an invitation to the te
   ])
   const remove = ({ userId }: Person) =>
     codeOf(ada.api['teams.members.remove']({ params: { id: teamId, userId }, body: { mode: 'delete' } }))
+  expect(await remove(eve)).toBe('STEP_UP_REQUIRED')
+  await stepUp(ada)
   expect([await remove(ben), await remove(eve)]).toEqual(['FORBIDDEN', 'ok'])
   expect(await codeOf(ben.api['account.get']())).toBe('ok')
   expect(await codeOf(eve.api['account.get']())).toBe('ACCOUNT_DELETED')

@@ -1,18 +1,25 @@
 import type { TeamMemberView, TeamView } from '#contract/api/teams'
-import type { ServerContext, ServerRequest } from '../handler.ts'
+import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { refuse } from '../refusal.ts'
-import { policyOf } from './policies.ts'
+import { policyOf, unmetPolicy } from './policies.ts'
 
 export function listTeams(context: ServerContext, { session }: ServerRequest<'teams.list'>): TeamView[] {
   const teams = context.database.all<{ id: string }>(
     'SELECT team_id AS id FROM members WHERE user_id = ?',
     session.userId,
   )
-  return teams.map(({ id }) => viewTeam(context, id))
+  return teams.map(({ id }) => viewTeamFor(context, session, id))
 }
 
-export const getTeam = (context: ServerContext, { params }: ServerRequest<'teams.get'>): TeamView =>
-  viewTeam(context, params.id)
+export const getTeam = (context: ServerContext, { params, session }: ServerRequest<'teams.get'>): TeamView =>
+  viewTeamFor(context, session, params.id)
+
+/** Only the server knows what was proven in this session, so it says which policy closes the vaults. */
+function viewTeamFor(context: ServerContext, session: Session, id: string): TeamView {
+  const team = viewTeam(context, id)
+  const closedBy = team.ownerId === session.userId ? undefined : unmetPolicy(context, session, id)
+  return { ...team, closedBy }
+}
 
 export function viewTeam(context: ServerContext, id: string): TeamView {
   const { database, heads } = context

@@ -38,7 +38,7 @@ test('the Debian package contains everything that the application needs, and ope
 
   onTestFinished(setEnvironment({ VELMARCH_SMOKE_UPGRADE: '1' }))
   const headless = await run(program, '--smoke-test=headless')
-  expect(headless).toContain('upgrade snapshot ok (before update to 1.0.0 from 0.9.0: 1 items, 1 hosts')
+  expect(headless).toMatch(/upgrade snapshot ok \(before update to 1\.0\.0\+\d+ from 0\.9\.0: 1 items, 1 hosts/)
   expect(headless).toContain('smoke: PASS')
   expect(await run(program, '--smoke-test')).toContain('smoke: PASS')
 })

@@ -36,6 +36,7 @@ export async function startAccountServer(settings: Partial<ServerConfig> = {}) {
 
   return {
     url: config.url,
+    config,
     data,
     now,
     /** Changes only the server's clock. */
@@ -73,7 +74,12 @@ export interface Person {
   vault: { id: string; key: Uint8Array }
 }
 
-export async function signUp(server: Served, name: string, inviteToken?: string): Promise<Person> {
+export async function signUp(
+  server: Served,
+  name: string,
+  inviteToken?: string,
+  replacesAccount?: boolean,
+): Promise<Person> {
   const [userId, vaultId, key, kek] = [newId(), newId(), createVaultKey(crypto), crypto.randomBytes(32)]
   const userKeys = createUserKeys(crypto)
   const email = `${name}@example.com`
@@ -87,6 +93,7 @@ export async function signUp(server: Served, name: string, inviteToken?: string)
       authKey,
       device,
       inviteToken,
+      replacesAccount,
       kdf: newKdfParams(crypto, KDF_MODERATE),
       boxPk: toB64U(userKeys.boxPk),
       signPk: toB64U(userKeys.signPk),

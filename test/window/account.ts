@@ -33,6 +33,8 @@ export function openAccountPage(page: SubPageId, answers: Answers = {}) {
     'teams.trust': () => [{ ...TRUST, version: undefined }],
     'vaults.list': () => [],
     'teams.vaultMembers': () => [],
+    'teams.knownCredentials': () => [],
+    'teams.invites': () => [],
     ...answers,
   })
 }

@@ -77,6 +77,8 @@ export async function openTeamPart(
   forThisTest(registerNav({ ...destination('hosts', 1), component: Part }))
   const main = await openWindow({
     'teams.list': () => [TEAM],
+    'teams.knownCredentials': () => [],
+    'teams.invites': () => [],
     'teams.trust': () => [trust],
     'vaults.list': () => [],
     'account.status': () => ({ mode: 'local', locked: false }),

@@ -27,6 +27,8 @@ export class DesktopLinks implements Links {
         '[Desktop Entry]',
         'Type=Application',
         `Name=${this.#application}`,
+        // Once the application is removed, the system ignores the entry, which stays in the person's folder.
+        `TryExec=${this.#command[0]}`,
         `Exec=${this.#command.map(quote).join(' ')} %u`,
         `MimeType=${type};`,
         `StartupWMClass=${this.#application}`,

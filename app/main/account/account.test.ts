@@ -65,7 +65,7 @@ test('after a restart sync continues without the password, which can be checked 
 test('account changes from another device are known here after the next sync', async () => {
   const { proxy, machines, first, second } = await twoDevices()
   const { otpauthUrl } = await first.invoke('account.2fa.setup')
-  await first.invoke('account.2fa.enable', { code: URI.parse(otpauthUrl).generate() })
+  await first.invoke('account.2fa.enable', { password: PASSWORD, code: URI.parse(otpauthUrl).generate() })
   await first.invoke('account.update', { name: 'Countess' })
   await sync(second)
   expect(await second.invoke('account.status')).toMatchObject({ user: { name: 'Countess', totpEnabled: true } })

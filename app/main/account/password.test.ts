@@ -33,7 +33,9 @@ test('if the account has a second factor, a new password is not enough', async (
   const codes = URI.parse(otpauthUrl)
   // The codes are shown once, so nothing may fail after that.
   proxy.on('account.get', async () => undefined)
-  const { recoveryCodes } = await first.invoke('account.2fa.enable', { code: codes.generate() })
+  const enable = (password: string) => first.invoke('account.2fa.enable', { password, code: codes.generate() })
+  await expect(enable(NEXT)).rejects.toMatchObject(wrong)
+  const { recoveryCodes } = await enable(PASSWORD)
   expect(await first.invoke('account.status')).toMatchObject({ user: { totpEnabled: true } })
   await first.invoke('account.changePassword', { oldPassword: PASSWORD, newPassword: NEXT })
 
@@ -102,9 +104,8 @@ test('with the recovery kit, a new device gets all hosts and a new password, and
   await sync(first)
 
   const again = await machines[0].start()
-  await expect(again.invoke('recovery.create')).rejects.toMatchObject({ code: 'LOCKED' })
-  await again.invoke('account.unlock', { password: PASSWORD })
-  const { printable, text } = await again.invoke('recovery.create')
+  await expect(again.invoke('recovery.create', { password: NEXT })).rejects.toMatchObject(wrong)
+  const { printable, text } = await again.invoke('recovery.create', { password: PASSWORD })
   expect(text).toContain(printable)
   expect(await again.invoke('recovery.status')).toMatchObject({ enabled: true })
 
@@ -129,7 +130,7 @@ test('a recovery kit that the server has stored is shown even if its answer was 
     isLost = true
     return undefined
   })
-  const { printable } = await first.invoke('recovery.create')
+  const { printable } = await first.invoke('recovery.create', { password: PASSWORD })
   const { password: _, ...account } = credentials(proxy.url)
   const third = await computer('third').start()
   await third.invoke('recovery.recover', { ...account, recoveryKey: printable, newPassword: NEXT })

@@ -54,15 +54,20 @@ test('a team is created, shared and rotated; a removed member cannot read anythi
   )
 })
 
-test('the vaults that a removed member could read get new keys with the removal', async () => {
+test('the vaults that a removed member could read get new keys, and what they go on knowing is listed', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben')])
   const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
-  await ada.invoke('teams.createVault', { teamId, name: 'Spare' })
+  const spare = await ada.invoke('teams.createVault', { teamId, name: 'Spare' })
   const vaultId = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!.id
+  const addHost = (id: string, label: string, password?: string) =>
+    ada.container.app.entities.save(hostIn({ id }, { label, config: { password } }))
+  await Promise.all([addHost(vaultId, 'web', 'secret'), addHost(vaultId, 'open'), addHost(spare.id, 'spare', 'secret')])
   await joinTeam(ada, teamId, ben)
   await ada.invoke('teams.setVaultMember', { vaultId, userId: ben.userId, permission: 'edit' })
 
+  const known = await ada.invoke('teams.knownCredentials', { teamId, userId: ben.userId })
+  expect(known).toEqual([{ vault: 'Ops', name: 'web', isKey: false }])
   const removal = { teamId, userId: ben.userId, mode: 'convert', rotatesKeys: true } as const
   expect(await ada.invoke('teams.removeMember', removal)).toEqual({ rotated: 1, errors: [] })
   const vaults = (await ada.invoke('vaults.list')).filter((vault) => vault.teamId === teamId)

@@ -1,14 +1,18 @@
-import { expect, test } from 'vitest'
+import { URI } from 'otpauth'
+import { expect, onTestFinished, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { openBackup } from '#crypto/backup'
 import { KEPT_VAULTS } from '#sync/items/kept-vaults'
 import { CHEAP, computer, credentials, hosts, PASSWORD, personOn } from '../../../test/main/accounts.ts'
+import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
 import type { TestContainer } from '../../../test/main/container.ts'
 import { crypto } from '../../../test/profile/profile.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
+import { startEcho } from '../../../test/servers/echo.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
 import { amend } from '../../../test/servers/signed-team.ts'
+import { startSshServer } from '../../../test/servers/sshd.ts'
 
 // What happens to a person, a device or a membership has to reach four places: the signed list, the server's rows, the
 // sealed keys, and the memory of each device. Each test is such an event, and looks at all that it changes.
@@ -165,6 +169,38 @@ test.each(['removed', 'the team deleted'])(
   },
 )
 
+test.each(['removed from the team', 'removed from the vault'])(
+  'who is %s keeps no terminal, files or forward open on its hosts',
+  async (event) => {
+    const { ada, ben, teamId, vault, give } = await teamOfTwo()
+    const [server, echo] = await Promise.all([startSshServer(), startEcho()])
+    onTestFinished(() => (echo.stop(), server.stop()))
+    const { key, host } = hostRecords(server, vault)
+    for (const record of [key, host]) await ada.container.app.entities.save(record)
+    await syncAll(ada, ben)
+    const rule = await echo.ruleVia(host, 'local')
+    await ben.invoke('entities.save', { entity: rule })
+
+    const opened = ben.invoke('session.open', openRequest({ hostId: host.id }))
+    const { promptId } = await ben.until('prompt.request', ({ kind }) => kind === 'hostkey-new')
+    await ben.send('prompt.respond', { promptId, kind: 'hostkey-new', response: { accept: true } })
+    const { sessionId } = await opened
+    await ben.until('session.state', ({ state }) => state === 'ready')
+    const { sftpId } = await ben.invoke('sftp.open', { hostId: host.id })
+    await ben.invoke('fwd.start', { ruleId: rule.id })
+    await ben.until('fwd.state', ({ state }) => state === 'active')
+
+    if (event === 'removed from the vault') await give(null)
+    else await ada.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
+    const end = await ben.until('session.state', ({ state }) => state === 'error')
+    expect(end).toMatchObject({ sessionId, error: { kind: 'ACCESS_ENDED' } })
+    await ben.until('sftp.state', (lost) => lost.sftpId === sftpId)
+    await eventually(() => server.children().length === 0)
+    expect(ben.heard('fwd.state').at(-1)).toMatchObject({ state: 'stopped' })
+    await expect(ben.invoke('session.reconnect', { sessionId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  },
+)
+
 test('leaving, joining and deleting a team succeed when they are repeated because the answer was lost', async () => {
   const { proxy, ada, ben, teamId } = await teamOfTwo()
   const repeat = async <Result>(
@@ -315,7 +351,7 @@ test('an account that was deleted and restored gets the keys again once it is in
 
 test('a recovered account keeps its teams, and nobody is asked about a new key', async () => {
   const { server, ada, ben, teamId, view } = await teamOfTwo()
-  const { printable: recoveryKey } = await ben.invoke('recovery.create')
+  const { printable: recoveryKey } = await ben.invoke('recovery.create', { password: PASSWORD })
   const other = await computer('new laptop').start()
   const { serverUrl, email } = credentials(server.url, 'ben')
   await other.invoke('recovery.recover', { serverUrl, email, recoveryKey, newPassword: 'battery staple' })
@@ -364,6 +400,16 @@ test('a vault that a requirement closes says which, on every device, and is back
   await laptop.invoke('sync.now')
   await laptop.invoke('teams.acceptTeam', { teamId })
   expect(closed(laptop)).toEqual([{ name: 'Ops', code: 'TEAM_2FA_REQUIRED', isHidden: true }])
+
+  // The laptop has signed in without a code.
+  const { otpauthUrl } = await ben.invoke('account.2fa.setup')
+  const code = URI.parse(otpauthUrl).generate()
+  const { recoveryCodes } = await ben.invoke('account.2fa.enable', { password: PASSWORD, code })
+  await expect.poll(() => closed(ben)).toBeUndefined()
+  await laptop.invoke('sync.now')
+  expect(closed(laptop)).toEqual([{ name: 'Ops', code: 'TEAM_2FA_UNCONFIRMED', isHidden: true }])
+  await laptop.invoke('account.stepUp', { password: PASSWORD, recoveryCode: recoveryCodes[0] })
+  await expect.poll(() => hosts(laptop)).toEqual(['Ops: web, secret'])
 })
 
 test('a host that the team does not let a member add is refused, and one from before holds nothing else back', async () => {

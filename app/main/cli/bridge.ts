@@ -18,6 +18,7 @@ import type { XferInput } from '#sessions/transfers/service'
 import { unavailableError } from '../container/gate.ts'
 import type { ProfileContext } from '../context/context.ts'
 import { LOCAL, remotePathFor, runTransfer, withChannel } from '../files/copying.ts'
+import { joinOutput } from '../fleet/runs.ts'
 import type { SnippetService } from '../snippets/service.ts'
 
 /** Hosts that no window has opened yet. A script that asks for hundreds gets no more tabs than a person can look at. */
@@ -114,10 +115,16 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     const hostIds = new Set(names.map((host) => pick(saved, host, ({ label }) => label, NO_HOST, vaults).id))
 
     const { fleetRuns } = this.#snippets
-    const outputs = new Map<string, { output: string; truncated: boolean }>()
+    const outputs = new Map<string, RunOutput>()
     const { runId } = await this.#snippets.runOnHosts(snippet, vars, [...hostIds], {
       maxBytes: Math.max(MIN_OUTPUT_BYTES, Math.floor(RUN_OUTPUT_BYTES / hostIds.size)),
-      take: (hostId, output, isWhole) => outputs.set(hostId, { output, truncated: !isWhole }),
+      take: (hostId, printed, isWhole) =>
+        outputs.set(hostId, {
+          output: joinOutput(printed),
+          stdoutLength: printed.stdout.length,
+          stderrLength: printed.stderr.length,
+          truncated: !isWhole,
+        }),
     })
     const cancel = () => fleetRuns.cancel(runId)
     if (signal.aborted) cancel()
@@ -125,8 +132,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     // Afterwards, a window may run it again.
     const run = await fleetRuns.ended(runId).finally(() => signal.removeEventListener('abort', cancel))
     const results = run.hosts.map(({ hostId, label, status, exitCode, error }) => {
-      const { output, truncated } = outputs.get(hostId) ?? { output: '', truncated: false }
-      return { label, status, exitCode, output, truncated, ...(error && { error: error.message }) }
+      return { label, status, exitCode, ...(outputs.get(hostId) ?? NO_OUTPUT), ...(error && { error: error.message }) }
     })
     return { title: snippet.name, hosts: fitted(results) }
   }
@@ -203,6 +209,15 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   }
 }
 
+/** Older versions of the command print `output`. Its beginning went to standard output, its end to standard error. */
+interface RunOutput {
+  output: string
+  stdoutLength: number
+  stderrLength: number
+  truncated: boolean
+}
+const NO_OUTPUT: RunOutput = { output: '', stdoutLength: 0, stderrLength: 0, truncated: false }
+
 interface Kind {
   what: string
   none: string
@@ -261,12 +276,14 @@ function folderOf({ folder }: CliContext['token']): string {
 }
 
 /** Only the ends, so that the answer fits: if it failed, a script would run everything again. */
-export function fitted<Result extends { output: string; truncated: boolean }>(results: Result[]): Result[] {
+export function fitted<Result extends RunOutput>(results: Result[]): Result[] {
   // The rest of an answer is small, and JSON writes one character as at most six.
   const share = Math.floor(MAX_RESPONSE / 2 / results.length)
-  return results.map((result) =>
-    JSON.stringify(result.output).length <= share
-      ? result
-      : { ...result, output: result.output.slice(-Math.floor(share / 6)), truncated: true },
-  )
+  return results.map((result) => {
+    if (JSON.stringify(result.output).length <= share) return result
+    const output = result.output.slice(-Math.floor(share / 6))
+    const stdoutLength = Math.max(0, result.stdoutLength - (result.output.length - output.length))
+    const stderrLength = Math.min(result.stderrLength, output.length)
+    return { ...result, output, stdoutLength, stderrLength, truncated: true }
+  })
 }

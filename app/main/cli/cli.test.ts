@@ -71,13 +71,18 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
   expect(await main.invoke('cli.take')).toEqual([])
 
   const vault = await main.container.app.vaults.personal()
-  const script = String.raw`echo {{what}}; printf 'again\r\n'; test {{$NAME}} = web0`
+  const script = String.raw`printf oops >&2; echo {{what}}; printf 'again\r\n'; test {{$NAME}} = web0`
   await main.container.app.entities.save(snippetIn(vault, { name: 'Say it', script }))
   const ran = await cli(['run', 'say it', '--hosts', `web0,web1,${hosts[0]!.id}`, '--var', 'what=a=b'])
   expect(ran).toEqual({
     stdout: 'web0: a=b\nweb0: again\r\nweb1: a=b\nweb1: again\r\n',
-    stderr: 'velmarch-cli: web1: exit status 1\n',
+    stderr: 'web0: oops\nweb1: oops\nvelmarch-cli: web1: exit status 1\n',
     status: 1,
+  })
+  expect(await cli(['run', 'say it', '--hosts', 'web0', '--var', 'what=a'])).toEqual({
+    stdout: 'a\nagain\r\n',
+    stderr: 'oops\n',
+    status: 0,
   })
   expect(await cli(['run', 'say it', '--hosts', 'web0', '--var', 'what=a', '--var', 'waht=b'])).toMatchObject({
     stdout: '',
@@ -250,7 +255,9 @@ test('a name means the own host before a shared one, and matches in any letter c
 })
 
 test('the output of many hosts is truncated to fit into the answer', () => {
-  const results = Array.from({ length: 200 }, () => ({ output: '\u0001'.repeat(65_536), truncated: false }))
+  const long = { output: '\u0001'.repeat(65_536), stdoutLength: 65_436, stderrLength: 100, truncated: false }
+  const results = Array.from({ length: 200 }, () => long)
   expect(JSON.stringify(fitted(results)).length).toBeLessThan(33_000_000)
-  expect(fitted(results)[0]).toMatchObject({ truncated: true })
+  const [first] = fitted(results)
+  expect(first).toMatchObject({ truncated: true, stderrLength: 100, stdoutLength: first!.output.length - 100 })
 })

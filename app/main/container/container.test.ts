@@ -60,7 +60,6 @@ test.each([
 test('nothing is answered or sent while locked; windows get the missed events after the unlock, in order', async () => {
   const { container, desktop, invoke, send, until, window, heard } = await containerForTest()
   const { app, options } = container
-  await invoke('settings.set', { patch: { 'links.handleSsh': true } })
   await app.lock.setPin(PIN)
   const { sessionId } = await invoke('session.open', LOCAL_SHELL)
   await until('session.data')

@@ -4,6 +4,7 @@ import { SaveGrants } from '#sessions/save-grants'
 import { CliBridge } from '../cli/bridge.ts'
 import { CompletionSessions } from '../completion/sessions.ts'
 import { FileServices } from '../files/services.ts'
+import { RunNotes } from '../fleet/cut-short.ts'
 import { createCloudSync } from '../import/cloud.ts'
 import { SshConfigLink } from '../import/ssh-config-link.ts'
 import { DesktopNotifications } from '../notifications/notifications.ts'
@@ -28,10 +29,11 @@ export class AppContainer extends ProfileLifecycle {
   readonly discovery = createDiscovery(this)
   readonly presence = createPresence(this)
   readonly openTabs = new OpenTabsOfWindows(this)
-  readonly files = new FileServices(this)
+  readonly runNotes = new RunNotes(this)
+  readonly files = new FileServices(this, this.runNotes)
   readonly recordings = new RecordingServices(this)
   readonly completion = new CompletionSessions(this)
-  readonly snippets = new SnippetService(this)
+  readonly snippets = new SnippetService(this, this.runNotes)
   readonly cli = new CliBridge(this, this.snippets)
   readonly sshConfig = new SshConfigLink(this)
   readonly cloud = createCloudSync(this)

@@ -59,6 +59,8 @@ async function busyApplication() {
   const expectResumable = async ({ invoke, until }: TestContainer) => {
     const place = { kind: 'host', hostId: host.id, label: host.label }
     expect(await invoke('xfer.unfinished.list')).toMatchObject([{ id: xferId, dst: { place, dir }, ageDays: 0 }])
+    await expect(invoke('xfer.unfinished.resume', { id: xferId })).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
+    await invoke('sftp.open', { hostId: host.id })
     const next = await invoke('xfer.unfinished.resume', { id: xferId })
     const done = await until('xfer.done', (note) => note.xferId === next.xferId)
     // Only a file that was continued is checked.

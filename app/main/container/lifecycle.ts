@@ -218,6 +218,7 @@ export abstract class ProfileLifecycle implements ProfileContext {
         changes.push(change)
         void this.#emitter.emit('entitiesChanged', change)
       }),
+      app.onAccessEnded((vaultId) => void this.#emitter.emit('accessEnded', vaultId)),
       app.accountLink.onSyncState((state) => {
         events.emit('sync.state', state)
         void this.#emitter.emit('syncState', state)

@@ -91,6 +91,7 @@ export class SessionLayer {
       if (!types.some((type) => LEADING_TYPES.includes(type))) return
       await Promise.all([forwards?.compareWithSaved(), this.#reportLeftBehind()])
     })
+    context.on('accessEnded', (vaultId) => this.live?.endVault(vaultId))
     context.on('policiesChanged', () => this.live?.forwards.stopForbidden())
     context.on('pageReady', () => this.prompts.resendPending())
     context.on('pageLost', (pageId) => this.#closeOwnedBy(pageId))

@@ -15,7 +15,7 @@ test('the next start tells what was cut short', async () => {
   const server = await startSshServer()
   onTestFinished(() => server.stop())
   const dir = temporaryFolder()
-  const { container, invoke, addHost, close } = await containerWithHosts({ dir })
+  const { container, invoke, until, addHost, addSlowHost, close } = await containerWithHosts({ dir })
   const { entities, vaults } = container.app
   const hostIds = await Promise.all(['a', 'b', 'c', 'd', 'e', 'f'].map((label) => addHost(server, { label })))
   const snippet = await entities.save(snippetIn(await vaults.personal(), { name: 'Upgrade', script: 'sleep 600' }))
@@ -23,17 +23,24 @@ test('the next start tells what was cut short', async () => {
   await eventually(async () =>
     (await unfinishedWork(container)).some(({ kind, names }) => kind === 'hosts' && names.length === 4),
   )
+  const remotePath = join(homeOf(server), 'big')
+  writeFileSync(remotePath, Buffer.alloc(10_000_000))
+  const slow = await addSlowHost(server)
+  const zipPath = join(dir, 'fetched.zip')
+  await container.files.pull.start({ hostIds: [slow.hostId], remotePath, zipPath, capBytes: 100_000_000 })
+  await until('pull.state', ({ hosts }) => hosts[0]!.bytesDone > 0)
   await close()
 
   const next = await containerForTest({ dir })
   const { items } = await eventually(async () => {
     const snapshot = await next.container.notifications.hub.snapshot()
-    return snapshot.items.length > 0 && snapshot
+    return snapshot.items.length > 1 && snapshot
   })
-  expect(items).toMatchObject([
+  expect(items.toSorted((one, other) => one.title.localeCompare(other.title))).toMatchObject([
+    { title: 'big did not come to its end', body: expect.stringMatching(/^It had begun on: [^,]+\.$/) },
     {
       title: 'Upgrade did not come to its end',
-      body: 'Velmarch ended before it ran on: e, f. It had begun on: a, b, c, d.',
+      body: 'Velmarch ended before it began on: e, f. It had begun on: a, b, c, d.',
     },
   ])
 })

@@ -1,8 +1,9 @@
+import { basename } from 'node:path'
 import type { UnfinishedKind } from '#core-model/notifications/notify-text'
 import { baseNameOf } from '#sessions/remote-files'
 import { runsCommand } from '#sessions/session/running-command'
 import { isMoving } from '#sessions/transfers/service'
-import { hostLabel } from '../fleet/job.ts'
+import { hostLabel, NOT_BEGUN } from '../fleet/job.ts'
 import type { AppContainer } from './container.ts'
 import type { Closing } from './sessions.ts'
 
@@ -32,10 +33,12 @@ export async function unfinishedWork(container: AppContainer, closing?: Closing)
   const watched = shares.list().flatMap((share) => {
     return share.role === 'host' && share.participants.length > 0 ? share.sessionId : []
   })
+  // The others that are paused can go on after the next start.
+  const unkept = live.transfers.listUnkept().map(({ xferId }) => xferId)
   const copies = live.transfers.list().filter((copy) => {
     const isMeant = ({ target }: Pick<typeof copy.src, 'target'>) =>
       target.kind === 'sftp' && closing?.sftpIds.includes(target.sftpId)
-    return isMoving(copy) && (!closing || isMeant(copy.src) || isMeant(copy.dst))
+    return (isMoving(copy) || unkept.includes(copy.xferId)) && (!closing || isMeant(copy.src) || isMeant(copy.dst))
   })
   const found: Unfinished[] = [
     { kind: 'terminals', names: sessions.filter((_, at) => running[at]).map(({ label }) => label) },
@@ -47,18 +50,18 @@ export async function unfinishedWork(container: AppContainer, closing?: Closing)
   ]
   if (!closing) {
     const runs = snippets.fleetRuns.list()
+    const archives = files.pull.list().filter(({ zip }) => zip === 'writing')
     const forwards = live.forwards.status().filter(({ activeConnections }) => activeConnections > 0)
     found.push(
       { kind: 'hosts', names: hostsOf(runs, ['running']) },
       { kind: 'waiting', names: hostsOf(runs, NOT_BEGUN) },
+      { kind: 'archives', names: archives.map(({ zipPath }) => basename(zipPath)) },
       { kind: 'copies', names: hostsOf([...files.push.list(), ...files.pull.list()], NOT_BEGUN) },
       { kind: 'forwards', names: await Promise.all(forwards.map(({ ruleId }) => hostLabel(container.app, ruleId))) },
     )
   }
   return found.filter(({ names }) => names.length > 0)
 }
-
-const NOT_BEGUN = ['waiting', 'connecting']
 
 function hostsOf(runs: { hosts: { label: string; status: string }[] }[], states: readonly string[]): string[] {
   return runs.flatMap(({ hosts }) => hosts.filter(({ status }) => states.includes(status)).map(({ label }) => label))

@@ -59,6 +59,8 @@ export interface ProfileEvents {
   entitiesChanged: [change: ChangeEvent]
   /** The policies of the account's teams have changed on this device. */
   policiesChanged: []
+  /** The person has lost the access to a team's vault. */
+  accessEnded: [vaultId: string]
   /** The state of sync: once after `opened`, and at every change. */
   syncState: [state: SyncState]
   /** The account was removed from this device; the profile stays, without one. The code is null after a sign-out. */

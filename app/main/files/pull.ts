@@ -8,6 +8,7 @@ import { zipFolderName } from '#core-model/files/names'
 import { throwIfCancelled } from '#sessions/connect/cancel'
 import { toErrorData } from '#sessions/connect/errors'
 import { validationError } from '#services/vault-rules'
+import type { UnendedRun } from '../fleet/cut-short.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
 import { failureOf, LOCAL, remotePathFor, runTransfer, waitForCleanup, withChannel } from './copying.ts'
 import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
@@ -81,6 +82,10 @@ export class FilePull {
     this.#job(pullId).cancel()
   }
 
+  unended(): UnendedRun[] {
+    return [...this.#pulls.values()].flatMap(({ job }) => job.unended(job.view.fileName))
+  }
+
   list(): PullView[] {
     return [...this.#pulls.values()].map(({ job }) => structuredClone(job.view))
   }
@@ -116,7 +121,7 @@ export class FilePull {
       const overCap = new AbortController()
       const end = await runTransfer(
         sessions.transfers,
-        { src: { target, paths: [path] }, dst: { target: LOCAL, dir }, conflict: 'replace' },
+        { src: { target, paths: [path] }, dst: { target: LOCAL, dir }, conflict: 'replace', isTemporary: true },
         AbortSignal.any([signal, overCap.signal]),
         ({ bytesDone }) => {
           job.update(host, { bytesDone })

@@ -5,6 +5,7 @@ import type { PushView } from '#contract/ipc/views/fleet'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { validationError } from '#services/vault-rules'
+import type { UnendedRun } from '../fleet/cut-short.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
 import { failureOf, LOCAL, remotePathFor, runTransfer, waitForCleanup, withChannel } from './copying.ts'
 
@@ -50,6 +51,10 @@ export class FilePush {
 
   cancel(pushId: string): void {
     this.#job(pushId).cancel()
+  }
+
+  unended(): UnendedRun[] {
+    return [...this.#jobs.values()].flatMap((job) => job.unended(job.view.fileName))
   }
 
   /** The oldest first. */

@@ -1,4 +1,7 @@
+import { baseNameOf } from '#sessions/remote-files'
+import type { SessionManager } from '#sessions/session/manager'
 import type { ProfileContext } from '../context/context.ts'
+import type { RunNotes, UnendedRun } from '../fleet/cut-short.ts'
 import { hostLabel } from '../fleet/job.ts'
 import { TerminalBackground } from './background.ts'
 import type { CorePorts } from './copying.ts'
@@ -18,7 +21,7 @@ export class FileServices {
   readonly terminalUpload: TerminalUpload
   readonly terminalBackground: TerminalBackground
 
-  constructor(context: ProfileContext) {
+  constructor(context: ProfileContext, notes: RunNotes) {
     const { options } = context
     const { events, paths } = options
     const ports: CorePorts = { core: () => context.core(), sessions: () => context.sessions() }
@@ -30,8 +33,24 @@ export class FileServices {
       errorText: (error) => options.language.errorText(error),
     }
     const unsent = new UnsentEdits(paths.unsentEdits, person)
-    this.push = new FilePush({ ...ports, label, emit: (view) => events.emit('push.state', view) })
-    this.pull = new FilePull({ ...ports, label, emit: (view) => events.emit('pull.state', view) })
+    this.push = new FilePush({
+      ...ports,
+      label,
+      emit: (view) => {
+        events.emit('push.state', view)
+        notes.update()
+      },
+    })
+    this.pull = new FilePull({
+      ...ports,
+      label,
+      emit: (view) => {
+        events.emit('pull.state', view)
+        notes.update()
+      },
+    })
+    notes.add(() => [...unkeptCopies(context.liveSessions), ...this.push.unended(), ...this.pull.unended()])
+    context.on('sessionsMade', ({ manager, offs }) => offs.push(manager.transfers.onChange(() => notes.update())))
     this.filePreview = new FilePreview(ports)
     this.editInPlace = new EditInPlace({
       ...ports,
@@ -71,4 +90,13 @@ export class FileServices {
       this.editInPlace.disposeAll(),
     ])
   }
+}
+
+function unkeptCopies(sessions: SessionManager | undefined): UnendedRun[] {
+  const copies = sessions?.transfers.listUnkept() ?? []
+  return copies.map(({ src, dst }) => {
+    const ends = [src, dst].flatMap(({ target }) => (target.kind === 'sftp' ? target.sftpId : []))
+    const hosts = sessions?.sftps.list().filter(({ sftpId }) => ends.includes(sftpId)) ?? []
+    return { name: baseNameOf(src.paths[0]!), begun: hosts.map(({ label }) => label), waiting: [] }
+  })
 }

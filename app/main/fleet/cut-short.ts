@@ -3,6 +3,8 @@ import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { NotificationInput } from '#sessions/notifications/service'
 import type { SessionDeps } from '#sessions/connect/ports'
+import { profileDeps } from '../container/session-deps.ts'
+import type { ProfileContext } from '../context/context.ts'
 
 const logger = createLogger('container')
 const META_KEY = 'runs.cutShort'
@@ -21,25 +23,36 @@ type Meta = Pick<SessionDeps['meta'], 'get' | 'set'>
 
 /** Notes what runs for the person, so that the next start can tell what a crash or a logout has cut short. */
 export class RunNotes {
-  readonly #meta: Meta
+  readonly #context: ProfileContext
   readonly #writes = new TaskQueue()
+  readonly #sources: (() => UnendedRun[])[] = []
   #noted = '[]'
+  #isEnding = false
 
-  constructor(meta: Meta) {
-    this.#meta = meta
+  /** Made before the services that follow: closing them cancels what runs, and must not count as its end. */
+  constructor(context: ProfileContext) {
+    this.#context = context
+    context.onClose('services', () => {
+      this.update()
+      this.#isEnding = true
+      return this.#writes.settled()
+    })
   }
 
-  note(runs: readonly UnendedRun[]): void {
+  /** `update` is to be called whenever the answer changes. */
+  add(unended: () => UnendedRun[]): void {
+    this.#sources.push(unended)
+  }
+
+  update(): void {
+    if (this.#isEnding) return
+    const runs = this.#sources.flatMap((unended) => unended())
     const text = JSON.stringify(runs)
     if (text === this.#noted) return
     this.#noted = text
     this.#writes
-      .run(() => this.#meta.set(META_KEY, runs))
+      .run(() => profileDeps(() => this.#context.app).meta.set(META_KEY, runs))
       .catch((error: unknown) => logger.warn('noting what runs failed', { error }))
-  }
-
-  settled(): Promise<void> {
-    return this.#writes.settled()
   }
 }
 

@@ -5,9 +5,13 @@ import type { VelmarchApp } from '#services/app'
 import { validationError } from '#services/vault-rules'
 import { toErrorData } from '#sessions/connect/errors'
 import type { CorePorts } from '../files/copying.ts'
+import type { UnendedRun } from './cut-short.ts'
 
 /** A view has up to 500 rows and is sent whole to every window, so changes are collected for this long. */
 const REPORT_MS = 250
+
+export const NOT_BEGUN = ['waiting', 'connecting']
+const BEGUN = ['running', 'uploading', 'downloading']
 
 export interface FleetPorts<View> extends CorePorts {
   label(hostId: string): Promise<string>
@@ -72,6 +76,14 @@ export class FleetJob<View extends FleetView> {
     this.#run.abort()
     for (const host of this.view.hosts) if (host.status === 'waiting') host.status = 'cancelled'
     this.report()
+  }
+
+  /** What the end of the application would cut short. */
+  unended(name: string): UnendedRun[] {
+    const { running, hosts } = this.view
+    const labelsOf = (states: readonly string[]) =>
+      hosts.filter(({ status }) => states.includes(status)).map(({ label }) => label)
+    return running ? [{ name, begun: labelsOf(BEGUN), waiting: labelsOf(NOT_BEGUN) }] : []
   }
 
   update<Host extends Row<FleetView>>(host: Host, change: Partial<Host>): void {

@@ -26,8 +26,10 @@ type Host = FleetRunView['hosts'][number]
 export interface FullOutput {
   maxBytes: number
   /** Called for each host whose command has ended. `isWhole` is false if it was too long, or no UTF-8 text. */
-  take(hostId: string, text: string, isWhole: boolean): void
+  take(hostId: string, printed: Printed, isWhole: boolean): void
 }
+
+type Printed = Pick<Result<'exec.run'>, 'stdout' | 'stderr'>
 
 interface RunRequest {
   title: string
@@ -116,16 +118,8 @@ export class FleetRuns {
     return structuredClone(job.view)
   }
 
-  /** Those that have not ended. */
   unended(): UnendedRun[] {
-    const views = [...this.#runs.values()].map(({ job }) => job.view)
-    return views
-      .filter(({ running }) => running)
-      .map(({ title, hosts }) => {
-        const labelsOf = (...states: Host['status'][]) =>
-          hosts.filter(({ status }) => states.includes(status)).map(({ label }) => label)
-        return { name: title, begun: labelsOf('running'), waiting: labelsOf('waiting', 'connecting') }
-      })
+    return [...this.#runs.values()].flatMap(({ job }) => job.unended(job.view.title))
   }
 
   list(): FleetRunView[] {
@@ -173,7 +167,7 @@ export class FleetRuns {
         try {
           const result = await connections.exec(connection, request, closing)
           const all = joinOutput(result)
-          full?.take(hostId, all, !result.truncated && result.isText)
+          full?.take(hostId, result, !result.truncated && result.isText)
           const text = full ? lastBytes(all) : all
           output.set(hostId, text)
           end = {
@@ -236,6 +230,6 @@ function lastBytes(text: string): string {
   return Buffer.from(text.slice(-FLEET_RUN_MAX_OUTPUT)).toString()
 }
 
-function joinOutput({ stdout, stderr }: Pick<Result<'exec.run'>, 'stdout' | 'stderr'>): string {
+export function joinOutput({ stdout, stderr }: Printed): string {
   return stdout && stderr && !stdout.endsWith('\n') ? `${stdout}\n${stderr}` : stdout + stderr
 }

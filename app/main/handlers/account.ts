@@ -45,7 +45,10 @@ export function registerAccountHandlers(router: Router, container: AppContainer)
     await account()['account.email.verify'](code)
   })
   router.handle('account.2fa.setup', () => account()['account.twoFactor.setup']())
-  router.handle('account.2fa.enable', (code) => account()['account.twoFactor.enable'](code))
+  router.handle('account.2fa.enable', async ({ password, ...code }) => {
+    await account().unlock(password)
+    return account()['account.twoFactor.enable'](code)
+  })
   router.handle('account.2fa.disable', async (code) => {
     await account()['account.twoFactor.disable'](code)
   })
@@ -57,8 +60,8 @@ export function registerAccountHandlers(router: Router, container: AppContainer)
   router.handle('account.stepUp', (proof) => account().stepUp(proof))
 
   router.handle('recovery.status', () => account().recoveryStatus())
-  router.handle('recovery.create', () => account().createRecoveryKit())
-  router.handle('recovery.disable', () => account().disableRecoveryKit())
+  router.handle('recovery.create', ({ password }) => account().createRecoveryKit(password))
+  router.handle('recovery.disable', ({ password }) => account().disableRecoveryKit(password))
   router.handle('recovery.recover', async (input) => {
     const status = await account().recoverWithKit(input)
     checkNewPassword(container, input.newPassword, 'recover')

@@ -244,7 +244,7 @@ asRoot(
 asRoot('a snippet runs as it was shown, quoted for the shell, in place of what its host starts with', async () => {
   const config = { shellIntegration: true, startupCommand: 'mkdir first; cd first' }
   const { main, hostId, host, edit, read } = await start({}, config)
-  const snippet = snippetIn({ id: host.vaultId }, { script: 'echo {{$NAME}} {{word}} >> ran' })
+  const snippet = snippetIn({ id: host.vaultId }, { script: 'stty size > size; echo {{$NAME}} {{word}} >> ran' })
   await main.container.app.entities.save(snippet)
   await edit({ label: 'a; b' })
   const filled = { snippetId: snippet.id, values: { word: 'c' } }
@@ -255,10 +255,15 @@ asRoot('a snippet runs as it was shown, quoted for the shell, in place of what i
   await main.container.app.entities.save({ ...snippet, script: 'echo changed >> ran' })
   const { results } = await main.invoke('snippets.runOnHosts', { ...shown, hostIds: [snippet.id, hostId] })
   expect(results).toMatchObject([{ sessionId: null, error: { code: 'NOT_FOUND' } }, { sessionId: expect.any(String) }])
-  expect(await eventually(() => read('ran'))).toBe('a; b c\n')
-  const { sessionId } = results[1]!
+  const sessionId = results[1]!.sessionId!
+  // The shell waits for the terminal, whose size it gets.
+  await main.invoke('session.resize', { sessionId, cols: 77, rows: 33 })
+  await main.invoke('session.shown', { sessionId })
+  expect([await eventually(() => read('ran')), read('size')]).toEqual(['a; b c\n', '33 77\n'])
   expect(await main.until('snippets.ran', () => true)).toMatchObject({ sessionId, problem: null })
-  expect(await main.invoke('snippets.render', { ...shown, hostId })).toEqual({ script: `echo 'a; b' c >> ran` })
+  expect(await main.invoke('snippets.render', { ...shown, hostId })).toEqual({
+    script: `stty size > size; echo 'a; b' c >> ran`,
+  })
   await main.container.app.entities.save({ ...snippet, kind: 'note' })
   await expect(main.invoke('snippets.runOnHosts', { ...filled, hostIds: [hostId] })).rejects.toThrow('never run')
 })

@@ -20,7 +20,7 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
     // A pane may still report its size after it has closed its session.
     (await container.sessions()).find(sessionId)?.resize(cols, rows),
   )
-  router.handle('session.shown', ({ sessionId }) => container.bridge.shown(sessionId))
+  router.handle('session.shown', async ({ sessionId }) => (await container.sessions()).find(sessionId)?.shown())
   router.handle('session.close', ({ sessionId }) => container.liveSessions?.close(sessionId))
   router.handle('session.reconnect', async ({ sessionId }) =>
     (await container.sessions()).session(sessionId).reconnect(),

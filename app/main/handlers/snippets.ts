@@ -9,7 +9,7 @@ import { toIpcError } from '../ipc/errors.ts'
 import type { Router } from '../ipc/router.ts'
 import { builtinsOf } from '../snippets/service.ts'
 
-/** Used until a pane shows the terminal and sets its real size. */
+/** Used if the window cannot tell the size of its terminal. */
 const FIRST_SIZE = { cols: 120, rows: 32 }
 
 export function registerSnippetHandlers(router: Router, container: AppContainer): void {
@@ -37,9 +37,11 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
     }
     const runOn = (hostId: string, builtins: SnippetBuiltins): string => {
       const paneId = `snippet-${newId()}`
-      const sessionId = manager.start({ target: { hostId }, protocol: 'ssh', ...FIRST_SIZE, paneId })
+      const sessionId = manager.start(
+        { target: { hostId }, protocol: 'ssh', ...FIRST_SIZE, paneId },
+        { isShown: false },
+      )
       container.bridge.setOwner(sessionId, senderId)
-      container.bridge.holdUntilShown(sessionId)
       void container.snippets.runInNewTerminal(extras, sessionId, { script, values, builtins })
       return sessionId
     }

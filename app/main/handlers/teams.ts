@@ -1,4 +1,5 @@
 import { VelmarchError } from '#core-model/errors'
+import { knownCredentials } from '#services/team-credentials'
 import type { AppContainer } from '../container/container.ts'
 import { toIpcError } from '../ipc/errors.ts'
 import type { Router } from '../ipc/router.ts'
@@ -22,6 +23,10 @@ export function registerTeamHandlers(router: Router, container: AppContainer): v
   })
 
   router.handle('teams.invite', ({ teamId, email }) => account()['teams.invites.create']({ id: teamId }, { email }))
+  router.handle('teams.invites', async ({ teamId }) => (await account()['teams.invites.list']({ id: teamId })).invites)
+  router.handle('teams.withdrawInvite', async ({ teamId, email }) => {
+    await account()['teams.invites.withdraw']({ id: teamId }, { email })
+  })
   router.handle('teams.accept', async ({ token }) => {
     const team = await account()['invites.accept']({ token })
     // The team comes with a later run too.
@@ -36,6 +41,9 @@ export function registerTeamHandlers(router: Router, container: AppContainer): v
     const { rotated, errors } = await account().rotateDueVaults(teamId)
     return { rotated, errors: errors.map(toIpcError) }
   })
+  router.handle('teams.knownCredentials', ({ teamId, userId }) =>
+    knownCredentials({ entities: container.app.entities, account: account() }, teamId, userId),
+  )
   router.handle('teams.setRole', ({ teamId, userId, role, roleId }) =>
     account().setTeamMemberRole(teamId, userId, role, roleId),
   )
@@ -72,7 +80,9 @@ export function registerTeamHandlers(router: Router, container: AppContainer): v
   router.handle('teams.acceptTeam', ({ teamId, shown }) => account().acceptTeam(teamId, shown))
   router.handle('teams.acceptVault', ({ vaultId }) => account().acceptTeamVault(vaultId))
   router.handle('teams.verifyMember', ({ userId, fingerprint }) => account().verifyTeamMember(userId, fingerprint))
-  router.handle('teams.confirmMember', ({ teamId, userId }) => account().confirmTeamMember(teamId, userId))
+  router.handle('teams.confirmMember', ({ teamId, userId, fingerprint }) =>
+    account().confirmTeamMember(teamId, userId, fingerprint),
+  )
   router.handle('teams.acceptMemberKey', ({ teamId, userId, fingerprint }) =>
     account().acceptMemberKey(teamId, userId, fingerprint),
   )

@@ -1,28 +1,19 @@
 import type { UnfinishedXfer, XferPlaceView } from '#contract/ipc/views/transfers'
 import type { Place } from '#sessions/transfers/unfinished'
 import type { AppContainer } from '../container/container.ts'
-import { withClosedHosts } from '../files/closed-hosts.ts'
+import { discardUnfinished, resumeTransfer, resumeUnfinished, retryTransfer } from '../files/retry.ts'
 import type { Router } from '../ipc/router.ts'
 
 export function registerTransferHandlers(router: Router, container: AppContainer): void {
   const transfers = async () => (await container.sessions()).transfers
-  const resume = async (xferId: string) => {
-    const sessions = await container.sessions()
-    await withClosedHosts(sessions, xferId, async () => {
-      await sessions.transfers.resume(xferId)
-      return { xferId }
-    })
-  }
+  const resume = async (xferId: string) => resumeTransfer(await container.sessions(), xferId)
 
   router.handle('xfer.start', async (input) => (await transfers()).start(input))
   router.handle('xfer.cancel', async ({ xferId }) => {
     await (await transfers()).cancel(xferId)
     return {}
   })
-  router.handle('xfer.retry', async ({ xferId }) => {
-    const sessions = await container.sessions()
-    return withClosedHosts(sessions, xferId, () => sessions.transfers.retry(xferId))
-  })
+  router.handle('xfer.retry', async ({ xferId }) => retryTransfer(await container.sessions(), xferId))
   router.handle('xfer.pause', async ({ xferId }) => (await transfers()).pause(xferId))
   router.handle('xfer.resume', ({ xferId }) => resume(xferId))
   router.handle('xfer.pauseAll', async () => (await transfers()).pauseAll())
@@ -32,11 +23,12 @@ export function registerTransferHandlers(router: Router, container: AppContainer
   router.handle('xfer.clearFinished', () => container.liveSessions?.transfers.clearFinished())
 
   router.handle('xfer.unfinished.list', () => listUnfinished(container))
-  router.handle('xfer.unfinished.resume', async ({ id }) => {
-    const sessions = await container.sessions()
-    return withClosedHosts(sessions, id, () => sessions.transfers.resumeUnfinished(id))
-  })
-  router.handle('xfer.unfinished.discard', async ({ id }) => (await transfers()).discardUnfinished(id))
+  router.handle('xfer.unfinished.resume', async ({ id, connect }) =>
+    connect ? resumeUnfinished(await container.sessions(), id) : (await transfers()).resumeUnfinished(id),
+  )
+  router.handle('xfer.unfinished.discard', async ({ id, connect }) =>
+    connect ? discardUnfinished(await container.sessions(), id) : (await transfers()).discardUnfinished(id),
+  )
 }
 
 /** Every window asks for this when it opens, so an empty list does not start the core. */

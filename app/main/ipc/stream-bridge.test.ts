@@ -77,17 +77,6 @@ test('output is held while locked and stays in order; acknowledgements lost mean
   ])
 })
 
-test('output waits for the terminal that will show it, also through an unlock', () => {
-  const { bridge, world, print } = attach()
-  bridge.holdUntilShown('id')
-  print(1, 2)
-  bridge.flush()
-  expect(world.shown).toEqual([])
-  bridge.shown('id')
-  print(3)
-  expect(world.shown).toEqual([1, 2, 3])
-})
-
 test('the first output of the next shell is marked, also if the reconnect was not seen under the lock', () => {
   const { bridge, world, print, startNextShell } = attach()
   print(1)

@@ -30,8 +30,7 @@ interface Stream {
 
 /**
  * Sends each session's output to the window that shows it. Once the window has acknowledged a chunk it is released, and
- * the core may send more. While the application is locked or no terminal shows the session yet, output is held, and then
- * delivered in order.
+ * the core may send more. While the application is locked, output is held, and then delivered in order.
  */
 export class StreamBridge {
   readonly #emit: OutputEmitter
@@ -39,8 +38,6 @@ export class StreamBridge {
   readonly #silenceMs: number
   readonly #owners = new Map<string, number>()
   readonly #streams = new Map<string, Stream>()
-  /** The sessions for which no window has a terminal yet. */
-  readonly #unshown = new Set<string>()
 
   constructor(emit: OutputEmitter, isLocked: () => boolean, silenceMs = ACK_TIMEOUT_MS) {
     this.#emit = emit
@@ -67,7 +64,7 @@ export class StreamBridge {
         new Promise<void>((release) => {
           const chunk = { output: { sessionId, data, ...(isNextShell && { isNextShell }) }, release }
           isNextShell = false
-          if (this.#isLocked() || this.#unshown.has(sessionId) || stream.held.length > 0) stream.held.push(chunk)
+          if (this.#isLocked() || stream.held.length > 0) stream.held.push(chunk)
           else this.#deliver(stream, chunk)
         }),
     )
@@ -85,16 +82,6 @@ export class StreamBridge {
 
   setOwner(sessionId: string, pageId: number): void {
     this.#owners.set(sessionId, pageId)
-  }
-
-  /** For a session that begins before its window has a terminal for it: what a host prints first is often a notice. */
-  holdUntilShown(sessionId: string): void {
-    this.#unshown.add(sessionId)
-  }
-
-  shown(sessionId: string): void {
-    const stream = this.#streams.get(sessionId)
-    if (this.#unshown.delete(sessionId) && stream && !this.#isLocked()) this.#deliverHeld(stream)
   }
 
   ownerOf(sessionId: string): number | undefined {
@@ -117,15 +104,14 @@ export class StreamBridge {
   /** Called after an unlock. Acknowledgements were dropped while locked, so whatever was in flight counts as shown. */
   flush(): void {
     if (this.#isLocked()) return
-    for (const [sessionId, stream] of this.#streams) {
+    for (const stream of this.#streams.values()) {
       this.#settleAll(stream)
-      if (!this.#unshown.has(sessionId)) this.#deliverHeld(stream)
+      for (const chunk of stream.held.splice(0)) this.#deliver(stream, chunk)
     }
   }
 
   detach(sessionId: string): void {
     this.#owners.delete(sessionId)
-    this.#unshown.delete(sessionId)
     const stream = this.#streams.get(sessionId)
     if (!stream) return
     this.#streams.delete(sessionId)
@@ -140,10 +126,6 @@ export class StreamBridge {
 
   heldBytes(sessionId: string): number {
     return this.#streams.get(sessionId)?.held.reduce((total, { output }) => total + output.data.length, 0) ?? 0
-  }
-
-  #deliverHeld(stream: Stream): void {
-    for (const chunk of stream.held.splice(0)) this.#deliver(stream, chunk)
   }
 
   #deliver(stream: Stream, { output, release }: Chunk): void {

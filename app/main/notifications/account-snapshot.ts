@@ -1,3 +1,4 @@
+import { memberName } from '#core-model/account/member-name'
 import type { VelmarchApp } from '#services/app'
 import type { AccountSnapshot } from '#sessions/notifications/account'
 
@@ -21,11 +22,14 @@ export async function accountSnapshot({
   return {
     userId: user.id,
     devices,
-    teams: teams.map(({ id, name, ownerId, pendingOwnerId }) => ({
+    teams: teams.map(({ id, name, ownerId, pendingOwnerId, members }) => ({
       id,
       name,
       role: ownerId === user.id ? 'owner' : 'member',
       offeredOwnership: pendingOwnerId === user.id,
+      members: members.flatMap(({ userId }) =>
+        userId === user.id ? [] : { id: userId, name: memberName(members, userId) ?? '' },
+      ),
     })),
     vaults: [...shown, ...(await store.listVaults()).filter(({ id }) => gated.has(id))],
     ...(passkeys && { passkeys }),

@@ -20,16 +20,8 @@ import { IPC_INVOKE } from '../ipc/router.ts'
 import { readLaunch } from './launch.ts'
 import { commandLineAnswer } from './usage.ts'
 
-async function withLinksOn(): Promise<string> {
-  const dir = temporaryFolder()
-  const main = await containerForTest({ dir })
-  await main.invoke('settings.set', { patch: { 'links.handleSsh': true } })
-  await main.close()
-  return dir
-}
-
 test('links that arrive while the profile opens are kept, and open no window', async () => {
-  const { main, desktop } = await makeMainProcess(await withLinksOn())
+  const { main, desktop } = await makeMainProcess(temporaryFolder())
   onTestFinished(() => (desktop.quit(), desktop.ended))
   const started = main.start([['--', 'ssh://first'], ['sftp://second']])
   desktop.events.emit('secondInstance', ['ssh://third'])
@@ -46,7 +38,7 @@ test('links that arrive while the profile opens are kept, and open no window', a
 })
 
 test('a second start shows the window that was used last, which alone opens the link', async () => {
-  const { desktop, heard, openWindow } = await containerForTest({ dir: await withLinksOn() })
+  const { desktop, heard, openWindow } = await containerForTest()
   const { frame, until, invoke } = await openWindow()
   frame.focus()
   frame.minimize()

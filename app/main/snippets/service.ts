@@ -18,9 +18,8 @@ import { lookupMacroSecret } from '#sessions/macros/secret'
 import type { SessionExtras } from '#sessions/typing/session-extras'
 import type { FilledScript } from '#sessions/typing/snippet-runner'
 import { unavailableError } from '../container/gate.ts'
-import { profileDeps } from '../container/session-deps.ts'
 import type { ProfileContext } from '../context/context.ts'
-import { RunNotes } from '../fleet/cut-short.ts'
+import type { RunNotes, UnendedRun } from '../fleet/cut-short.ts'
 import { hostLabel } from '../fleet/job.ts'
 import { FleetRuns, type FullOutput } from '../fleet/runs.ts'
 import { SnippetApprovals } from './approval.ts'
@@ -33,54 +32,46 @@ export class SnippetService {
   readonly macros = new MacroRunner()
   readonly fleetRuns: FleetRuns
   readonly #context: ProfileContext
-  readonly #notes: RunNotes
-  #isEnding = false
   /** By run id. */
   readonly #macrosUnderWay = new Map<string, MacroView>()
   /** The snippets that wait for the first prompt of a terminal, by session id. */
   readonly #waiting = new Map<string, AbortController>()
 
-  constructor(context: ProfileContext) {
+  constructor(context: ProfileContext, notes: RunNotes) {
     const { events } = context.options
     this.#context = context
-    this.#notes = new RunNotes(profileDeps(() => context.app).meta)
+    notes.add(() => [...this.#unendedMacros(), ...this.fleetRuns.unended()])
     this.approvals = new SnippetApprovals(context)
     this.fleetRuns = new FleetRuns({
       core: () => context.core(),
       sessions: () => context.sessions(),
       label: (hostId) => hostLabel(context.app, hostId),
-      onBegun: () => this.#noteRuns(),
+      onBegun: () => notes.update(),
       emit: (view) => {
         events.emit('fleet.run.state', view)
-        this.#noteRuns()
+        notes.update()
       },
     })
     this.macros.onState((view) => {
       events.emit('macro.state', view)
       if (['done', 'failed', 'cancelled'].includes(view.state)) this.#macrosUnderWay.delete(view.runId)
       else this.#macrosUnderWay.set(view.runId, view)
-      this.#noteRuns()
+      notes.update()
     })
 
     context.on('locked', () => this.macros.setLocked(true))
     context.on('unlocked', () => this.macros.setLocked(false))
     context.on('coreCrashed', () => this.macros.closeAll())
-    context.onClose('services', async () => {
-      this.#noteRuns()
-      this.#isEnding = true
+    context.onClose('services', () => {
       this.macros.cancelAll()
-      await this.fleetRuns.dispose()
-      await this.#notes.settled()
+      return this.fleetRuns.dispose()
     })
   }
 
-  /** Closing cancels everything, and must not count as its end. */
-  #noteRuns(): void {
-    if (this.#isEnding) return
-    const macros = [...this.#macrosUnderWay.values()].map(({ name, sessionId }) => {
+  #unendedMacros(): UnendedRun[] {
+    return [...this.#macrosUnderWay.values()].map(({ name, sessionId }) => {
       return { name, begun: [this.#context.liveSessions?.find(sessionId)?.label ?? ''], waiting: [] }
     })
-    this.#notes.note([...macros, ...this.fleetRuns.unended()])
   }
 
   /**

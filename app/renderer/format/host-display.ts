@@ -1,6 +1,7 @@
 import { DAY_MS, HOUR_MS } from '#core-model/expiry'
 import { bracketAddress } from '#core-model/hosts/host-address'
 import type { Host } from '#core-model/hosts/hosts'
+import { readableAddress } from '#core-model/text/shown-name'
 
 const MINUTE_MS = 60_000
 
@@ -13,7 +14,8 @@ export function hostTarget({
   config: Pick<Host['config'], 'username' | 'sshPort'>
 }): string {
   const user = config.username ? `${config.username}@` : ''
-  return config.sshPort ? `${user}${bracketAddress(address)}:${config.sshPort}` : user + address
+  const shown = readableAddress(address)
+  return config.sshPort ? `${user}${bracketAddress(shown)}:${config.sshPort}` : user + shown
 }
 
 /** How long ago, for a translated text with the plural form of `count`. */

@@ -1,6 +1,7 @@
 import type { ConnectLink } from '#core-model/connect/connect-input'
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { shellWord } from '#core-model/text/shell-quoting'
+import { readableAddress } from '#core-model/text/shown-name'
 import type { RuleFields } from '../validation/forward-rule.ts'
 
 export interface SshTarget {
@@ -37,7 +38,7 @@ export function linkPort(link: LinkTarget): number {
 }
 
 export function linkTargetLabel(link: LinkTarget): string {
-  return `${userPart(link.username)}${bracketAddress(link.address)}:${linkPort(link)}`
+  return `${userPart(link.username)}${bracketAddress(readableAddress(link.address))}:${linkPort(link)}`
 }
 
 /** Whether the label already contains the user name, so that a prompt need not repeat it. */

@@ -21,6 +21,7 @@ const ACCOUNT: Remedy = { label: 'account:security.title', open: () => openAccou
 const REMEDIES: Partial<Record<string, Remedy>> = {
   TEAM_DEVICE_GATED: { label: 'settings:security.appLock', open: () => openSettingsSection('security') },
   TEAM_2FA_REQUIRED: ACCOUNT,
+  TEAM_2FA_UNCONFIRMED: ACCOUNT,
   TEAM_PASSKEY_REQUIRED: ACCOUNT,
   APP_TOO_OLD: { label: 'settings:categories.updates', open: () => openSettingsSection('updates') },
 }

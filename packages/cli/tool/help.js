@@ -22,6 +22,7 @@ Token
   Files are copied only into and out of the folder that the token names.
 
 Output
+  What a command prints to its standard error on the host is printed to standard error here.
   Of each host, up to 4 MB of text are printed, of more than two hosts 8 MB together. Of more, only the end is printed,
   and the exit status is 1.
 

@@ -178,14 +178,21 @@ function folderAt(path) {
 }
 
 /**
- * @param {{ label: string, status: string, exitCode: number | null, output: string, truncated: boolean, error?: string }} result
+ * An application that still runs while it is updated does not yet tell the two streams apart.
+ * @param {{ label: string, status: string, exitCode: number | null, output: string, stdoutLength?: number,
+ *   stderrLength?: number, truncated: boolean, error?: string }} result
  * @param {boolean} isNamed
  */
-function report({ label, status, exitCode, output, truncated, error }, isNamed) {
+function report({ label, status, exitCode, output, stdoutLength, stderrLength = 0, truncated, error }, isNamed) {
   const name = plain(label)
-  const lines = output.replace(/\n$/, '').split('\n')
-  if (isNamed && output !== '') print(lines.map((line) => `${name}: ${line}`).join('\n'))
-  else process.stdout.write(output)
+  /** @param {string} text */
+  const linesOf = (text) => {
+    const lines = text.replace(/\n$/, '').split('\n')
+    return text === '' ? '' : `${lines.map((line) => (isNamed ? `${name}: ${line}` : line)).join('\n')}\n`
+  }
+  const printed = output.slice(0, stdoutLength)
+  process.stdout.write(isNamed ? linesOf(printed) : printed)
+  process.stderr.write(linesOf(output.slice(output.length - stderrLength)))
   if (truncated) {
     tell(`${name}: the output is not complete: it was too long, or is not text in UTF-8`)
     process.exitCode = FAILED

@@ -59,6 +59,8 @@ export const SignupBody = z.object({
   device: DeviceInfo,
   /** From the link of a team's invitation. Some servers take only people who have one. */
   inviteToken: z.string().optional(),
+  /** Deletes the account that has this address, if the invitation allows that. */
+  replacesAccount: z.boolean().optional(),
 })
 export type SignupBody = z.infer<typeof SignupBody>
 export const SignupResponse = z.object({ token: z.string(), user: UserView })

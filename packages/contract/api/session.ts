@@ -9,6 +9,8 @@ export type SignInFactor = z.infer<typeof SignInFactor>
 
 export const GetSessionResponse = z.object({
   factor: SignInFactor.nullable(),
+  /** Whether a second factor was proven in this session. Older servers do not say so. */
+  hasSecondFactor: z.boolean().optional(),
   scope: z.literal('full'),
   /** Until this time, sensitive changes need no further proof of the person's identity. */
   stepUpUntil: EpochMs.nullable(),

@@ -30,6 +30,8 @@ export const TeamView = z.object({
   recordSessions: z.boolean().optional(),
   members: z.array(TeamMemberView),
   statementVersion: z.int().min(0).optional(),
+  /** The error code of the policy that closes the team's vaults to the session that asks. */
+  closedBy: z.string().optional(),
 })
 export type TeamView = z.infer<typeof TeamView>
 
@@ -104,8 +106,16 @@ export type PutTeamSamlBody = z.infer<typeof PutTeamSamlBody>
 export const DeletedTeamView = z.object({ id: Id, name: z.string(), deletedAt: EpochMs, byYou: z.boolean() })
 export type DeletedTeamView = z.infer<typeof DeletedTeamView>
 
-export const CreateInviteResponse = z.object({ token: z.string(), link: z.string(), expiresAt: EpochMs })
+export const CreateInviteResponse = z.object({
+  token: z.string(),
+  link: z.string(),
+  expiresAt: EpochMs,
+  /** Whether the mail server has taken the mail. Missing if the server sends none, or is older. */
+  isMailed: z.boolean().optional(),
+})
 export type CreateInviteResponse = z.infer<typeof CreateInviteResponse>
+export const InviteView = z.object({ email: z.string(), expiresAt: EpochMs })
+export type InviteView = z.infer<typeof InviteView>
 
 export const teamRoutes = {
   'teams.create': {
@@ -155,6 +165,21 @@ export const teamRoutes = {
     params: OneId,
     body: z.object({ email: Email }),
     response: CreateInviteResponse,
+  },
+  'teams.invites.list': {
+    method: 'GET',
+    path: '/teams/:id/invites',
+    auth: 'user',
+    params: OneId,
+    response: z.object({ invites: z.array(InviteView) }),
+  },
+  'teams.invites.withdraw': {
+    method: 'DELETE',
+    path: '/teams/:id/invites',
+    auth: 'user',
+    params: OneId,
+    body: z.object({ email: Email }),
+    response: Empty,
   },
   'invites.accept': {
     method: 'POST',

@@ -246,6 +246,10 @@ export const RestoreAccessChoice = z.object({
 })
 export type RestoreAccessChoice = z.infer<typeof RestoreAccessChoice>
 
+/** A shared password or key that a member can read. */
+export const KnownCredential = z.object({ vault: z.string(), name: z.string(), isKey: z.boolean() })
+export type KnownCredential = z.infer<typeof KnownCredential>
+
 /** An account that a vault's next key is sealed for. */
 export const RotationRecipient = z.object({
   userId: z.string(),

@@ -130,6 +130,8 @@ export const CONNECT_TEXT = {
   'reason.KEY_PARSE_FAILED': 'The key could not be read.',
   'reason.KEY_UNSUPPORTED': 'This kind of key cannot be used here.',
   'reason.ALGORITHM_NEGOTIATION_FAILED': 'This device and {{host}} share no way to secure the connection.',
+  'reason.KEY_EXCHANGE_UNSAFE':
+    '{{host}} proposes a Diffie-Hellman group of a size that is not safe. Accepted are 2048 to 8192 bits.',
   'reason.CHANNEL_OPEN_FAILED': '{{host}} would not open a session.',
   'reason.TERMINAL_REFUSED': '{{host}} gives {{user}} no terminal.',
   'reason.CONNECTION_LOST': 'The connection was lost.',

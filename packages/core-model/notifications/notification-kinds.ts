@@ -42,6 +42,7 @@ export const NOTIFICATION_KINDS = {
   // A new passkey can replace the second factor, so this notification cannot be turned off.
   'account.passkeyAdded': { group: 'account', severity: 'warning', enabled: true, switch: 'always' },
   'team.joined': { group: 'account', severity: 'info', enabled: true, switch: 'setting' },
+  'team.memberWaiting': { group: 'account', severity: 'info', enabled: true, switch: 'setting' },
   'team.accessChanged': { group: 'account', severity: 'info', enabled: true, switch: 'setting' },
   'team.removed': { group: 'account', severity: 'warning', enabled: true, switch: 'setting' },
   'share.request': { group: 'account', severity: 'warning', enabled: true, switch: 'setting' },
@@ -49,6 +50,7 @@ export const NOTIFICATION_KINDS = {
   'app.unfinishedTransfers': { group: 'app', severity: 'info', enabled: true, switch: 'setting' },
   'app.cutShort': { group: 'app', severity: 'warning', enabled: true, switch: 'setting' },
   'app.lockedWithTransfers': { group: 'app', severity: 'info', enabled: false, switch: 'setting' },
+  'app.asRoot': { group: 'app', severity: 'warning', enabled: true, switch: 'always', apps: 'desktop' },
   'app.test': { group: 'app', severity: 'info', enabled: true, switch: 'always' },
 } as const satisfies Record<string, KindFacts>
 export type NotificationKind = keyof typeof NOTIFICATION_KINDS

@@ -98,6 +98,8 @@ export const NOTIFY_TEXT = {
   'account.passkeyAdded.body':
     '{{name}}. It signs in without the two-factor code. If this was not you, remove it in Account & Sync › Security and account › Passkeys on the desktop app and change your password.',
   'team.joined.title': 'You were added to {{name}}',
+  'team.memberWaiting.title': '{{name}} has joined {{detail}}',
+  'team.memberWaiting.body': 'Compare their safety number, then confirm them. Until then, they get no vault.',
   'team.accessChanged.title': 'Your access in {{name}} changed',
   'team.accessChanged.offered': 'You were offered ownership of the team. Accept it in Teams.',
   'team.accessChanged.owner': 'You are now its owner.',
@@ -124,11 +126,13 @@ export const NOTIFY_TEXT = {
   'app.unfinishedTransfers.title_other': '{{count}} unfinished transfers',
   'app.unfinishedTransfers.body': 'Resume or discard them in Transfers.',
   'app.cutShort.title': '{{name}} did not come to its end',
-  'app.cutShort.waiting': 'Velmarch ended before it ran on: {{hosts}}.',
+  'app.cutShort.waiting': 'Velmarch ended before it began on: {{hosts}}.',
   'app.cutShort.begun': 'It had begun on: {{hosts}}.',
   'app.lockedWithTransfers.title': 'Velmarch is locked',
   'app.lockedWithTransfers.body_one': '{{count}} transfer is still running.',
   'app.lockedWithTransfers.body_other': '{{count}} transfers are still running.',
+  'app.asRoot.title': 'Velmarch runs as root',
+  'app.asRoot.body': "Its windows then lack the protection of the browser's sandbox. Start it as an ordinary user.",
   'app.test.title': 'Test notification',
   'app.test.body': 'This is how Velmarch notifies you.',
   'public.connection': 'A session needs attention',
@@ -211,6 +215,8 @@ export const NOTIFY_TEXT = {
   'running.waiting_other': 'A command from a snippet is yet to run on {{count}} hosts.',
   'running.copies_one': 'A file is yet to be copied to or from {{count}} host.',
   'running.copies_other': 'A file is yet to be copied to or from {{count}} hosts.',
+  'running.archives_one': '{{count}} archive of fetched files is being written.',
+  'running.archives_other': '{{count}} archives of fetched files are being written.',
   'running.forwards_one': '{{count}} port forward is in use.',
   'running.forwards_other': '{{count}} port forwards are in use.',
   'running.shares_one': 'Other people are watching {{count}} terminal.',
@@ -242,6 +248,7 @@ export const UNFINISHED_KINDS = [
   'waiting',
   'transfers',
   'copies',
+  'archives',
   'forwards',
   'shares',
   'recordings',
@@ -375,6 +382,8 @@ export function notificationText(
       return text(tr(`${kind}.title`), tr(`${kind}.body`, { name: name ?? tr('fallback.passkey') }))
     case 'team.joined':
       return text(tr(`${kind}.title`, { name: name ?? tr('fallback.team') }))
+    case 'team.memberWaiting':
+      return text(tr(`${kind}.title`, { name: name ?? '', detail: detail ?? tr('fallback.team') }), tr(`${kind}.body`))
     case 'sync.rejected':
       return text(tr(`${kind}.title`, { name: name ?? '' }), detail)
     case 'team.accessChanged':
@@ -393,6 +402,7 @@ export function notificationText(
       const begun = params.host && tr(`${kind}.begun`, { hosts: params.host })
       return text(tr(`${kind}.title`, { name: name ?? '' }), joined([waiting, begun], ' '))
     }
+    case 'app.asRoot':
     case 'app.test':
       return text(tr(`${kind}.title`), tr(`${kind}.body`))
   }

@@ -10,6 +10,8 @@ export const FileExtra = z.discriminatedUnion('kind', [
   z.object({ ...extra, kind: z.literal('setting'), name: z.string(), value: z.unknown() }),
   /** A key for a host of which another key is saved, or that a saved entry revokes. */
   z.object({ ...extra, kind: z.literal('hostKey'), host: z.string(), fingerprint: z.string() }),
+  /** A first key for a host that the person has, or that the file does not bring. */
+  z.object({ ...extra, kind: z.literal('newHostKey'), host: z.string(), fingerprint: z.string() }),
   /** Refuses a key that is trusted now. */
   z.object({ ...extra, kind: z.literal('revocation'), host: z.string(), fingerprint: z.string() }),
   /** A key that vouches for every host of a pattern. */

@@ -1,19 +1,76 @@
-import { UNSAFE_CHARS } from './unsafe-text.ts'
-
 /**
- * Includes characters without a width, except those that join letters and emoji, and lone surrogates, which represent
- * bytes of a path that are not valid UTF-8.
+ * Characters that nobody sees, or that change the order of what is read. Joiners and variants are left where letters and
+ * emoji need them. Lone surrogates represent bytes of a path that are not valid UTF-8.
  */
-const UNSHOWABLE = new RegExp(
-  `${UNSAFE_CHARS.source}|[\\u061c\\u200b\\u200e\\u200f\\u2028\\u2029\\u2060\\ufeff\\udc80-\\udcff]`,
+const HIDDEN = new RegExp(
+  [
+    String.raw`[\p{Cc}\p{Zl}\p{Zp}\u2800\ufff9-\ufffb\udc80-\udcff]`,
+    // A "#" begins a comment only after a real blank, so after another one a shell runs the rest of the line.
+    String.raw`[^\P{Zs} ](?=#)`,
+    [
+      String.raw`(?!(?<=[^\p{ASCII}\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\p{DI}]\ufe0f?)[\u200c\u200d])`,
+      String.raw`(?!(?<=[^\p{ASCII}\p{DI}])[\ufe00-\ufe0f\u180b-\u180d\u{e0100}-\u{e01ef}])(?!\ufe0f\u20e3)`,
+      // The flags of England, Scotland and Wales.
+      String.raw`(?!(?<=\u{1f3f4}[\u{e0020}-\u{e007f}]{0,6})[\u{e0020}-\u{e007f}])\p{DI}`,
+    ].join(''),
+  ].join('|'),
   'gu',
 )
+
+/** Letters of other scripts that look like Latin ones in most fonts. */
+const LOOK_ALIKES = 'асԁеһіјӏорԛѕԝхуѵАВЕЅІЈКМНОРСТХУѴονρυΑΒΕΖΗΙΚΜΝΟΡΤΥΧօսոցհՕՍɑɡ'
+const LOOK_ALIKE = new RegExp(`[${LOOK_ALIKES}]`, 'gu')
+/** A word that looks Latin, though only some of its letters are. "СЕРВЕР" and "отчетv2" are ordinary words. */
+const MIXED_WORD = new RegExp(
+  String.raw`(?<!LETTER)(?=LETTER*[a-zA-Z])(?=LETTER*[${LOOK_ALIKES}])[${LOOK_ALIKES}\p{Script=Latin}\p{M}\p{N}]+(?!LETTER)`.replaceAll(
+    'LETTER',
+    String.raw`[\p{L}\p{M}\p{N}]`,
+  ),
+  'gu',
+)
+
+/** Up to a bracket, a quotation mark or the punctuation of a sentence. */
+const ADDRESS = /(?<=\/\/|@)(?:[\w.-]|[^\p{ASCII}\p{Z}\p{C}\p{Ps}\p{Pe}\p{Pi}\p{Pf}\u2026\u3001\u3002\uff00-\uff65])+/gu
+const LETTERS_OF_ADDRESS = /^[\p{L}\p{M}\p{N}.:_[\]%-]*$/u
+const FOREIGN_LETTER = /[\p{Script=Cyrillic}\p{Script=Greek}\p{Script=Armenian}]/u
+
+const PLAIN = /^[ -~]*$/
 const ESCAPED_BYTES = 0xdc00
 
-/** A name or path with invisible characters escaped, such as "\x0a", so that no file can look like another. */
+/**
+ * A text from outside, with everything written out that would make it look like another one: "\x0a" for a line break,
+ * "\u0430" for a Cyrillic letter in a Latin word.
+ */
 export function shownName(name: string): string {
-  return name.replace(UNSHOWABLE, (character) => {
-    const code = character.charCodeAt(0) % ESCAPED_BYTES
-    return code > 0xff ? `\\u${code.toString(16)}` : `\\x${code.toString(16).padStart(2, '0')}`
-  })
+  return PLAIN.test(name) ? name : writeOut(name.replace(ADDRESS, readableAddress))
+}
+
+/** The same for text of several lines. */
+export function shownText(text: string): string {
+  return PLAIN.test(text)
+    ? text
+    : text
+        .split(/(\r?\n|\t)/)
+        .map((part, at) => (at % 2 === 0 ? shownName(part) : part))
+        .join('')
+}
+
+/** An address, as the domain name system writes it if its letters mislead. */
+export function readableAddress(address: string): string {
+  if (PLAIN.test(address)) return address
+  const name = address.toLowerCase()
+  // All letters look Latin, and none shows that the name is in another language.
+  const isAlike = FOREIGN_LETTER.test(name) && !FOREIGN_LETTER.test(name.replace(LOOK_ALIKE, ''))
+  const isClear = !isAlike && LETTERS_OF_ADDRESS.test(address) && writeOut(address) === address
+  return isClear ? address : writeOut(URL.parse(`https://${address}`)?.hostname ?? address)
+}
+
+const writeOut = (text: string): string =>
+  text.replace(MIXED_WORD, (word) => word.replace(LOOK_ALIKE, written)).replace(HIDDEN, written)
+
+function written(character: string): string {
+  const code = character.codePointAt(0)!
+  const byte = code >= ESCAPED_BYTES && code < ESCAPED_BYTES + 0x100 ? code - ESCAPED_BYTES : code
+  if (byte > 0xffff) return `\\u{${byte.toString(16)}}`
+  return byte > 0xff ? `\\u${byte.toString(16).padStart(4, '0')}` : `\\x${byte.toString(16).padStart(2, '0')}`
 }

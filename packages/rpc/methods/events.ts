@@ -64,6 +64,7 @@ export const coreNotifications = {
     params: z.strictObject({
       fwdId: Id,
       state: z.enum(['active', 'stopped', 'error']),
+      /** Of an active forward: why its destination could not be reached. */
       error: RpcErrorData.optional(),
       activeConnections: UInt,
     }),
@@ -115,7 +116,8 @@ export const coreNotifications = {
 export const reverseRequests = {
   'hostkey.verify': {
     params: HostkeyVerifyParams,
-    result: z.strictObject({ accept: z.boolean() }),
+    /** `isUnexpected` means that it may not be the host, which then gets no password that the person does not type. */
+    result: z.strictObject({ accept: z.boolean(), isUnexpected: z.boolean().optional() }),
   },
   'auth.prompt': {
     params: LoginQuestion,

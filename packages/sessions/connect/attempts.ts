@@ -134,7 +134,9 @@ export class Attempts {
       vaultIds: attempt && scope.hops.map(({ vaultId }) => vaultId),
     })
     if (attempt) attempt.hostKeyOutcome = outcome
-    return { accept: isAccepted(outcome) }
+    const isUnexpected = outcome === 'accepted-unexpected'
+    if (isUnexpected) scope.unexpectedHops.add(key.hop)
+    return { accept: isAccepted(outcome), isUnexpected }
   }
 
   /** Shows a question, and the wait for it in the progress of its connect. Withdraws it when the attempt ends. */

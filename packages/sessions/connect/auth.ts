@@ -38,6 +38,8 @@ export interface AuthScope {
   /** The last password that was typed for each hop. Saved once the hop accepts it. */
   readonly pendingSaves: Map<number, { username: string; password: string; save: boolean }>
   readonly passwordAsks: Map<number, number>
+  /** The hops whose host key is not the known one. What they accept says nothing about the host's password. */
+  readonly unexpectedHops: Set<number>
 }
 
 /** Without `built`, for a question that belongs to no attempt. */
@@ -52,6 +54,7 @@ export function newAuthScope(built?: BuiltSpec, interactive = true, progressId?:
     needsInput: false,
     pendingSaves: new Map(),
     passwordAsks: new Map(),
+    unexpectedHops: new Set(),
   }
 }
 
@@ -117,8 +120,9 @@ export class AuthBroker {
     const earlierAsks = scope.passwordAsks.get(index) ?? 0
     if (isPassword) scope.passwordAsks.set(index, earlierAsks + 1)
     const isRetry = isPassword && earlierAsks > 0 && earlierAsks < MAX_PASSWORD_ATTEMPTS
-    const canSave = isPassword && (await this.#canSaveHop(scope, index))
-    const login = isPassword && scope.built ? routeOf(scope.built, index) : undefined
+    const isHost = !scope.unexpectedHops.has(index)
+    const canSave = isPassword && isHost && (await this.#canSaveHop(scope, index))
+    const login = isPassword && isHost && scope.built ? routeOf(scope.built, index) : undefined
     const known = login && this.#passwords.get(login)
     // Typed elsewhere since this connect began. Otherwise the hop has refused it already.
     if (known && earlierAsks === 0 && known !== scope.built?.spec.hops[index]!.auth.password)
@@ -139,7 +143,7 @@ export class AuthBroker {
 
     const { answers, save = false } = answer
     const [password] = answers
-    if (isPassword && password !== undefined)
+    if (isPassword && isHost && password !== undefined)
       scope.pendingSaves.set(index, { username, password, save: save && canSave })
     // The one typed before is then no longer valid.
     else if (round.prompts.some(({ prompt }) => asksForPasswordChange(prompt))) scope.pendingSaves.delete(index)

@@ -46,6 +46,12 @@ interface Case {
 }
 const yes = { accept: true }
 
+function known(vaultId: string, { publicKey = 'OLD0', ...fields }: Partial<KnownHost>): KnownHost {
+  const key = { keyType: 'ssh-ed25519', publicKey, fingerprintSha256: `SHA256:${publicKey}` }
+  const record = { id: newId(), vaultId, createdAt: 1, updatedAt: 1 }
+  return { ...record, type: 'known_host', hostPattern: '[web]:2222', port: 2222, marker: 'none', ...key, ...fields }
+}
+
 test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
   ['a new key is saved', { new: yes }, 'accepted', ['[web]:2222 NEW0']],
   ['or taken once', { new: { ...yes, once: true } }, 'accepted-once', []],
@@ -90,11 +96,6 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
   ],
 ])('%s', async (_, given, outcome, mine) => {
   const { deps, prompts, save, entities, personal, team, addVault, setPolicy } = await openPorts()
-  const known = (vaultId: string, { publicKey = 'OLD0', ...fields }: Partial<KnownHost>): KnownHost => {
-    const key = { keyType: 'ssh-ed25519', publicKey, fingerprintSha256: `SHA256:${publicKey}` }
-    const record = { id: newId(), vaultId, createdAt: 1, updatedAt: 1 }
-    return { ...record, type: 'known_host', hostPattern: '[web]:2222', port: 2222, marker: 'none', ...key, ...fields }
-  }
   await save(...(given.mine ?? []).map((fields) => known(personal.id, fields)))
   await save(...(given.teams ?? []).map((fields) => known(team.id, fields)))
   const teams = await entities.list('known_host', team.id)
@@ -125,4 +126,21 @@ test('a key that several connects meet at once is accepted for all of them, and 
   // The questions come in any order.
   expect((await Promise.all(outcomes)).toSorted()).toEqual(['accepted', 'accepted', 'rejected'])
   expect(await entities.list('known_host', personal.id)).toHaveLength(1)
+})
+
+test('an unexpected key that is trusted once is accepted for that connection alone', async () => {
+  const { deps, prompts, save, personal } = await openPorts()
+  await save(known(personal.id, { keyType: 'ssh-rsa' }))
+  const answers: PromiseWithResolvers<PromptResponse<'hostkey-new'>>[] = []
+  prompts.answers['hostkey-new'] = () => {
+    answers.push(Promise.withResolvers())
+    return answers.at(-1)!.promise
+  }
+  const policy = new HostKeyPolicy(deps)
+  const outcomes = [1, 2].map(() => policy.verify(PRESENTED))
+  await expect.poll(() => answers.length).toBe(2)
+  answers[0]!.resolve({ accept: true, once: true })
+  expect(await Promise.race(outcomes)).toBe('accepted-unexpected')
+  answers[1]!.resolve({ accept: false })
+  expect((await Promise.all(outcomes)).toSorted()).toEqual(['accepted-unexpected', 'rejected'])
 })

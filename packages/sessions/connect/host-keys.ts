@@ -34,6 +34,8 @@ export type HostKeyOutcome =
   | 'strict-team'
   | 'rejected'
   | 'accepted-once'
+  /** The same, though another key is known. */
+  | 'accepted-unexpected'
   | 'accepted'
   | 'replaced'
 
@@ -48,7 +50,7 @@ export interface HostKeyPlace {
 }
 
 export function isAccepted(outcome: HostKeyOutcome): boolean {
-  return outcome === 'match' || outcome === 'accepted-once' || outcome === 'accepted' || outcome === 'replaced'
+  return outcome === 'match' || outcome === 'replaced' || outcome.startsWith('accepted')
 }
 
 /** Checks a server's identity, by its known host key or by asking the person. */
@@ -114,7 +116,7 @@ export class HostKeyPolicy {
 
   /**
    * Hosts that are opened together may share a jump host. Each connect asks in its own place, and the first acceptance
-   * counts for all.
+   * counts for all, unless the key is not the expected one.
    */
   async #askTogether(
     { host, port, publicKey }: PresentedKey,
@@ -128,7 +130,7 @@ export class HostKeyPolicy {
     const own = new AbortController()
     try {
       const outcome = await Promise.race([ask(own.signal), shared.accepted.promise])
-      if (isAccepted(outcome)) shared.accepted.resolve(outcome)
+      if (isAccepted(outcome) && outcome !== 'accepted-unexpected') shared.accepted.resolve(outcome)
       return outcome
     } finally {
       own.abort()
@@ -139,7 +141,7 @@ export class HostKeyPolicy {
   async #askNew(question: Question, vault: Vault | undefined, signal: AbortSignal): Promise<HostKeyOutcome> {
     const { accept, once } = await this.#ports.prompts.request('hostkey-new', question, signal)
     if (!accept) return 'rejected'
-    if (once || !question.canReplace || !vault) return 'accepted-once'
+    if (once || !question.canReplace || !vault) return question.knownKey ? 'accepted-unexpected' : 'accepted-once'
     await this.#save(question, vault)
     return 'accepted'
   }

@@ -106,6 +106,21 @@ asRoot('a password goes to no other machine, even one of the same address behind
   expect(prompts.asked.filter(({ kind }) => kind === 'auth')).toHaveLength(3)
 })
 
+asRoot('a machine whose host key is not the expected one gets no password that is not typed for it', async () => {
+  const { pool, prompts, addHost, save, entities } = await start()
+  const { id: hostId } = await addHost(server, { ...BY_PASSWORD, password: TEST_PASSWORD })
+  const typed = await pool.open({ quick: quickTo(server) })
+  await pool.release(typed.connId)
+  const [key] = await entities.listAll('known_host')
+  await save({ ...key!, keyType: 'ssh-rsa', publicKey: 'AAAA' })
+  prompts.asked.length = 0
+  prompts.answers['hostkey-new'] = () => ({ accept: true, once: true })
+  await pool.open({ hostId })
+  await pool.open({ quick: quickTo(server) })
+  const question = { kind: 'auth', payload: { canSave: false } }
+  expect(prompts.asked).toMatchObject([{ kind: 'hostkey-new' }, question, { kind: 'hostkey-new' }, question])
+})
+
 asRoot('a refusal names its hop; what was typed before that hop is kept, what was typed for it is not', async () => {
   const { pool, prompts, addHost, entities } = await start()
   const bastion = await addHost(jump, BY_PASSWORD)

@@ -20,7 +20,7 @@ import type { HostKeyOutcome } from './host-keys.ts'
 import type { SessionDeps } from './ports.ts'
 import { type BuiltSpec, buildConnectSpec, isSameRoute, planOf } from './spec.ts'
 import { addLinked } from './still-leads.ts'
-import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
+import { leadsThrough, type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
 import { TeamHostGuard } from './team-guard.ts'
 import { findVault, scopeOf } from './vaults.ts'
 import { sendWake, waitForWake } from './wake.ts'
@@ -216,6 +216,12 @@ export class ConnectionPool {
 
   connectionLog(connIds: Iterable<string>): ConnLogEntry[] {
     return this.#logs.read(connIds)
+  }
+
+  /** Whoever uses these connections hears that they have broken. */
+  async closeVault(vaultId: string): Promise<void> {
+    const inVault = this.list().filter(({ resolved }) => leadsThrough(resolved, vaultId))
+    await Promise.all(inVault.map(({ connId }) => this.#close(connId, true)))
   }
 
   /**

@@ -31,6 +31,10 @@ export interface ResolvedTarget extends ConnectTarget {
   quick?: QuickTarget
 }
 
+/** Whether the way to the target uses a host of this vault. */
+export const leadsThrough = ({ saved }: ResolvedTarget, vaultId: string): boolean =>
+  saved.some(({ host }) => host.vaultId === vaultId)
+
 /** The vault id of the records that represent the hosts of a quick connection. No real vault has it. */
 export const QUICK_VAULT_ID = quickHostId(0)
 

@@ -9,7 +9,7 @@ import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
 import { approveForward, mayStartByItself, pendingForward } from '#services/approvals/forwards'
-import { causeOf, connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
+import { causeOf, connectionLost, describeConnectError, errorKind, toErrorData } from '../connect/errors.ts'
 import { assertSameMachine, machineOf, type MachineMarks } from '../connect/machine.ts'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
@@ -21,6 +21,7 @@ import { toForwardRule } from './binds.ts'
 /** Repeated failed logins could lock the account. */
 const RETRY_STOP = [...NOT_RETRIED, 'AUTH_FAILED', 'FWD_NEEDS_APPROVAL', 'FWD_RULE_CHANGED', 'POLICY_LOCKED']
 const LOST = 'Connection lost'
+const NO_LOGIN = { username: '', allowPrompt: false }
 
 const logger = createLogger('session-services:forward')
 
@@ -131,7 +132,10 @@ export class Forward {
 
   handleState({ state, error, activeConnections }: Params<'fwd.state'>): void {
     const { fwdId, boundPort } = this.status
-    if (state === 'active') this.#update({ state, fwdId, boundPort, activeConnections })
+    if (state === 'active') {
+      const lastError = error && { error: this.#unreached(error), at: this.#context.deps.clock() }
+      this.#update({ state, fwdId, boundPort, activeConnections, lastError })
+    }
     if (state === 'error') this.handleDisconnect(error)
   }
 
@@ -147,6 +151,15 @@ export class Forward {
       if (mayRetry) this.#schedule(1, error)
       else this.#update({ state: 'error', error })
     })
+  }
+
+  /** The destination is reached from the host, or from this computer if the host listens. */
+  #unreached(error: RpcErrorData): RpcErrorData {
+    const { rule, connection } = this
+    const { destHost: host = '', destPort: port = 0 } = rule ?? {}
+    const destination = { label: host, endpoint: { host, port }, auth: NO_LOGIN }
+    const hops = rule?.kind === 'local' && connection ? [...connection.built.spec.hops, destination] : [destination]
+    return toErrorData(describeConnectError(RpcError.fromData(error), { hops }))
   }
 
   async #start(interactive: boolean): Promise<FwdStatus> {
@@ -280,7 +293,7 @@ export class Forward {
 
   #update(fields: Pick<FwdStatus, 'state'> & Partial<FwdStatus>): void {
     const { error } = fields
-    const lastError = error ? { error, at: this.#context.deps.clock() } : this.status.lastError
+    const lastError = error ? { error, at: this.#context.deps.clock() } : (fields.lastError ?? this.status.lastError)
     this.status = { ...stoppedStatus(this.status.ruleId), ...fields, ...(lastError && { lastError }) }
     if (this.#isAuto && this.isUp) this.status.auto = true
     if (fields.state !== 'active') this.#isOutdated = false

@@ -7,7 +7,7 @@ import type { ForwardKind, PortForwardRule } from '#core-model/records/forwards'
 import type { Host } from '#core-model/hosts/hosts'
 import { type Echo, startEcho } from '../../../test/servers/echo.ts'
 import { hostIn, ruleFor } from '../../../test/profile/records.ts'
-import { accepts } from '../../../test/servers/servers.ts'
+import { accepts, freePort } from '../../../test/servers/servers.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import type { ReconnectOptions } from '../connect/reconnect.ts'
@@ -65,6 +65,21 @@ test.each(['local', 'remote', 'dynamic'] as const)(
     await eventually(async () => server.children().length === 0 && !(await accepts(rule.bindPort)))
   },
 )
+
+test.each<[ForwardKind, string]>([
+  ['local', 'TUNNEL_FAILED'],
+  ['remote', 'CONNECTION_REFUSED'],
+])('a %s forward whose destination is down goes on, and says so', async (kind, reason) => {
+  const { forwards, addHost, addRule, reaches } = await setUp()
+  const host = await addHost(server)
+  const rule = await addRule(host, kind, { destHost: '127.0.0.1', destPort: await freePort() })
+  await forwards.start(rule.id)
+  await accepts(rule.bindPort)
+  const { state, error, lastError } = await reaches(rule, (status) => status.lastError)
+  const fault = { kind: reason, host: '127.0.0.1', port: rule.destPort, ...(kind === 'local' && { from: host.label }) }
+  expect([state, error]).toEqual(['active', undefined])
+  expect(lastError!.error.details).toMatchObject({ fault })
+})
 
 test('a forward that runs says if its rule or host was edited since, until it is started again', async () => {
   const { forwards, save, addHost, addRule } = await setUp()

@@ -6,10 +6,11 @@ const BEFORE: AccountSnapshot = {
   userId: 'me',
   devices: [{ id: 'd1', name: 'Desk', platform: 'linux', current: true }],
   teams: [
-    { id: 't1', name: 'Ops', role: 'member', offeredOwnership: false },
-    { id: 't2', name: 'Left', role: 'member', offeredOwnership: false },
-    { id: 't3', name: 'Deleted', role: 'member', offeredOwnership: false },
-    { id: 't4', name: 'Mine', role: 'owner', offeredOwnership: false },
+    { id: 't1', name: 'Ops', role: 'member', offeredOwnership: false, members: [] },
+    { id: 't2', name: 'Left', role: 'member', offeredOwnership: false, members: [] },
+    { id: 't3', name: 'Deleted', role: 'member', offeredOwnership: false, members: [] },
+    { id: 't4', name: 'Mine', role: 'owner', offeredOwnership: false, members: [] },
+    { id: 't7', name: 'Own', role: 'owner', offeredOwnership: false, members: [{ id: 'ben', name: 'Ben' }] },
   ],
   vaults: [
     { id: 'v0', name: 'Personal', teamId: null, permission: 'owner' },
@@ -23,9 +24,19 @@ const AFTER: AccountSnapshot = {
   ...BEFORE,
   devices: [...BEFORE.devices, { id: 'd2', name: 'Phone', platform: 'android', current: false }],
   teams: [
-    { id: 't1', name: 'Ops', role: 'owner', offeredOwnership: false },
-    { id: 't5', name: 'New', role: 'member', offeredOwnership: false },
-    { id: 't6', name: 'Made elsewhere', role: 'owner', offeredOwnership: false },
+    { id: 't1', name: 'Ops', role: 'owner', offeredOwnership: false, members: [] },
+    { id: 't5', name: 'New', role: 'member', offeredOwnership: false, members: [] },
+    { id: 't6', name: 'Made elsewhere', role: 'owner', offeredOwnership: false, members: [] },
+    {
+      id: 't7',
+      name: 'Own',
+      role: 'owner',
+      offeredOwnership: false,
+      members: [
+        { id: 'ben', name: 'Ben' },
+        { id: 'eve', name: 'Eve' },
+      ],
+    },
   ],
   vaults: [
     { id: 'v1', name: 'Prod', teamId: 't1', permission: 'view' },
@@ -74,6 +85,7 @@ test('changes by others in the account are reported once, and the first check re
     'You were added to New|',
     'You were removed from Left|Its vaults are no longer on this device.',
     'Deleted was deleted|Its owner deleted the team. Its vaults are no longer on this device.',
+    expect.stringMatching(/^Eve has joined Own\|/),
     'Your access in Ops changed|Prod: you can view only now.',
     'Your access in Ops changed|You were given access to Lab.',
     'Your access in Ops changed|You no longer have access to Gone.',

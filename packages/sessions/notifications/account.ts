@@ -15,7 +15,14 @@ const logger = createLogger('session-services:notifications')
 export interface AccountSnapshot {
   userId: string
   devices: { id: string; name: string; platform: string; current: boolean }[]
-  teams: { id: string; name: string; role: 'owner' | 'member'; offeredOwnership: boolean }[]
+  teams: {
+    id: string
+    name: string
+    role: 'owner' | 'member'
+    offeredOwnership: boolean
+    /** Other people who are in the account's own team. */
+    members: { id: string; name: string }[]
+  }[]
   vaults: { id: string; name: string; teamId: string | null; permission: VaultPermission }[]
   /** Undefined if they cannot be listed. */
   passkeys?: { id: string; name: string; addedHere: boolean }[]
@@ -25,7 +32,15 @@ export interface AccountSnapshot {
 const Baseline = z.object({
   userId: z.string(),
   devices: z.array(z.string()),
-  teams: z.record(z.string(), z.object({ name: z.string(), role: z.enum(['owner', 'member']), offered: z.boolean() })),
+  teams: z.record(
+    z.string(),
+    z.object({
+      name: z.string(),
+      role: z.enum(['owner', 'member']),
+      offered: z.boolean(),
+      members: z.array(z.string()).optional(),
+    }),
+  ),
   vaults: z.record(
     z.string(),
     z.object({ name: z.string(), permission: z.enum(['owner', 'edit', 'view']), teamId: z.string() }),
@@ -81,6 +96,7 @@ export class AccountWatcher {
     for (const change of [
       ...accessChanges(known, now),
       ...teamChanges(known, now, deleted),
+      ...newMembers(known, now),
       ...vaultChanges(known, now),
     ])
       notify(change)
@@ -93,7 +109,10 @@ function baselineOf({ userId, devices, teams, vaults, passkeys }: AccountSnapsho
     userId,
     devices: devices.map(({ id }) => id),
     teams: Object.fromEntries(
-      teams.map(({ id, name, role, offeredOwnership }) => [id, { name, role, offered: offeredOwnership }]),
+      teams.map(({ id, name, role, offeredOwnership, members }) => [
+        id,
+        { name, role, offered: offeredOwnership, members: members.map((member) => member.id) },
+      ]),
     ),
     vaults: Object.fromEntries(
       vaults.flatMap(({ id, name, permission, teamId }) =>
@@ -144,6 +163,15 @@ function teamChanges(
   return [...changed, ...gone]
 }
 
+/** They wait for the owner, who alone hears of them. */
+function newMembers(before: Baseline, now: AccountSnapshot): NotificationInput[] {
+  return now.teams.flatMap(({ id, name: detail, role, members }) => {
+    const known = role === 'owner' ? before.teams[id]?.members : undefined
+    const joined = known ? members.filter((member) => !known.includes(member.id)) : []
+    return joined.map(({ name }) => ofTeam(id, 'team.memberWaiting', { name, detail }))
+  })
+}
+
 function vaultChanges(before: Baseline, now: AccountSnapshot): NotificationInput[] {
   const teamName = (teamId: string) => now.teams.find(({ id }) => id === teamId)?.name
   const changed = now.vaults.flatMap(({ id, name, teamId, permission }) => {
@@ -167,7 +195,7 @@ function vaultChanges(before: Baseline, now: AccountSnapshot): NotificationInput
 
 function ofTeam(
   teamId: string,
-  kind: 'team.joined' | 'team.accessChanged' | 'team.removed',
+  kind: 'team.joined' | 'team.memberWaiting' | 'team.accessChanged' | 'team.removed',
   params: NotificationTextParams,
 ): NotificationInput {
   return { kind, params, source: { teamId }, actions: ['open-teams'] }

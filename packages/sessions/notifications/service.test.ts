@@ -3,6 +3,7 @@ import { errorText } from '#core-model/error-text'
 import { ENGLISH_NOTIFY } from '#core-model/notifications/notify-text'
 import type { NotificationPrefs } from '#core-model/notifications/notifications'
 import { defaultSettings, notificationPrefs } from '#core-model/settings/settings'
+import { ShareRequests } from './shares.ts'
 import { type NotificationInput, NotificationService, type SystemNotification } from './service.ts'
 import { NotificationStore } from './store.ts'
 
@@ -203,4 +204,21 @@ test('the history survives a restart, without damaged, old or excess records', a
   await late.flush()
   expect(late.list()).toEqual([record, ...store.list().slice(0, 10)])
   expect(await meta.get('notifications.history')).toEqual(late.list())
+})
+
+test('a request to be let into a shared session ends with its answer', async () => {
+  const { service, store } = await open()
+  const requests = new ShareRequests(
+    service.notify,
+    (id) => service.settle(id),
+    () => 'web',
+  )
+  const share = { shareId: 'share', sessionId: 'session', role: 'host', controller: '', hasControl: true } as const
+  const waitFor = (...names: string[]) => {
+    const waiting = names.map((name) => ({ userId: name, name }))
+    requests.state({ ...share, participants: [], ended: false, waiting })
+    return store.list().flatMap(({ settled, body }) => (settled ? [] : body))
+  }
+  expect(waitFor('Ben', 'Eve').toSorted()).toEqual(['Ben is waiting to be let in.', 'Eve is waiting to be let in.'])
+  expect(waitFor('Eve')).toEqual(['Eve is waiting to be let in.'])
 })

@@ -2,12 +2,14 @@ import type { HostStatusCard, Reachability } from '#contract/ipc/views/host-stat
 import type { ConnLogEntry, LeftBehind } from '#contract/ipc/views/sessions'
 import type { ConnectLink } from '#core-model/connect/connect-input'
 import { Emitter } from '#core-model/emitter'
+import { errorWithText } from '#core-model/error-text'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { SessionOpenRequest } from '#core-model/connect/session-request'
 import type { LoginShell } from '#core-model/snippets/snippet-template'
 import type { RpcErrorData } from '#rpc/types'
 import type { KeyInstallation } from '../authorized-keys.ts'
+import { toErrorData } from '../connect/errors.ts'
 import { ConnectionPool, type PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { ConnectTracker } from '../connect/progress.ts'
@@ -102,12 +104,15 @@ export class SessionManager {
     ]
   }
 
-  /** Returns immediately; the session connects in the background. */
-  start(input: unknown): string {
+  /**
+   * Returns immediately; the session connects in the background. With `isShown` false, its shell begins only once the
+   * session's `shown` is called: what a host prints first is often a notice, and it is printed for a size.
+   */
+  start(input: unknown, { isShown = true } = {}): string {
     if (this.#isOver) throw new VelmarchError('CLOSED', 'The session services have stopped')
     const request = SessionOpenRequest.parse(input)
     if ('local' in request.target) assertLocalShellAllowed(this.#deps)
-    const session = new Session(request, this.#context)
+    const session = new Session(request, this.#context, isShown)
     const { id } = session
     this.#sessions.set(id, session)
     this.status.track(id)
@@ -152,6 +157,13 @@ export class SessionManager {
   follow(newIds: Readonly<Record<string, string>>): void {
     for (const session of this.#sessions.values()) session.follow(newIds)
     for (const service of [this.connections, this.sftps, this.forwards, this.transfers]) service.follow(newIds)
+  }
+
+  /** The person has lost the access to a vault. What leads to one of its hosts, or through it, ends. */
+  async endVault(vaultId: string): Promise<void> {
+    const error = toErrorData(errorWithText('ACCESS_ENDED'))
+    const ended = [...this.#sessions.values()].filter((session) => session.isIn(vaultId)).map((each) => each.end(error))
+    await Promise.all([...ended, this.forwards.stopDeleted(), this.connections.closeVault(vaultId)])
   }
 
   /** Ends every transfer, session, forward and connection. Call this before `dispose` if the core keeps running. */

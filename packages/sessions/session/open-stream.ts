@@ -26,7 +26,7 @@ export interface Opening extends AttemptOptions {
   request: SessionOpenRequest
   signal: AbortSignal
   /** Called as late as possible, because a login can take minutes. */
-  size: () => { cols: number; rows: number }
+  size: () => Promise<{ cols: number; rows: number }>
   onProgress: (event: ProgressEvent) => void
   onResolved: (resolved: ResolvedTarget) => void
 }
@@ -89,14 +89,14 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
   })
   const { connId } = connection
   const { env, moshServerCommand, moshPortRange } = ctx.resolved
-  const openMosh = () => {
+  const openMosh = async () => {
     const server = { serverCommand: moshServerCommand.value || undefined, portRange: moshPortRange.value || undefined }
-    return core.request('mosh.open', { connId, ...size(), ...server })
+    return core.request('mosh.open', { connId, ...(await size()), ...server })
   }
-  const openShell = () =>
+  const openShell = async () =>
     core.request('shell.open', {
       connId,
-      ...size(),
+      ...(await size()),
       termType: termTypeOf(deps, resolved),
       charsetHint: charsetOf(resolved),
       env: env.value && Object.keys(env.value).length > 0 ? env.value : undefined,
@@ -131,7 +131,7 @@ async function openTelnet(opening: Opening, target: RemoteTarget, resolved: Reso
     connectTimeoutMs: connectTimeoutMs(config, deps.settings()),
   }
   const sid = newId()
-  const open = () => deps.core.request('telnet.open', { ...params, ...size(), sid }, { signal })
+  const open = async () => deps.core.request('telnet.open', { ...params, ...(await size()), sid }, { signal })
   const stream = await streamOf(opening, open).catch((error: unknown) => {
     // The core may have opened it before it heard of the cancel. Usually there is nothing to close.
     if (signal.aborted) deps.core.request('stream.close', { sid }).catch(() => {})
@@ -147,7 +147,7 @@ async function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd
   const { localShellPath, defaultTermType: termType } = deps.settings()
   // A workspace from another device must not be able to start arbitrary programs on this one.
   const detectedOnly = shell && shell !== localShellPath ? true : undefined
-  const params = { ...size(), termType, shell: shell || localShellPath || undefined, detectedOnly }
+  const params = { ...(await size()), termType, shell: shell || localShellPath || undefined, detectedOnly }
   let shellPid: number | undefined
   const stream = await streamOf(opening, async () => {
     const opened = await deps.core.request('pty.open', { ...params, cwd }).catch((error: unknown) => {

@@ -17,7 +17,7 @@ import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
 import { telnetSpec } from '../connect/spec.ts'
 import { leadsLike, stillLeads } from '../connect/still-leads.ts'
-import { type ResolvedTarget, resolveTarget } from '../connect/target.ts'
+import { leadsThrough, type ResolvedTarget, resolveTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
 import { askForReader } from '../typing/shell-question.ts'
 import { HiddenOutput } from './hidden-output.ts'
@@ -86,6 +86,7 @@ export class Session {
   readonly #line: ShellLine
   readonly #startedAt: number
   #size: { cols: number; rows: number }
+  readonly #terminal = Promise.withResolvers<void>()
   #state: SessionState = 'connecting'
   #error: RpcErrorData | undefined
   #exitCode: number | undefined
@@ -110,12 +111,13 @@ export class Session {
   #held: (() => void)[] | undefined
   #isOver = false
 
-  constructor(request: SessionOpenRequest, context: SessionContext) {
+  constructor(request: SessionOpenRequest, context: SessionContext, isShown = true) {
     this.request = request
     this.#context = context
     this.#line = new ShellLine((isCut) => context.onCutLine(this.id, isCut))
     this.#startedAt = context.deps.clock()
     this.#size = { cols: request.cols, rows: request.rows }
+    if (isShown) this.shown()
   }
 
   /** Null for a quick address, a local shell or a serial line. */
@@ -395,6 +397,11 @@ export class Session {
     this.#attached?.stream.write(encode(this.charset, text))
   }
 
+  /** A terminal is there for what the host prints, and its size is known. */
+  shown(): void {
+    this.#terminal.resolve()
+  }
+
   async resize(cols: number, rows: number): Promise<void> {
     const isChanged = cols !== this.#size.cols || rows !== this.#size.rows
     this.#size = { cols, rows }
@@ -410,6 +417,18 @@ export class Session {
     this.#error = undefined
     this.#setState('closed')
     this.hooks.closed.emit(undefined)
+  }
+
+  /** Whether it leads to a host of the vault, or through one. */
+  isIn(vaultId: string): boolean {
+    return this.#resolved !== undefined && leadsThrough(this.#resolved, vaultId)
+  }
+
+  /** The person may not use it any more. Unlike after `close`, its pane stays, and says why. */
+  async end(error: RpcErrorData): Promise<void> {
+    const opened = this.#attached
+    this.fail(error)
+    if (opened) await this.#discard(opened)
   }
 
   /** The core has crashed, and the session with it. */
@@ -459,7 +478,10 @@ export class Session {
         signal,
         progressId: id,
         isAutomatic: attempt !== undefined,
-        size: () => (sizeSent = this.#size),
+        size: async () => {
+          await this.#terminal.promise
+          return (sizeSent = this.#size)
+        },
         onResolved: (resolved) => {
           this.#resolved = resolved
           assertSupported(charsetOf(resolved))

@@ -10,7 +10,7 @@ import { errorKind, toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { keepNewest } from '../keep-newest.ts'
 import { type ChannelLookups, leadsElsewhere, placeOf, rebind, refuseCopyIntoItself, targetOf } from './ends.ts'
-import { isSamePlace, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
+import { isSamePlace, type Place, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
 
 /** The number of transfers whose events may arrive before the response to their start. */
 const MAX_EARLY = 256
@@ -23,11 +23,16 @@ type Started = Result<'xfer.start'>
 type Note = Params<'xfer.progress'> | Params<'xfer.done'>
 
 /** Omitted fields use the settings. */
-export type XferInput = Omit<Request, 'conflict'> & Partial<Pick<Request, 'conflict'>>
+export type XferInput = Omit<Request, 'conflict'> &
+  Partial<Pick<Request, 'conflict'>> & {
+    /** Its target is of no use once the application has ended, so that nobody could resume it. */
+    isTemporary?: boolean
+  }
 
 interface Queued {
   view: XferView
   params: Request
+  isTemporary?: boolean | undefined
   partPath?: string
 }
 
@@ -63,9 +68,9 @@ export class TransferService {
     this.ready = this.sweepUnfinished()
   }
 
-  async start(input: XferInput): Promise<Started> {
+  async start({ isTemporary, ...input }: XferInput): Promise<Started> {
     refuseCopyIntoItself(this.#channels, input)
-    return this.#begin(this.#withDefaults(input))
+    return this.#begin(this.#withDefaults(input), { isTemporary })
   }
 
   async pause(xferId: string): Promise<void> {
@@ -108,15 +113,16 @@ export class TransferService {
     if (!view || isLive(view)) await this.#deps.core.request('xfer.cancel', { xferId })
   }
 
-  /** The saved hosts of a transfer whose files are no longer open. */
-  async closedHosts(id: string): Promise<string[]> {
-    const params = this.#queue.get(id)?.params
-    const unfinished = params ? undefined : await this.#unfinished.get(id)
-    const places = unfinished
-      ? [unfinished.src.place, unfinished.dst.place]
-      : [params!.src, params!.dst].map(({ target }) => placeOf(this.#channels, target))
-    const hostIds = places.flatMap((place) => (place?.kind === 'host' ? place.hostId : []))
-    return [...new Set(hostIds)].filter((hostId) => !this.#channels.liveSftpForHost(hostId))
+  /** The saved hosts of an ended or paused transfer whose files are no longer open. */
+  closedHosts(xferId: string): string[] {
+    const { src, dst } = this.#queued(xferId).params
+    return this.#closedAmong([src, dst].map(({ target }) => placeOf(this.#channels, target)))
+  }
+
+  /** The same for a transfer of which a part file is left. */
+  async closedHostsOfUnfinished(id: string): Promise<string[]> {
+    const { src, dst } = await this.#unfinished.get(id)
+    return this.#closedAmong([src.place, dst.place])
   }
 
   /** Starts a new transfer that resumes from the part file of an ended one. */
@@ -142,6 +148,13 @@ export class TransferService {
 
   list(): XferView[] {
     return [...this.#queue.values()].map(({ view }) => structuredClone(view)).sort((a, b) => a.startedAt - b.startedAt)
+  }
+
+  /** Those that nobody could resume after the next start, because one of their hosts could not be found again. */
+  listUnkept(): XferView[] {
+    return this.#live()
+      .filter(({ params: { src, dst } }) => [src, dst].some(({ target }) => !placeOf(this.#channels, target)))
+      .map(({ view }) => structuredClone(view))
   }
 
   get(xferId: string): XferView | undefined {
@@ -265,18 +278,18 @@ export class TransferService {
    * report.
    */
   async #takeOver(oldId: string, params: Request, partPath: string | undefined): Promise<Started> {
-    const started = await this.#begin({ ...params, resume: true, partPath }, partPath)
+    const started = await this.#begin({ ...params, resume: true, partPath }, { partPath })
     this.#unfinished.forget(oldId)
     return started
   }
 
-  async #begin(params: Request, partPath?: string): Promise<Started> {
+  async #begin(params: Request, state: Pick<Queued, 'partPath' | 'isTemporary'>): Promise<Started> {
     const { core, clock } = this.#deps
     const started = await core.request('xfer.start', params)
     const { xferId } = started
     if (this.#isOver) {
       // The saved list still refers to the part file that the transfer was to resume from.
-      await this.#abandon(xferId, partPath !== undefined)
+      await this.#abandon(xferId, state.partPath !== undefined)
       throw new VelmarchError('CLOSED', 'The session services have stopped')
     }
     const view: XferView = {
@@ -293,7 +306,7 @@ export class TransferService {
       ...(params.verify && { verifyAll: true }),
       startedAt: clock(),
     }
-    const queued = { view, params, partPath }
+    const queued = { view, params, ...state }
     this.#queue.set(xferId, queued)
     this.#remember([queued])
     this.#changes.emit(view)
@@ -345,9 +358,9 @@ export class TransferService {
 
   /** Saves the transfers that have a part file and whose hosts can be found again. */
   #remember(transfers: readonly Queued[]): void {
-    const entries = transfers.flatMap(({ view, params: { src, dst, conflict }, partPath }) => {
+    const entries = transfers.flatMap(({ view, params: { src, dst, conflict }, partPath, isTemporary }) => {
       const [from, to] = [src, dst].map(({ target }) => placeOf(this.#channels, target))
-      if (partPath === undefined || !from || !to) return []
+      if (partPath === undefined || isTemporary || !from || !to) return []
       const { xferId: id, bytesDone, totalBytes } = view
       const ends = { src: { place: from, paths: src.paths }, dst: { place: to, dir: dst.dir } }
       return { id, at: this.#deps.clock(), ...ends, conflict, partPath, bytesDone, totalBytes }
@@ -387,6 +400,11 @@ export class TransferService {
       if (!signal.aborted) logger.warn('conflict prompt failed', { xferId: conflict.xferId, error: toErrorData(error) })
       return { action: 'cancel', applyToAll: true }
     }
+  }
+
+  #closedAmong(places: (Place | undefined)[]): string[] {
+    const hostIds = places.flatMap((place) => (place?.kind === 'host' ? place.hostId : []))
+    return [...new Set(hostIds)].filter((hostId) => !this.#channels.liveSftpForHost(hostId))
   }
 
   #live(): Queued[] {

@@ -43,8 +43,8 @@ const signInOperations = (client: AccountClient) =>
     changePassword: (current, next) => changePassword(client, current, next),
     resetAccount: (password) => resetAccount(client, password),
     recoverWithKit: (input) => recoverWithKit(client, input),
-    createRecoveryKit: () => createRecoveryKit(client),
-    disableRecoveryKit: () => disableRecoveryKit(client),
+    createRecoveryKit: (password) => createRecoveryKit(client, password),
+    disableRecoveryKit: (password) => disableRecoveryKit(client, password),
     recoveryStatus: async () => (await client.api())['account.recovery.get'](),
 
     'auth.prelogin': async ({ email }) => {
@@ -55,14 +55,20 @@ const signInOperations = (client: AccountClient) =>
     sessionInfo: async () => (await client.api())['auth.session.get'](),
     stepUp: async (proof) => {
       const body = 'passkeyTicket' in proof ? proof : await reauthBody(client, proof)
-      return (await client.api())['auth.stepUp']({ body })
+      const steppedUp = await (await client.api())['auth.stepUp']({ body })
+      readVaultsAgain(client)
+      return steppedUp
     },
   }) satisfies Partial<AccountPort>
 
+/** A team may require a second factor, and the server closes its vaults to sessions without one. */
+function readVaultsAgain(client: AccountClient): void {
+  client.engine()?.trust.markChanged()
+  void client.syncNow().catch(() => undefined)
+}
+
 function profileOperations(client: AccountClient) {
   const teamsChanged = () => client.engine()?.trust.markChanged()
-  /** A team may require a second factor, and the server closes its vaults without one. */
-  const readVaultsAgain = () => void client.syncNow().catch(() => undefined)
 
   /** Saves a change, unless another account has signed in meanwhile. */
   async function remember({ id }: UserView, change: Partial<AccountMeta>) {
@@ -98,13 +104,13 @@ function profileOperations(client: AccountClient) {
     'account.twoFactor.enable': async (body) => {
       const enabled = await (await client.api())['account.twoFactor.enable']({ body })
       await rememberTwoFactor(true)
-      readVaultsAgain()
+      readVaultsAgain(client)
       return enabled
     },
     'account.twoFactor.disable': async (body) => {
       await (await client.api())['account.twoFactor.disable']({ body })
       await rememberTwoFactor(false)
-      readVaultsAgain()
+      readVaultsAgain(client)
     },
     'account.delete': async (body) => {
       const api = await client.api()

@@ -14,7 +14,6 @@ import {
   createVaultKey,
   rewrapForNewPassword,
   type WrappedVaultKey,
-  wipeUserKeys,
   wrapUserKeys,
 } from '#crypto/keys'
 import { signEarlierKeys } from '#crypto/member-keys'
@@ -28,7 +27,7 @@ import type { Me } from '../team-trust/state.ts'
 import type { AccountContext } from './context.ts'
 import { askOwnKdf, wipeAccountKeys, withAccountKeys } from './kdf.ts'
 import { decodeUserKeys, encodeUserKeys } from './record.ts'
-import { FIRST_KEY_VERSION, newPersonalVault, openUserKeys, unlock } from './sign-in.ts'
+import { FIRST_KEY_VERSION, newPersonalVault, unlock, withTypedPassword } from './sign-in.ts'
 
 /** The account's keys stay the same; only the key that encrypts them changes. */
 export async function changePassword(context: AccountContext, current: string, next: string): Promise<void> {
@@ -46,10 +45,8 @@ export async function changePassword(context: AccountContext, current: string, n
 async function sendNewPassword(context: AccountContext, current: string, next: string): Promise<void> {
   const { crypto, kdfCost, kdfFloor } = context
   const api = await context.api()
-  const currentParams = await askOwnKdf(context)
-  const account = await context.account()
-  await withAccountKeys(context, current, currentParams, async (keys) => {
-    wipeUserKeys(openUserKeys(context, keys, account, 'Wrong current password'))
+  await withTypedPassword(context, current, async (keys, currentParams) => {
+    const account = await context.account()
     const changed = await rewrapForNewPassword(crypto, {
       userId: account.userId,
       oldKek: keys.kek,

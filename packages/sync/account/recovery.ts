@@ -16,23 +16,19 @@ import type { AccountContext } from './context.ts'
 import { wipeAccountKeys } from './kdf.ts'
 import { wireKey } from './password.ts'
 import { newAccount } from './record.ts'
-import { assertPersonalVault } from './sign-in.ts'
+import { assertPersonalVault, withTypedPassword } from './sign-in.ts'
 
 /** Creates a new recovery key, which replaces the previous one. It is shown once and stored nowhere. */
-export async function createRecoveryKit(context: AccountContext) {
-  const { crypto, session } = context
+export async function createRecoveryKit(context: AccountContext, password: string) {
   const { userId, email, serverUrl, needsPassword } = await context.account()
-  const { kek, authKey } = session
-  if (!kek || !authKey || needsPassword)
-    throw new VelmarchError('LOCKED', 'Unlock the account to create a recovery kit')
-  const kit = makeRecoveryKit(crypto, userId, kek)
+  if (needsPassword) throw new VelmarchError('LOCKED', 'Unlock the account to create a recovery kit')
+  const { kit, authKey } = await withTypedPassword(context, password, async (keys) => ({
+    kit: makeRecoveryKit(context.crypto, userId, keys.kek),
+    authKey: toB64U(keys.authKey),
+  }))
   try {
     const api = await context.api()
-    const body = {
-      authKey: toB64U(authKey),
-      recoveryAuthKey: toB64U(kit.authKey),
-      wrappedKek: toB64U(kit.wrappedKek),
-    }
+    const body = { authKey, recoveryAuthKey: toB64U(kit.authKey), wrappedKek: toB64U(kit.wrappedKek) }
     const store = () => api['account.recovery.put']({ body })
     // Perhaps only the response was lost. Then the previous kit is already invalid, so the new one must reach its
     // owner: try again.
@@ -48,11 +44,11 @@ export async function createRecoveryKit(context: AccountContext) {
   return { printable, createdAt, text: recoveryKitText({ email, serverUrl, printable, createdAt }) }
 }
 
-export async function disableRecoveryKit(context: AccountContext): Promise<void> {
+export async function disableRecoveryKit(context: AccountContext, password: string): Promise<void> {
   const api = await context.api()
-  const { authKey } = context.session
-  if (!authKey) throw new VelmarchError('LOCKED', 'Unlock the account to disable the recovery kit')
-  await api['account.recovery.delete']({ body: { authKey: toB64U(authKey) } })
+  await withTypedPassword(context, password, ({ authKey }) =>
+    api['account.recovery.delete']({ body: { authKey: toB64U(authKey) } }),
+  )
 }
 
 /** Signs in with the printed key instead of the password, and sets a new password. The kit stays valid. */

@@ -7,7 +7,15 @@ import { newId } from '#core-model/ids'
 import type { LoginResponse, SignupBody, SignupResponse } from '#contract/api/account'
 import type { DeviceInfo, KdfParams } from '#contract/api/values'
 import { type AccountKeys, newKdfParams } from '#crypto/kdf'
-import { createUserKeys, createVaultKey, unwrapUserKeys, type UserKeys, wrapUserKeys, wrapVaultKey } from '#crypto/keys'
+import {
+  createUserKeys,
+  createVaultKey,
+  unwrapUserKeys,
+  type UserKeys,
+  wipeUserKeys,
+  wrapUserKeys,
+  wrapVaultKey,
+} from '#crypto/keys'
 import { isCryptoError } from '#crypto/provider'
 import type { AccountPort, UnlockProofs } from '#services/account'
 import { getPersonalVault } from '#services/personal-vault'
@@ -22,10 +30,12 @@ type Input<Method extends 'signup' | 'ssoSignup' | 'login' | 'ssoLogin'> = Param
 
 export async function signup(
   context: AccountContext,
-  { inviteToken, ...input }: Input<'signup'>,
+  { inviteToken, replacesAccount, ...input }: Input<'signup'>,
 ): Promise<AccountStatus> {
   try {
-    return await signupVia(context, input, (api, body) => api['auth.signup']({ body: { ...body, inviteToken } }))
+    return await signupVia(context, input, (api, body) =>
+      api['auth.signup']({ body: { ...body, inviteToken, replacesAccount } }),
+    )
   } catch (error) {
     // The account may be the person's own, from an attempt whose answer was lost. Its password tells.
     if (!isVelmarchError(error, 'CONFLICT')) throw error
@@ -96,6 +106,20 @@ export async function unlock(
       await context.update({ ...profileOf(user), token, kdf, wrappedUserKeys, userKeys, needsPassword: false })
       context.holdKeys(keys)
     })
+  })
+}
+
+/** For what takes more than an open window: runs a step with the keys of the typed password if it is the right one. */
+export async function withTypedPassword<Result>(
+  context: AccountContext,
+  password: string,
+  step: (keys: AccountKeys, kdf: KdfParams) => Promise<Result>,
+): Promise<Result> {
+  const kdf = await askOwnKdf(context)
+  const account = await context.account()
+  return withAccountKeys(context, password, kdf, (keys) => {
+    wipeUserKeys(openUserKeys(context, keys, account, 'Wrong password'))
+    return step(keys, kdf)
   })
 }
 

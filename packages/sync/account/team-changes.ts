@@ -1,5 +1,6 @@
+import { VelmarchError } from '#core-model/errors'
 import type { AccountPort } from '#services/account'
-import { toVelmarchError } from '../client/errors.ts'
+import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
 import {
   cancelRelaxation,
   confirmTeamMember,
@@ -85,6 +86,13 @@ const settingChanges = (account: AccountContext) =>
 const memberChanges = (account: AccountContext) =>
   ({
     'teams.invites.create': async (params, body) => (await account.api())['teams.invites.create']({ params, body }),
+    'teams.invites.list': async (params) =>
+      (await account.api())['teams.invites.list']({ params }).catch((error: unknown) => {
+        // An older server does not tell.
+        if (isMissingRoute(toVelmarchError(error))) return { invites: [] }
+        throw error
+      }),
+    'teams.invites.withdraw': async (params, body) => (await account.api())['teams.invites.withdraw']({ params, body }),
     'invites.accept': async (params) => {
       const engine = await account.requireEngine()
       const { teams, ports } = engine.trust
@@ -100,6 +108,9 @@ const memberChanges = (account: AccountContext) =>
       const engine = await account.requireEngine()
       const { trust: state } = engine
       const isLeaving = userId === state.userId
+      // Asked before anything is signed: a removal without the deletion would be another one than the person chose.
+      if (body.mode === 'delete' && (await state.ports.api['auth.session.get']()).stepUpUntil === null)
+        throw new VelmarchError('STEP_UP_REQUIRED', 'Confirm that it is you')
       if (!isLeaving) await signRemoveMember(state, teamId, userId)
       const remove = () => state.ports.api['teams.members.remove']({ params, body })
       await (isLeaving ? state.teams.changeOnce(remove, unlessListed(teamId)) : remove())
@@ -112,13 +123,13 @@ const memberChanges = (account: AccountContext) =>
       await readAgain(await account.requireEngine())
     },
     /** Where only the owner signs, anybody else asks them to. */
-    confirmTeamMember: async (teamId, userId) => {
+    confirmTeamMember: async (teamId, userId, fingerprint) => {
       const state = await account.trust()
       const statement = await currentStatement(state, teamId)
       const isProposing = statement?.v === 3 && statement.authz === 1 && statement.ownerId !== state.userId
-      if (!isProposing) return confirmTeamMember(state, teamId, userId)
+      if (!isProposing) return confirmTeamMember(state, teamId, userId, fingerprint)
       const { fp } = await memberKeys(state, teamId, userId)
-      await proposeChange(state, teamId, { kind: 'members.invite', op: { userId, fp } })
+      await proposeChange(state, teamId, { kind: 'members.invite', op: { userId, fp: fingerprint ?? fp } })
     },
     setTeamMemberRole: async (teamId, userId, role, roleId) =>
       signMemberRole(await account.trust(), teamId, userId, role, roleId),

@@ -541,6 +541,7 @@ test('many deletions wait for a person, who applies them or keeps the items ever
   const guard = {
     snapshot: async (reason: string) => void reasons.push(reason),
     vaultAccessLost: async () => {},
+    vaultAccessEnded: () => {},
   }
   const { first, second, vault } = await twoDevices({ guard })
   const fill = async () => {

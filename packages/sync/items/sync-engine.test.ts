@@ -53,7 +53,7 @@ test("a revoked device keeps the person's own data, and a run in progress restor
     lost.push(id)
     throw new Error('The disk is full')
   }
-  const guard = { snapshot: async () => {}, vaultAccessLost }
+  const guard = { snapshot: async () => {}, vaultAccessLost, vaultAccessEnded: () => {} }
   let events: RealtimeEvents | undefined
   const realtime = (heard: RealtimeEvents) => {
     events = heard
@@ -269,7 +269,8 @@ test("if a vault's key is refused as old, the vault is refreshed and its changes
 
 test('a server that hides the personal vault, lists it twice, or assigns it to a team removes nothing from the device', async () => {
   const lost: string[] = []
-  const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
+  const vaultAccessLost = async (id: string) => void lost.push(id)
+  const guard = { snapshot: async () => {}, vaultAccessLost, vaultAccessEnded: () => {} }
   const { proxy, first, vault } = await twoDevices({ guard })
   await first.store.putItem(hostIn(vault))
   await sync(first)

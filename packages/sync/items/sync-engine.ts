@@ -352,7 +352,9 @@ class AccountSync implements SyncEngine {
       guard?.vaultAccessLost(vaultId).catch((error: unknown) => {
         logger.error('a vault stays in the snapshots', { vaultId, error })
       })
+    const vaults = await store.listVaults()
     await detachAccount(store, { onSharedVaultRemoved, mayCopyOut: this.#context.mayCopyOut })
+    for (const { id, kind } of vaults) if (kind === 'team') guard?.vaultAccessEnded(id)
     session.clear()
     this.#emit({
       status: 'error',

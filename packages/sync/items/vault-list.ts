@@ -125,7 +125,10 @@ export class VaultList {
     const ended = closeEnded(trust)
     for (const vaultId of ended) closeVault(context, vaultId, 'TEAM_ACCESS_ENDED')
     for (const vault of await context.store.listVaults())
-      if (ended.includes(vault.id)) await hideVault(context, vault, 'pending')
+      if (ended.includes(vault.id)) {
+        await hideVault(context, vault, 'pending')
+        context.guard?.vaultAccessEnded(vault.id)
+      }
     if (ended.length > 0) await noteClosedVaults(context)
   }
 
@@ -332,18 +335,24 @@ export class VaultList {
       closeVault(context, id, DELETED)
       await hideVault(context, vault, 'deleted')
     } else if (keepsWithheldVault(trust, teamId, id)) {
-      const code = unmetRequirement(trust, teamId) ?? WITHHELD
+      const isGone = trust.find(teamId)?.isGone
+      const code = isGone ? 'TEAM_LEFT' : (unmetRequirement(trust, teamId) ?? WITHHELD)
       closeVault(context, id, code)
       // Whoever was removed from a team does not go on using its hosts. The person decides about the copy.
-      if (trust.find(teamId)?.isGone) await hideVault(context, vault, 'deleted')
+      if (isGone) {
+        await hideVault(context, vault, 'deleted')
+        context.guard?.vaultAccessEnded(id)
+      }
       addError(report, code)
     } else await this.#loseVault(vault)
   }
 
   async #loseVault(vault: Vault, mayCopyOut?: boolean): Promise<void> {
+    const { guard } = this.#deps.context
     // Comes first: if the process ended after the removal, the vault would be unknown.
-    await this.#deps.context.guard?.vaultAccessLost(vault.id)
+    await guard?.vaultAccessLost(vault.id)
     await this.#removeVault(vault, mayCopyOut)
+    guard?.vaultAccessEnded(vault.id)
   }
 
   #mayCopyOut({ teamId }: Vault): boolean {

@@ -129,16 +129,16 @@ export async function signVaultRemoved(state: TrustState, vaultId: string): Prom
     await state.update(teamId, ({ deletedNames }) => ({ deletedNames: { ...deletedNames, [vaultId]: vault.name } }))
 }
 
-/** `proposed` is the fingerprint that somebody else has asked for. No other one may be signed. */
+/** `wanted` is the fingerprint that the person has seen, or somebody has asked for. No other one may be signed. */
 export async function confirmTeamMember(
   state: TrustState,
   teamId: string,
   userId: string,
-  proposed?: string,
+  wanted?: string,
 ): Promise<void> {
   const { fp, keys } = await memberKeys(state, teamId, userId)
-  if (proposed !== undefined && proposed !== fp)
-    throw new VelmarchError('MEMBER_KEY_CHANGED', 'The member’s key is not the one proposed')
+  if (wanted !== undefined && wanted !== fp)
+    throw new VelmarchError('MEMBER_KEY_CHANGED', 'The member has another key now')
   await amend(state, teamId, (draft) => signMemberIn(draft, userId, fp))
   await state.pinKeys(userId, keys)
 }

@@ -215,7 +215,8 @@ test("if a signed statement cannot be verified, the server's data does not repla
 test('a vault that the server no longer lists stays closed until a signed statement removes it', async () => {
   watchLog()
   const lost: string[] = []
-  const guard = { snapshot: async () => {}, vaultAccessLost: async (id: string) => void lost.push(id) }
+  const vaultAccessLost = async (id: string) => void lost.push(id)
+  const guard = { snapshot: async () => {}, vaultAccessLost, vaultAccessEnded: () => {} }
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])

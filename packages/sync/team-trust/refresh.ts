@@ -1,3 +1,4 @@
+import { nameWithAddress } from '#core-model/account/member-name'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { createLogger } from '#core-model/logger'
 import type { TeamView } from '#contract/api/teams'
@@ -89,7 +90,7 @@ async function refreshTeam(state: TrustState, team: TeamView, vaults: readonly V
   const isOwn = head
     ? head.statement.ownerId === me.userId
     : team.ownerId === me.userId && (await ownsLocally(state, teamId, vaults))
-  const names = team.members.map((member): [string, string] => [member.userId, member.name || member.email])
+  const names = team.members.map((member): [string, string] => [member.userId, nameWithAddress(member)])
   state.note(teamId, (record) => ({
     names: Object.fromEntries([...Object.entries(record.names), ...names].slice(-NAMES_MAX)),
     ...withoutEndedTransfer(record, head?.statement, me.userId),

@@ -34,6 +34,9 @@ export function unmetRequirement(state: TrustState, teamId: string): string | un
   const own = head?.members.find((member) => member.userId === userId)
   const team = state.teams.find(teamId)
   const listed = team?.members.find((member) => member.userId === userId)
+  // There is a second factor, but this device has signed in without it.
+  if (team?.closedBy === 'TEAM_2FA_REQUIRED' && listed?.totpEnabled) return 'TEAM_2FA_UNCONFIRMED'
+  if (team?.closedBy) return team.closedBy
   if (!head) return team?.require2fa && listed?.totpEnabled === false ? 'TEAM_2FA_REQUIRED' : undefined
   if (!own || own.role === 'owner') return undefined
   const { value: minimum } = stateOf(head, 'apps.minVersion', now)

@@ -142,7 +142,7 @@ async function viewMembers(
   return Promise.all(
     team.members.map(async ({ userId, role }) => {
       const row = signed.get(userId)
-      const fingerprint = row?.fp ?? (head ? null : await servedKey(state, userId))
+      const fingerprint = row?.fp ?? (await servedKey(state, userId))
       const presented: string | undefined = changed.get(userId)
       return {
         ...viewMember({ userId, role: row?.role ?? role, confirmed: row !== undefined, fingerprint }, verified),

@@ -43,6 +43,12 @@ test('a page begins at its top, with the keyboard on its title, however far one 
   await expect.element(page.getByText('device 0', { exact: true })).toBeInViewport({ ratio: 1 })
 })
 
+test('whoever has no recovery kit is offered one', async () => {
+  await openSignedIn({ 'recovery.status': () => ({ enabled: false, createdAt: null }) })
+  await button('Create recovery kit').click()
+  await expect.element(page.getByRole('heading', { name: 'Recovery kit' })).toHaveFocus()
+})
+
 test('another device is signed out after a confirmation; this one cannot be', async () => {
   const devices = [
     { ...DEVICE, id: ids[0], name: 'here', current: true },

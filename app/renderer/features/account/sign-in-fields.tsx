@@ -31,7 +31,7 @@ export function ServerUrlField(props: BoundProps) {
   )
 }
 
-export function InviteLinkField(props: BoundProps) {
+export function InviteLinkField(props: BoundProps & Pick<TextFieldProps, 'required' | 'autoFocus'>) {
   const { t } = useTranslation('account')
   return (
     <TextField autoFocus required spellCheck={false} label={t('teams.inviteLink')} help="teams.inviteLink" {...props} />

@@ -78,6 +78,29 @@ test('a server for invited people asks for the link of the invitation', async ()
   expect(main.asked('account.signup').map(({ inviteToken }) => inviteToken)).toEqual([undefined, 'proof'])
 })
 
+test('whoever has lost the password of an address starts anew with it, after a question', async () => {
+  const main = await openSignedOut({
+    'account.signup': ({ inviteToken, replacesAccount }) =>
+      replacesAccount
+        ? signIn()
+        : refuse('CONFLICT', { status: 409, details: { isReplaceable: inviteToken === 'proof' } }),
+  })
+  await button(/^Create account/).click()
+  const filled = { 'Server URL': URL, Email: ADA.email, Name: ADA.name, Password: '8 chars!' }
+  for (const [name, text] of Object.entries({ ...filled, 'Confirm password': '8 chars!' })) await field(name).fill(text)
+  await userEvent.keyboard('{Enter}')
+  await says(/^There is an account with this address already: log in/)
+  await field('Invite link').fill(`${URL}/invite/proof`)
+  await userEvent.keyboard('{Enter}')
+  await button('Delete it and start anew').click()
+  await says('Signed in as ada@example.com')
+  expect(main.asked('account.signup').map(({ replacesAccount }) => replacesAccount)).toEqual([
+    undefined,
+    undefined,
+    true,
+  ])
+})
+
 test('a passkey replaces the code; cancelling while it starts also cancels it in the browser', async () => {
   const starts: ((answer: { state: string; ceremonyUrl: string; expiresAt: number }) => void)[] = []
   const answer = (state: string) => ({ state, ceremonyUrl: `${URL}/passkey`, expiresAt: 1 })

@@ -2,8 +2,8 @@ import { useTranslation } from 'react-i18next'
 import type { QueuedProps } from '../../frame/registry.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { OutsideText } from '../../kit/display/OutsideText.tsx'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
-import { codeClass } from '../../kit/styles.ts'
 import { approveAiInsert } from '../../workspace/ai/insert-command.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
 import { notifyError } from '../../workspace/notices.ts'
@@ -55,9 +55,7 @@ export function AiInsertDialog({ close, ...dialog }: QueuedProps<'aiInsert'>) {
         </>
       }
     >
-      <pre tabIndex={0} className={`${codeClass} max-h-56 overflow-y-auto`}>
-        {text.split('\n', PREVIEW_LINES).join('\n')}
-      </pre>
+      <OutsideText isCommand>{text.split('\n', PREVIEW_LINES).join('\n')}</OutsideText>
       {lineCount > PREVIEW_LINES && (
         <p className="-mt-2 text-sm text-muted">{t('aiInsert.moreLines', { count: lineCount - PREVIEW_LINES })}</p>
       )}

@@ -2,6 +2,7 @@ import type { Terminal } from '@xterm/xterm'
 import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { terminalCellWidth } from '#core-model/terminal/cell-width'
+import { CodeText } from '../../kit/display/CodeText.tsx'
 import type { PaneSlotProps } from '../../frame/registry.ts'
 import {
   BranchIcon,
@@ -228,10 +229,14 @@ function Option({ item, isSelected, onMouseDown, onRemove }: OptionProps) {
       ) : isSaved ? (
         <span className="min-w-0 flex-1 wrap-anywhere">
           {kind === 'snippet' && <span className="mr-2">{label}</span>}
-          <span className="font-mono">{line}</span>
+          <span className="font-mono">
+            <CodeText>{line}</CodeText>
+          </span>
         </span>
       ) : (
-        <span className="max-w-full shrink-0 truncate font-mono">{label}</span>
+        <span className="max-w-full shrink-0 truncate font-mono">
+          <CodeText>{label}</CodeText>
+        </span>
       )}
       {!isSaved && <span className="min-w-0 flex-1 truncate text-sm text-muted">{description}</span>}
       <span className="text-xs text-subtle uppercase">{t(`autocomplete.kinds.${kind}`)}</span>

@@ -2,13 +2,12 @@ import { type KeyboardEvent, type RefObject, useEffectEvent, useLayoutEffect, us
 import { useTranslation } from 'react-i18next'
 import { type ConnectProgress, isAutomaticReconnect } from '#core-model/connect/connect-progress'
 import { formatConnectText } from '../../format/connect.ts'
-import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { OutsideText } from '../../kit/display/OutsideText.tsx'
 import { isEscapeTaken } from '../../kit/layers/escape.ts'
 import { firstField, typeIntoField } from '../../kit/layers/focus.ts'
 import { isEditable, overlayOpen } from '../../kit/layers/key-target.ts'
 import { dropTypedTab, isTypedSince } from '../../kit/layers/keyboard.ts'
-import { codeClass } from '../../kit/styles.ts'
 import { useNow } from '../../state/clock.ts'
 import { useHosts } from '../../state/entities.ts'
 import { CONNECT_PROMPT_KINDS, promptProgressId, usePromptsStore } from '../../state/prompts.ts'
@@ -177,8 +176,7 @@ function ConnectView(props: ConnectViewProps) {
         )}
         {speaker && (
           <Card tone="warning">
-            <p className="mb-1.5 text-sm font-semibold text-muted">{formatConnectText(speaker)}</p>
-            <p className={cn(codeClass, 'max-h-40 overflow-y-auto')}>{progress.said?.text}</p>
+            <OutsideText from={formatConnectText(speaker)}>{progress.said!.text}</OutsideText>
           </Card>
         )}
         {hasRoomForList && !speaker && !question.prompt && progress.stages.length > 1 && (

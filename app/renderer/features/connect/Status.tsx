@@ -3,8 +3,9 @@ import { useTranslation } from 'react-i18next'
 import type { ConnectProgress, StageStatus } from '#core-model/connect/connect-progress'
 import { connectElapsedMs, formatConnectText, formatConnectTime } from '../../format/connect.ts'
 import { cn } from '../../kit/cn.ts'
+import { OutsideText } from '../../kit/display/OutsideText.tsx'
 import { CheckIcon, CloseIcon, WarningIcon } from '../../kit/icons.tsx'
-import { captionClass, codeClass } from '../../kit/styles.ts'
+import { captionClass } from '../../kit/styles.ts'
 import { type ConnectFailureView, ELAPSED_AFTER_MS, connectHeadline, connectStageRows, machineRowId } from './texts.ts'
 
 const TONES: Record<StageStatus, string> = {
@@ -61,7 +62,7 @@ export function Reason({ failure: { reason, said, at } }: { failure: ConnectFail
   return (
     <>
       {reason && <p className="select-text">{formatConnectText(reason)}</p>}
-      {said && <p className={cn(codeClass, 'max-h-40 overflow-y-auto')}>{said}</p>}
+      {said && <OutsideText>{said}</OutsideText>}
       {at && <p className="text-sm text-muted">{formatConnectText(at)}</p>}
     </>
   )

@@ -11,6 +11,7 @@ import {
 import { currentStage } from '#core-model/connect/connect-stages'
 import { type ConnectTextKey, REASONS } from '#core-model/connect/connect-text'
 import { bracketAddress } from '#core-model/hosts/host-address'
+import { readableAddress } from '#core-model/text/shown-name'
 import {
   type ConnectMessage,
   connectElapsedMs,
@@ -214,7 +215,8 @@ export function passageText({ label: host, waypoints }: ConnectProgress): string
 /** "ada@10.0.0.5:2222" */
 export function waypointTarget({ username, address, port = SSH_PORT }: ConnectWaypoint): string {
   if (!address) return ''
-  return (username ? `${username}@` : '') + (port === SSH_PORT ? address : `${bracketAddress(address)}:${port}`)
+  const shown = readableAddress(address)
+  return (username ? `${username}@` : '') + (port === SSH_PORT ? shown : `${bracketAddress(shown)}:${port}`)
 }
 
 /** Between two steps, this is the next one. */

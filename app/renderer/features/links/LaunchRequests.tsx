@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState, type MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConnectLink } from '#core-model/connect/connect-input'
+import { readableAddress } from '#core-model/text/shown-name'
 import { invoke, on } from '../../bridge.ts'
 import { linkTargetLabel, linkPort } from '../../format/ssh-text.ts'
 import { getTabRenderer, useRegistered } from '../../frame/registry.ts'
@@ -8,6 +9,7 @@ import { i18n } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
+import { takesKeys } from '../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
 import { acceptUnlessBusy } from '../../kit/layers/keyboard.ts'
 import { leaveDialogs } from '../../kit/layers/leave-dialogs.ts'
@@ -85,7 +87,9 @@ function LinkDialog({ link, others, onCancel, onConnect }: LinkDialogProps) {
       footer={
         <>
           {others > 0 && <span className="mr-auto text-sm text-muted">{t('openLink.more', { count: others })}</span>}
-          <Button onClick={once(onCancel)}>{t('common:actions.cancel')}</Button>
+          <Button {...takesKeys} onClick={once(onCancel)}>
+            {t('common:actions.cancel')}
+          </Button>
           <Button variant="primary" onClick={once(onConnect)}>
             {t('quickConnect.connect')}
           </Button>
@@ -93,7 +97,7 @@ function LinkDialog({ link, others, onCancel, onConnect }: LinkDialogProps) {
       }
     >
       <dl className="grid grid-cols-[auto_1fr] items-baseline gap-x-6 gap-y-1.5">
-        <Fact label={t('openLink.host')} value={link.address} />
+        <Fact label={t('openLink.host')} value={readableAddress(link.address)} />
         <Fact label={t('openLink.user')} value={link.username ?? t('openLink.userAsked')} />
         <Fact label={t('openLink.port')} value={String(linkPort(link))} />
         {hops.length > 0 && <Fact label={t('openLink.jump')} value={hops.join(' → ')} />}

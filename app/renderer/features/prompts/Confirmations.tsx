@@ -1,9 +1,11 @@
 import { useTranslation } from 'react-i18next'
 import type { TeamHostField } from '#core-model/connect/prompts'
+import { readableAddress } from '#core-model/text/shown-name'
 import type { PromptProps } from '../../frame/registry.ts'
 import { i18n, uiLocale } from '../../i18n/i18n.ts'
 import type { TextKey } from '../../i18n/keys.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { takesKeys } from '../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
 import { captionClass } from '../../kit/styles.ts'
 import { entitiesQuery, queryClient } from '../../state/queries.ts'
@@ -43,8 +45,10 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
   const { changedByName: name, vaultName: vault } = payload
   const time = new Date(payload.changedAt).toLocaleString(uiLocale())
   const unnamed = payload.changedByYou ? t('teamHostChanged.byYou', { time }) : t('teamHostChanged.byUnknown', { time })
-  const valueCell = (value: string) => (
-    <td className="font-mono text-sm wrap-anywhere select-text">{value || t('teamHostChanged.none')}</td>
+  const valueCell = (field: TeamHostField, value: string) => (
+    <td className="font-mono text-sm wrap-anywhere select-text">
+      {(field === 'address' ? readableAddress(value) : value) || t('teamHostChanged.none')}
+    </td>
   )
 
   return (
@@ -54,7 +58,9 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
       description={name ? t('teamHostChanged.by', { name, time }) : unnamed}
       footer={
         <>
-          <Button onClick={() => respond({ accept: false })}>{t('common:actions.cancel')}</Button>
+          <Button {...takesKeys} onClick={() => respond({ accept: false })}>
+            {t('common:actions.cancel')}
+          </Button>
           <Button variant="primary" onClick={() => respond({ accept: true })}>
             {t('teamHostChanged.connect')}
           </Button>
@@ -78,8 +84,8 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
               <th scope="row" className="font-normal">
                 {i18n.t(nameOf(field))}
               </th>
-              {valueCell(before)}
-              {valueCell(after)}
+              {valueCell(field, before)}
+              {valueCell(field, after)}
             </tr>
           ))}
         </tbody>
@@ -103,7 +109,9 @@ function Confirmation({ title, body, no, yes, onAnswer }: ConfirmationProps) {
       description={body}
       footer={
         <>
-          <Button onClick={() => onAnswer(false)}>{no}</Button>
+          <Button {...takesKeys} onClick={() => onAnswer(false)}>
+            {no}
+          </Button>
           <Button variant="primary" onClick={() => onAnswer(true)}>
             {yes}
           </Button>

@@ -3,7 +3,9 @@ import { useTranslation } from 'react-i18next'
 import { isPasswordPrompt } from '#core-model/connect/password-prompt'
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
 import { type WarpgateApproval as Approval, warpgateApproval } from '#core-model/connect/warpgate'
+import { readableAddress } from '#core-model/text/shown-name'
 import { invoke } from '../../bridge.ts'
+import { formatConnectText } from '../../format/connect.ts'
 import { labelNamesUser } from '../../format/ssh-text.ts'
 import type { PromptProps } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
@@ -13,6 +15,7 @@ import { Input } from '../../kit/controls/Input.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { ErrorText } from '../../kit/display/ErrorText.tsx'
+import { OutsideLink, OutsideText } from '../../kit/display/OutsideText.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
@@ -75,7 +78,15 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
   function labelOf(question: string) {
     if (source === 'app') return t('auth.passwordLabel')
     if (payload.asksForUsername) return t('teamHostChanged.fields.username')
-    return <span className="wrap-anywhere select-text">{question}</span>
+    return (
+      <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
+        {/* However long it is, who asks stands beside the field. */}
+        <span className="max-h-[4lh] overflow-y-auto wrap-anywhere select-text">{question}</span>
+        <Badge tone={source === 'local' ? 'primary' : 'warning'}>
+          {source === 'local' ? t('auth.sourceLocal') : jump ? t('auth.sourceJump') : t('auth.sourceServer')}
+        </Badge>
+      </span>
+    )
   }
 
   function submit(): void {
@@ -99,17 +110,13 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
       }
     >
       <Form id={promptId} onSubmit={submit} className="flex flex-col gap-4">
-        {source !== 'app' && !payload.asksForUsername && (
-          <div>
-            <Badge tone={source === 'local' ? 'primary' : 'warning'}>
-              {source === 'local' ? t('auth.sourceLocal') : jump ? t('auth.sourceJump') : t('auth.sourceServer')}
-            </Badge>
-          </div>
-        )}
         {password && attemptsLeft && <ErrorText>{t('auth.wrongPassword', { count: attemptsLeft })}</ErrorText>}
+        {password && payload.savedRefused && !attemptsLeft && <ErrorText>{t('auth.savedRefused')}</ErrorText>}
         {payload.differ && <ErrorText>{t('forms:errors.passwordMismatch')}</ErrorText>}
         {payload.instruction && !payload.asksForUsername && (
-          <p className="wrap-anywhere whitespace-pre-wrap select-text">{payload.instruction}</p>
+          <OutsideText from={formatConnectText({ key: 'asks.says', params: { host: label } })}>
+            {payload.instruction}
+          </OutsideText>
         )}
         {approval && <WarpgateApproval approval={approval} />}
         {prompts.map(({ prompt, echo }, at) => (
@@ -117,6 +124,8 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
             <Input
               id={`${promptId}-${at}`}
               type={echo ? 'text' : 'password'}
+              // Scrolls to its label as well.
+              className="scroll-mt-32"
               value={answers[at]}
               onChange={(event) => setTyped(answers.with(at, event.target.value))}
             />
@@ -187,7 +196,7 @@ export function HostkeyNewPrompt({ prompt: { payload }, respond }: PromptProps<'
   return (
     <Question
       title={knownKey ? t('hostkeyOther.title', { host }) : t('hostkeyNew.title', { host })}
-      description={!knownKey && t('hostkeyNew.body', { host: payload.host, port: payload.port })}
+      description={!knownKey && t('hostkeyNew.body', { host: readableAddress(payload.host), port: payload.port })}
       onRefuse={() => respond({ accept: false })}
       buttons={
         <>
@@ -248,7 +257,7 @@ export function HostkeyChangedPrompt({ prompt: { payload }, respond }: PromptPro
       <Notice tone="danger">{t('hostkeyChanged.warning', { host })}</Notice>
       <Fingerprint label={t('hostkeyChanged.newKey', { type: payload.keyType })} text={payload.fingerprintSha256} />
       <Fingerprint label={t('hostkeyChanged.oldKey')} text={payload.oldFingerprintSha256}>
-        <p className={smallPrintClass}>{`${payload.host}:${payload.port}`}</p>
+        <p className={smallPrintClass}>{`${readableAddress(payload.host)}:${payload.port}`}</p>
       </Fingerprint>
     </Question>
   )
@@ -264,7 +273,7 @@ function WarpgateApproval({ approval: { url, securityKey } }: { approval: Approv
   return (
     <section aria-label={t('auth.warpgate.title')} className="flex flex-col items-start gap-2 rounded-lg border p-3">
       <p>{t('auth.warpgate.lead')}</p>
-      <p className="font-mono text-sm wrap-anywhere select-text">{url}</p>
+      <OutsideLink url={url} />
       {securityKey && <p className="text-warning">{t('auth.warpgate.key', { key: securityKey })}</p>}
       <Button onClick={() => void invoke('shell.openExternal', { url }).catch(reportError)}>
         {t('auth.warpgate.open')}
@@ -294,7 +303,7 @@ function isAddressLabel(label: string, host: string, port: number): boolean {
 
 /** The name of the machine in a question about its host key. */
 function hostText({ label, host, port, jump }: PromptPayload<'hostkey-new' | 'hostkey-changed'>): string {
-  return jump || !isAddressLabel(label, host, port) ? hopName(label, jump) : `${host}:${port}`
+  return jump || !isAddressLabel(label, host, port) ? hopName(label, jump) : `${readableAddress(host)}:${port}`
 }
 
 function authPromptView(payload: PromptPayload<'auth'>) {

@@ -1,6 +1,7 @@
 import type { TFunction } from 'i18next'
 import { useTranslation } from 'react-i18next'
 import type { FileExtra } from '#core-model/records/file-extras'
+import { readableAddress } from '#core-model/text/shown-name'
 import { Button } from '../../kit/controls/Button.tsx'
 import { Checkbox } from '../../kit/controls/Checkbox.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
@@ -69,8 +70,11 @@ function what(t: T, extra: FileExtra): string {
       return t('extras.setting', { name: label ? t(label) : extra.name })
     }
     case 'hostKey':
+    case 'newHostKey':
     case 'authority':
-      return t(`extras.${extra.kind}`, { host: extra.host.startsWith('|') ? t('knownhosts:list.hashed') : extra.host })
+      return t(`extras.${extra.kind}`, {
+        host: extra.host.startsWith('|') ? t('knownhosts:list.hashed') : readableAddress(extra.host),
+      })
     case 'agentForwarding':
     case 'tag':
       return t(`extras.${extra.kind}`, { name: extra.name })
@@ -83,7 +87,7 @@ function what(t: T, extra: FileExtra): string {
 }
 
 function details(t: T, extra: FileExtra): string {
-  if ('addresses' in extra) return extra.addresses.join(', ')
+  if ('addresses' in extra) return extra.addresses.map(readableAddress).join(', ')
   if (extra.kind === 'replacements') return extra.names.join(', ')
   if ('fingerprint' in extra) return extra.fingerprint
   if (extra.kind !== 'setting') return ''

@@ -265,6 +265,50 @@ test('a run that ends before its request is answered is shown as ended, with its
   await expect.element(page.getByRole('list', { name: 'Collect results' })).not.toBeInTheDocument()
 })
 
+test('of the hosts of a run, its snippet remembers those of its own vault', async () => {
+  const { main } = await openSnippets({ 'fleet.run.start': () => Promise.reject(new VelmarchError('GONE', 'Not now')) })
+  await row('Prune').click()
+  await button('Run on hosts…').click()
+  await dialog.getByRole('radio', { name: 'Collect results' }).click()
+  const keep = dialog.getByRole('checkbox', { name: 'Save these targets as default' })
+  await dialog.getByRole('checkbox', { name: 'lab' }).click()
+  await expect.element(keep).toBeDisabled()
+  await dialog.getByRole('checkbox', { name: 'web' }).click()
+  await keep.click()
+  await inDialog('Run on 2 hosts').click()
+  await expect.element(dialog).toMatchTextContent('Not now')
+  expect(main.asked('entities.save')).toMatchObject([{ entity: { id: prune.id, targetHostIds: [web.id] } }])
+})
+
+test('cancelling a run skips the hosts that wait, and offers to stop the others together', async () => {
+  const ids = [web.id, db.id, gate.id]
+  const view = (statuses: FleetRunView['hosts'][number]['status'][]): FleetRunView => ({
+    runId: 'r',
+    title: 'Shared',
+    startedAt: 1,
+    running: true,
+    hosts: statuses.map((status, at) => {
+      const host = { hostId: ids[at]!, label: `host ${at}`, exitCode: null, durationMs: null, preview: [] }
+      return { ...host, status, truncated: false }
+    }),
+  })
+  const { main } = await openSnippets({
+    'fleet.run.start': () => view(['running', 'running', 'waiting']),
+    'fleet.run.cancel': () => main.emit('fleet.run.state', view(['running', 'running', 'cancelled'])),
+    'fleet.run.stop': () => {},
+  })
+  await row('Shared').click()
+  await button('Run on hosts…').click()
+  await dialog.getByRole('radio', { name: 'Collect results' }).click()
+  await inDialog('Run on 1 host').click()
+  await inDialog('Cancel run').click()
+  await button('Let it finish').click()
+  expect([main.asked('fleet.run.cancel').length, main.asked('fleet.run.stop')]).toEqual([1, []])
+  await inDialog('Cancel run').click()
+  await button('Stop on 2 hosts').click()
+  expect(main.asked('fleet.run.stop')).toEqual([web.id, db.id].map((hostId) => ({ runId: 'r', hostId })))
+})
+
 test('a macro that started in a hidden pane has its bar, and a failed one shows the reason until it is closed', async () => {
   const { main, open } = await openSnippets({
     'macro.cancel': () => Promise.reject(new VelmarchError('GONE', 'It has ended')),

@@ -46,16 +46,19 @@ function SearchRow({ paneId }: { paneId: string }) {
     setMissing(query !== '' && !isFound)
   }
 
+  /** Begins at the newest match, which is mostly the one wanted. A longer query goes on from the match that is shown. */
   function change(patch: Partial<typeof search>): void {
-    setSearch({ ...search, ...patch })
-    void find({ ...search, ...patch }, { incremental: true })
+    const next = { ...search, ...patch }
+    if (search.query === '' || !next.query.startsWith(search.query)) getController(paneId)?.clearSearch()
+    setSearch(next)
+    void find(next, { direction: 'prev' })
   }
 
   function onKeyDown({ key, shiftKey, target, nativeEvent }: KeyboardEvent): void {
     if (isComposing(nativeEvent)) return
     if (key === 'Escape') closeFind(paneId)
     if (key === 'Enter' && target instanceof HTMLInputElement)
-      void find(search, { direction: shiftKey ? 'prev' : 'next' })
+      void find(search, { direction: shiftKey ? 'next' : 'prev' })
   }
 
   return (

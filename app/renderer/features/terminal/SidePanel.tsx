@@ -10,6 +10,7 @@ import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { PickRow } from '../../kit/controls/PickRow.tsx'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Tabs } from '../../kit/controls/Tabs.tsx'
+import { CodeText } from '../../kit/display/CodeText.tsx'
 import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { CloseIcon } from '../../kit/icons.tsx'
 import { firstControl } from '../../kit/layers/focus.ts'
@@ -171,7 +172,7 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
           <VaultBadge vaultId={vaultId} />
         </div>
         <p title={shown} className={cn('font-mono text-sm text-muted', values ? 'wrap-anywhere' : 'truncate')}>
-          {shown}
+          <CodeText>{shown}</CodeText>
         </p>
       </div>
       {values && (
@@ -222,7 +223,7 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
 function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
   const { t } = useTranslation('terminal')
   const isConnected = useIsConnected(pane?.paneId)
-  const hostId = (pane && hostIdOf(pane)) ?? undefined
+  const hostId = pane ? hostIdOf(pane) : null
   const isOwn = useIsOwn()
   const { data = [], isPending } = useQuery({
     queryKey: ['entities', 'command_history', 'side', hostId],
@@ -246,7 +247,7 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
         <div role="group" aria-label={command} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
           {/* Never cut, because "Run" runs all of it. */}
           <p onDoubleClick={() => insert(command, true)} className="pt-2 pb-1 font-mono text-sm wrap-anywhere">
-            {command}
+            <CodeText>{command}</CodeText>
           </p>
           <div className="-ml-1.5 flex *:h-6 *:px-1.5 *:text-muted">
             <Button variant="text" size="sm" disabled={!isConnected} onClick={once(() => insert(command, false))}>

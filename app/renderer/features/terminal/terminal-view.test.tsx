@@ -178,6 +178,7 @@ test('find steps in both directions, and rejects a pattern that is invalid or to
   const field = page.getByRole('textbox', { name: 'Find in terminal' })
   const foundRow = () => raw.getSelectionPosition()?.start.y
   await field.fill('one')
+  expect(foundRow()).toBe(3)
   await userEvent.keyboard('{Enter}{Enter}{Shift>}{Enter}{/Shift}')
   expect(foundRow()).toBe(2)
   const tabId = tabs.activeTabId()!
@@ -204,9 +205,9 @@ test('the search field never covers the match', async () => {
   const field = page.getByRole('textbox', { name: 'Find in terminal' })
   const { top: topOfScreen, height } = raw.element!.getBoundingClientRect()
   const isInUpperHalf = () => field.element().getBoundingClientRect().top < topOfScreen + height / 2
-  await field.fill('first')
+  await field.fill('second')
   expect(isInUpperHalf()).toBe(true)
-  await userEvent.keyboard('{Enter}')
+  await field.fill('first')
   await expect.poll(isInUpperHalf).toBe(false)
 })
 
@@ -224,6 +225,19 @@ test('find searches a line that is longer than the scrollback, up to its start a
   expect(raw.buffer.active.getLine(0)!.isWrapped).toBe(true)
   const found = (query: string) => terminal.search(query, { regex: true }) && terminal.getSelection()
   expect(['z', 'needle.', 'needle.', 'needle.'].map(found)).toEqual([false, 'needle1', 'needle2', 'needle1'])
+})
+
+test('a selection that has gone does not come back at a new size', async () => {
+  const { raw, element, print } = await openTerminal()
+  await print('some words')
+  const isPainted = () => element.querySelector('.xterm-selection')!.childElementCount > 0
+  raw.select(0, 0, 4)
+  await expect.poll(isPainted).toBe(true)
+  raw.clearSelection()
+  await expect.poll(isPainted).toBe(false)
+  raw.resize(20, 5)
+  await new Promise(requestAnimationFrame)
+  expect(isPainted()).toBe(false)
 })
 
 test('counts in sequences and numbers of combining marks are limited to what a screen can show', async () => {

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../controls/Button.tsx'
 import { copyText } from '../clipboard.ts'
 import { codeClass } from '../styles.ts'
+import { CodeText } from './CodeText.tsx'
 
 export interface CodeBlockProps {
   children: string
@@ -42,9 +43,9 @@ export function CodeBlock({ children: text, onCopy = copyText }: CodeBlockProps)
 /** Browsers would wrap after the hyphen. The text is split at the options, so these have the odd indices. */
 const keepTogether = (part: string, index: number) =>
   index % 2 === 0 ? (
-    part
+    <CodeText key={index}>{part}</CodeText>
   ) : (
     <span key={index} className="whitespace-nowrap">
-      {part}
+      <CodeText>{part}</CodeText>
     </span>
   )

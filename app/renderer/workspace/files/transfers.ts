@@ -74,7 +74,7 @@ export const transfers = {
   },
 
   async resumeUnfinished(id: string): Promise<string> {
-    const started = await invoke('xfer.unfinished.resume', { id })
+    const started = await invoke('xfer.unfinished.resume', { id, connect: true })
     const view = await viewOf(started.xferId)
     if (view) track(startedItem(started, view.src, view.dst))
     refreshUnfinished()
@@ -82,7 +82,7 @@ export const transfers = {
   },
 
   async discardUnfinished(id: string): Promise<void> {
-    await invoke('xfer.unfinished.discard', { id })
+    await invoke('xfer.unfinished.discard', { id, connect: true })
     refreshUnfinished()
   },
 

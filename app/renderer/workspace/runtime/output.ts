@@ -27,14 +27,18 @@ export function onSessionData({ sessionId, data, isNextShell }: EventPayload<'se
   const pane = isNextShell && tabs.getPane(runtime.paneId)
   if (pane) runtime.ctl.startOver(pane.kind === 'terminal' && pane.spec.protocol === 'mosh')
 
-  const end = data.subarray(Math.max(0, data.lastIndexOf(LINE_FEED), data.length - TAIL_BYTES))
-  runtime.tail = outputTail(runtime.tail, runtime.statusDecoder.decode(end, { stream: true }))
-  markOutput(runtime.paneId, lastLine(runtime.tail), tabOps.isPaneVisible(runtime.paneId))
   const chunk = runtime.charsetDecoder?.write(data) ?? data
+  runtime.tail = outputTail(runtime.tail, typeof chunk === 'string' ? chunk : endOf(chunk, runtime.statusDecoder))
+  markOutput(runtime.paneId, lastLine(runtime.tail), tabOps.isPaneVisible(runtime.paneId))
   runtime.ctl.write(chunk, () => {
     for (const { hooks } of runtime.addons) hooks.onOutput?.(chunk)
     acknowledge()
   })
+}
+
+function endOf(chunk: Uint8Array, decoder: TextDecoder): string {
+  const start = Math.max(0, chunk.lastIndexOf(LINE_FEED), chunk.length - TAIL_BYTES)
+  return decoder.decode(chunk.subarray(start), { stream: true })
 }
 
 /** The window's reactions to sequences in a pane's output. */

@@ -29,7 +29,9 @@ import { keepLinksWithoutMarkers } from './links.ts'
 import { searchWrappedLinesOnce } from './long-line-search.ts'
 import { trimNarrowerScreen } from './narrower-screen.ts'
 import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
+import { forgetOldSelection } from './old-selection.ts'
 import { printPlainTextFast } from './plain-text.ts'
+import { showInvalidBytes } from './utf8-decoder.ts'
 import './terminal.css'
 
 const logger = createLogger('terminal-ui')
@@ -189,11 +191,13 @@ export function createTerminal(
   limitWork(terminal)
   keepComposedText(terminal)
   keepLinksWithoutMarkers(terminal)
+  showInvalidBytes(terminal)
   printPlainTextFast(terminal)
   searchWrappedLinesOnce(search, terminal)
   trimNarrowerScreen(terminal)
   joinBoxLines(terminal)
   blurCheaply(terminal)
+  forgetOldSelection(terminal)
   showColoursPerFrame(terminal)
   leaveClicksToProgram(terminal, element)
   scrollProgramByNotches(terminal)

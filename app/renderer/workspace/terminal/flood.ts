@@ -7,9 +7,10 @@ const BEHIND_BYTES = 128 * 1024
 const REDRAW_MS = 50
 /**
  * The widget yields to the window only between two writes, and a large chunk full of resets takes it seconds. Smaller
- * slices would slow down a flood of plain text.
+ * slices would slow down a flood of plain text. The widget has room for 4096 code points, one more than an invalid slice
+ * may have bytes.
  */
-const SLICE_LENGTH = 4096
+const SLICE_LENGTH = 4095
 
 export interface FloodWriter {
   write: (data: string | Uint8Array, done?: () => void) => void

@@ -1,4 +1,4 @@
-import type { SearchAddon } from '@xterm/addon-search'
+import type { ISearchOptions, SearchAddon } from '@xterm/addon-search'
 import type { IBufferCell, Terminal } from '@xterm/xterm'
 
 /**
@@ -53,16 +53,23 @@ interface InputHandler {
   parse(output: string, answer?: boolean): unknown
   /** Prints code points that are no control characters. */
   print(codes: Uint32Array, start: number, end: number): void
+  /** Returns how many code points it has written. */
+  _utf8Decoder: { decode(bytes: Uint8Array, codes: Uint32Array): number }
   _curAttrData: CellWords
   _charsetService: { charset?: unknown }
   _coreService: { modes: { insertMode: boolean } }
   _optionsService: { rawOptions: { screenReaderMode: boolean } }
 }
 
+type Cell = [column: number, row: number]
+
 interface Renderer {
   dimensions: { css: { cell: { width: number; height: number } } }
   renderRows(first: number, last: number): void
   handleBlur(): void
+  /** Without a place, nothing is selected. */
+  handleSelectionChanged(start: Cell | undefined, end: Cell | undefined, isColumn: boolean): void
+  _selectionRenderModel: { clear(): void }
   _injectCss(colours: unknown): void
   _themeStyleElement: HTMLStyleElement
   _rowContainer: HTMLElement
@@ -84,7 +91,7 @@ export interface InnerLine {
 }
 
 interface SearchEngine {
-  _findInLine(term: string, position: SearchPosition, options: unknown, isReverse?: boolean): unknown
+  _findInLine(term: string, position: SearchPosition, options?: ISearchOptions, isReverse?: boolean): unknown
 }
 
 export interface SearchPosition {

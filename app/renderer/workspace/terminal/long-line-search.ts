@@ -4,7 +4,8 @@ import { type SearchPosition, innerParts, searchEngine } from './inner.ts'
 
 /**
  * Searching forward, the add-on searches a wrapped line again for each of its rows, and finds its start by recursion: a
- * minified file in the scrollback would freeze the window for minutes. This searches each wrapped line once.
+ * minified file in the scrollback would freeze the window for minutes. This searches each wrapped line once. Searching
+ * backward, it looks at every cell of a line before it searches its text, so this first asks whether the line has a match.
  */
 export function searchWrappedLinesOnce(search: SearchAddon, terminal: Terminal): void {
   const engine = searchEngine(search)
@@ -18,6 +19,8 @@ export function searchWrappedLinesOnce(search: SearchAddon, terminal: Terminal):
     current = position
     // The start of the oldest line may have left the scrollback.
     if (isFirstRow) innerParts(terminal).firstLine.isWrapped = false
+    const hasMatch = () => findInLine(term, { ...position, startCol: 0 }, { ...options, wholeWord: false })
+    if (isReverse && !isFirstRow && !isWrapped(position.startRow) && !hasMatch()) return undefined
     if (isReverse || !isWrapped(position.startRow)) return findInLine(term, position, options, isReverse)
     if (!isFirstRow) return undefined
     let { startRow, startCol } = position

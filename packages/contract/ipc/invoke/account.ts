@@ -14,7 +14,11 @@ const confirm = z.literal('DELETE')
 export const accountInvokes = {
   'account.status': { in: Nothing, out: AccountStatus },
   'account.signup': {
-    in: SignIn.extend({ name: z.string(), inviteToken: z.string().optional() }),
+    in: SignIn.extend({
+      name: z.string(),
+      inviteToken: z.string().optional(),
+      replacesAccount: z.boolean().optional(),
+    }),
     out: AccountStatus,
   },
   'account.login': {
@@ -56,7 +60,10 @@ export const accountInvokes = {
   'account.verifyEmail.start': { in: Nothing, out: z.object({ expiresAt: EpochMs }) },
   'account.verifyEmail.confirm': { in: Code, out: Nothing },
   'account.2fa.setup': { in: Nothing, out: z.object({ secret: z.string(), otpauthUrl: z.string() }) },
-  'account.2fa.enable': { in: Code, out: z.object({ recoveryCodes: z.array(z.string()).length(10) }) },
+  'account.2fa.enable': {
+    in: Code.extend({ password: Password }),
+    out: z.object({ recoveryCodes: z.array(z.string()).length(10) }),
+  },
   'account.2fa.disable': { in: Code, out: Nothing },
   'account.devices': { in: Nothing, out: z.array(DeviceView) },
   'account.revokeDevice': { in: z.object({ deviceId: Id }), out: Nothing },
@@ -70,8 +77,11 @@ export const accountInvokes = {
   },
 
   'recovery.status': { in: Nothing, out: z.object({ enabled: z.boolean(), createdAt: EpochMs.nullable() }) },
-  'recovery.create': { in: Nothing, out: z.object({ printable: z.string(), text: z.string(), createdAt: EpochMs }) },
-  'recovery.disable': { in: Nothing, out: Nothing },
+  'recovery.create': {
+    in: z.object({ password: Password }),
+    out: z.object({ printable: z.string(), text: z.string(), createdAt: EpochMs }),
+  },
+  'recovery.disable': { in: z.object({ password: Password }), out: Nothing },
   'recovery.recover': {
     in: z.object({
       serverUrl: ServerUrl,

@@ -13,7 +13,8 @@ const RemoteFile = Channel.extend({ path: Path })
 const Machine = z.array(z.string()).readonly()
 const TrashItem = Channel.extend({ item: TrashItemView })
 const OneTransfer = z.object({ xferId: z.string().min(1) })
-const OneUnfinished = z.object({ id: z.string().min(1) })
+/** With `connect`, hosts whose files are not open are connected for this. */
+const OneUnfinished = z.object({ id: z.string().min(1), connect: z.boolean().optional() })
 const OpenedChannel = mirror('sftp.open').out
 const StartedTransfer = mirror('xfer.start').out
 

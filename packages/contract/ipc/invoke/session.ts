@@ -23,7 +23,7 @@ export const sessionInvokes = {
   'session.target': { in: ConnectLinkView, out: z.object({ target: SessionTarget, label: z.string().optional() }) },
   'session.open': { in: SessionOpenRequest, out: OneSession },
   'session.resize': { in: OneSession.extend(terminalSize), out: Nothing },
-  /** The window has a terminal for a session that it did not open itself. Its output is held until then. */
+  /** The window has a terminal for a session that it did not open itself. Its shell begins only then. */
   'session.shown': { in: OneSession, out: Nothing },
   'session.close': { in: OneSession, out: Nothing },
   'session.reconnect': { in: OneSession, out: Nothing },

@@ -4,6 +4,7 @@ import { Vault } from '#core-model/records/entities'
 import { DevicePolicies, PolicyItemInput, PolicyLockView } from '#core-model/policy/policy-catalogue'
 import { ReportId, TeamReport } from '#core-model/account/team-reports'
 import {
+  KnownCredential,
   ProposalOpInput,
   RestoreAccessCandidate,
   RestoreAccessChoice,
@@ -19,8 +20,10 @@ import { TeamChainStatus } from '../../api/team-chain.ts'
 import {
   AuditEventView,
   AuditExportFormat,
+  CreateInviteResponse,
   DigestFrequency,
   GetTeamAuditQuery,
+  InviteView,
   MAX_DATE_MS,
   PutTeamSamlBody,
   TeamDigestView,
@@ -67,8 +70,10 @@ export const teamInvokes = {
 
   'teams.invite': {
     in: OneTeam.extend({ email: z.string() }),
-    out: z.object({ token: z.string(), link: z.string(), expiresAt: EpochMs }),
+    out: CreateInviteResponse,
   },
+  'teams.invites': { in: OneTeam, out: z.array(InviteView) },
+  'teams.withdrawInvite': { in: OneTeam.extend({ email: z.string() }), out: Nothing },
   'teams.accept': { in: z.object({ token: z.string().min(1) }), out: TeamView },
   /**
    * `mode` determines what happens to the member's account. With `rotatesKeys`, every vault of the team whose key somebody
@@ -78,6 +83,8 @@ export const teamInvokes = {
     in: OneMember.extend({ mode: z.enum(['convert', 'delete']), rotatesKeys: z.boolean().optional() }),
     out: z.object({ rotated: UInt, errors: z.array(IpcErrorData) }).optional(),
   },
+  /** What a member goes on knowing after being removed, as far as this account can tell. */
+  'teams.knownCredentials': { in: OneMember, out: z.array(KnownCredential) },
   'teams.setRole': {
     in: OneMember.extend({ role: z.enum(['admin', 'member']), roleId: z.string().optional() }),
     out: Nothing,
@@ -119,7 +126,8 @@ export const teamInvokes = {
   'teams.acceptVault': { in: OneVault, out: Nothing },
   'teams.forget': { in: OneTeam, out: Nothing },
   'teams.verifyMember': { in: z.object({ userId: Id, fingerprint }), out: Nothing },
-  'teams.confirmMember': { in: OneMember, out: Nothing },
+  /** Nothing is signed if the member now has another key than the one that the person saw. */
+  'teams.confirmMember': { in: OneMember.extend({ fingerprint: fingerprint.optional() }), out: Nothing },
   'teams.acceptMemberKey': { in: OneMember.extend({ fingerprint }), out: Nothing },
   'teams.acceptOwnerKey': { in: OneTeam.extend({ fingerprint }), out: Nothing },
   'teams.keepOwnerKey': { in: OneTeam, out: Nothing },

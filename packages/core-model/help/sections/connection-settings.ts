@@ -173,7 +173,7 @@ export const settingsSsh = section(
 export const settingsLinks = section('Settings: links', 'Settings › SSH', {
   'settings.links.handleSsh': {
     summary:
-      'Makes Velmarch the program your system opens for an ssh:// link in a browser, a wiki or a chat. A link never connects by itself: the app shows its host, user and port and waits for you to choose Connect. A password in a link is never used, and nothing in it is run. Off, the app is not registered and ignores any link it is started with.',
+      'Makes Velmarch the program your system opens for an ssh:// link in a browser, a wiki or a chat. A link never connects by itself: the app shows its host, user and port and waits for you to choose Connect. A password in a link is never used, and nothing in it is run. Off, the app is not registered, and shows only a link that you start it with yourself.',
     default: 'Off.',
     caution:
       'Anyone can put such a link on a page, and it can name a server that only looks like yours. Read the host before you connect.',

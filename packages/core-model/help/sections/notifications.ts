@@ -100,6 +100,10 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
       'Your account is now in a team it was not in before. An invitation itself arrives by email and cannot be shown here.',
     default: 'On, once you are logged in.',
   },
+  'settings.notifications.teamMemberWaiting': {
+    summary: 'Somebody has accepted an invitation to a team of yours, and waits until you confirm them.',
+    default: 'On, once you are logged in.',
+  },
   'settings.notifications.teamAccessChanged': {
     summary:
       'Your role in a team changed, its ownership was offered to you, or your access to one of its vaults was given, changed or removed.',

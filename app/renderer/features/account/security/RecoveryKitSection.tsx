@@ -13,61 +13,60 @@ import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { StateDot } from '../../../kit/display/StateDot.tsx'
 import { pickSavePath } from '../../../kit/file-dialogs.ts'
+import { useForm } from '../../../kit/forms/form-state.ts'
+import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { InfoRow } from '../../../kit/forms/InfoRow.tsx'
-import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
-import { attempt, toast } from '../../../kit/layers/toast.ts'
+import { toast } from '../../../kit/layers/toast.ts'
 import { useMounted } from '../../../kit/mounted.ts'
 import { captionClass } from '../../../kit/styles.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { useAccountKeys } from '../signed-in/UnlockDialog.tsx'
 import type { SubPageProps } from '../sub-page.ts'
+import { reauthentication } from './reauth.tsx'
 import './print-area.css'
 
 export const RECOVERY_STATUS_KEY = ['account', 'recovery']
 
-const useRecoveryStatus = () => useQuery({ queryKey: RECOVERY_STATUS_KEY, queryFn: () => invoke('recovery.status') })
+export const useRecoveryStatus = () =>
+  useQuery({ queryKey: RECOVERY_STATUS_KEY, queryFn: () => invoke('recovery.status'), refetchOnMount: 'always' })
 
 export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isKitInvalidated'>) {
   const { t } = useTranslation('account')
   const client = useQueryClient()
   const { data: status, error, refetch } = useRecoveryStatus()
-  const [question, setQuestion] = useState<'replace' | 'disable'>()
-  const [running, setRunning] = useState<'create' | 'disable'>()
+  const [question, setQuestion] = useState<KitChange>()
   const [kit, setKit] = useState<RecoveryKit>()
   const [loss, setLoss] = useState<'lost' | 'unanswered'>()
   const isMounted = useMounted()
   const keys = useAccountKeys()
   const isOn = status?.enabled === true
 
-  async function run(kind: 'create' | 'disable', act: () => Promise<unknown>) {
-    setQuestion(undefined)
-    setRunning(kind)
-    await attempt(act)
-    setRunning(undefined)
-    void client.invalidateQueries({ queryKey: RECOVERY_STATUS_KEY })
-  }
-
-  /** Returns nothing if the person would not type the password. */
-  const whenUnlocked = <Result,>(act: () => Promise<Result>) =>
-    keys.run(act).catch((failure: unknown) => {
-      if (!isVelmarchError(failure, 'LOCKED')) throw failure
-      return undefined
-    })
-
-  async function create() {
+  async function create(password: string) {
     try {
-      const made = await whenUnlocked(() => invoke('recovery.create'))
-      if (!made) return
+      const made = await invoke('recovery.create', { password })
       // If the person has left the page, the old kit is invalid and the new one was never shown.
       if (!isMounted.current) toast({ title: t('recovery.lost'), variant: 'warning' })
       setKit(made)
       setLoss(undefined)
     } catch (failure) {
       if (isVelmarchError(failure, 'NETWORK')) setLoss('unanswered')
-      toast({ title: t('recovery.createFailed'), description: messageOf(failure), variant: 'error' })
+      throw failure
     }
+  }
+
+  async function change(password: string) {
+    const act = () => (question === 'disable' ? invoke('recovery.disable', { password }) : create(password))
+    try {
+      await keys.run(act)
+    } catch (failure) {
+      // They would not log in again.
+      if (!isVelmarchError(failure, 'LOCKED')) throw failure
+    } finally {
+      void client.invalidateQueries({ queryKey: RECOVERY_STATUS_KEY })
+    }
+    setQuestion(undefined)
   }
 
   if (error && !status) return <LoadFailure error={error} onRetry={refetch} />
@@ -100,40 +99,18 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
       <div className="flex flex-wrap gap-2">
         <Button
           variant={isOn ? 'secondary' : 'primary'}
-          busy={running === 'create'}
-          disabled={!status || running !== undefined}
-          onClick={() => (isOn ? setQuestion('replace') : void run('create', create))}
+          disabled={!status}
+          onClick={() => setQuestion(isOn ? 'replace' : 'create')}
         >
           {t(isOn ? 'recovery.replace' : 'recovery.create')}
         </Button>
         {isOn && (
-          <Button
-            variant="caution"
-            busy={running === 'disable'}
-            disabled={running !== undefined}
-            onClick={() => setQuestion('disable')}
-          >
+          <Button variant="caution" onClick={() => setQuestion('disable')}>
             {t('recovery.disable')}
           </Button>
         )}
       </div>
-      <ConfirmDialog
-        open={question === 'replace'}
-        title={t('recovery.replaceTitle')}
-        description={t('recovery.replaceBody')}
-        confirmLabel={t('recovery.replace')}
-        onConfirm={() => void run('create', create)}
-        onCancel={() => setQuestion(undefined)}
-      />
-      <ConfirmDialog
-        open={question === 'disable'}
-        destructive
-        title={t('recovery.disableTitle')}
-        description={t('recovery.disableBody')}
-        confirmLabel={t('recovery.disable')}
-        onConfirm={() => void run('disable', () => whenUnlocked(() => invoke('recovery.disable')))}
-        onCancel={() => setQuestion(undefined)}
-      />
+      {question && <KitQuestion kind={question} onConfirm={change} onClose={() => setQuestion(undefined)} />}
       {keys.dialog}
       {kit && (
         <KitSheet
@@ -145,6 +122,47 @@ export function RecoveryKitSection({ isKitInvalidated }: Pick<SubPageProps, 'isK
         />
       )}
     </>
+  )
+}
+
+type KitChange = 'create' | 'replace' | 'disable'
+
+const QUESTIONS = {
+  create: { title: 'recovery.create', body: 'recovery.hint', submit: 'recovery.create' },
+  replace: { title: 'recovery.replaceTitle', body: 'recovery.replaceBody', submit: 'recovery.replace' },
+  disable: { title: 'recovery.disableTitle', body: 'recovery.disableBody', submit: 'recovery.disable' },
+} as const
+
+interface KitQuestionProps {
+  kind: KitChange
+  onConfirm: (password: string) => Promise<void>
+  onClose: () => void
+}
+
+/** Asks for the password: whoever passes an open window must neither take the account home nor void its kit. */
+function KitQuestion({ kind, onConfirm, onClose }: KitQuestionProps) {
+  const { t } = useTranslation('account')
+  const reauth = reauthentication(false)
+  const form = useForm({
+    ...reauth,
+    submit: ({ password }) =>
+      onConfirm(password).catch((failure: unknown) => {
+        throw reauth.explain(failure)
+      }),
+  })
+  const { title, body, submit } = QUESTIONS[kind]
+  return (
+    <FormDialog
+      open
+      title={t(title)}
+      description={t(body)}
+      submitLabel={t(submit)}
+      submitVariant={kind === 'disable' ? 'danger' : 'primary'}
+      onOpenChange={() => !form.isBusy && onClose()}
+      {...form.dialog}
+    >
+      {reauth.fields(form.field)}
+    </FormDialog>
   )
 }
 

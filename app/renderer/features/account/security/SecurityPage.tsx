@@ -10,6 +10,7 @@ import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
 import { RowText } from '../../../kit/forms/RowText.tsx'
 import { TextField, type TextFieldProps } from '../../../kit/forms/TextField.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { toast, attempt } from '../../../kit/layers/toast.ts'
 import { rowClass, sectionTitleClass } from '../../../kit/styles.ts'
 import { useAccountStatus, refreshAccountStatus } from '../../../state/queries.ts'
@@ -30,9 +31,10 @@ import { RECOVERY_STATUS_KEY } from './RecoveryKitSection.tsx'
 import { TwoFactorSection } from './TwoFactorSection.tsx'
 
 export function SecurityPage({ onOpen, onPasswordChanged }: Pick<SubPageProps, 'onOpen' | 'onPasswordChanged'>) {
-  const { t } = useTranslation('account')
+  const { t } = useTranslation(['account', 'common'])
   const { data: status } = useAccountStatus()
   const [isChangingPassword, setChangingPassword] = useState(false)
+  const [isKitVoid, setKitVoid] = useState(false)
   const hasTwoFactor = status?.user?.totpEnabled === true
   return (
     <>
@@ -58,8 +60,23 @@ export function SecurityPage({ onOpen, onPasswordChanged }: Pick<SubPageProps, '
       </Group>
       <DangerZone />
       {isChangingPassword && (
-        <ChangePasswordDialog onClose={() => setChangingPassword(false)} onChanged={onPasswordChanged} />
+        <ChangePasswordDialog
+          onClose={() => setChangingPassword(false)}
+          onChanged={(hadKit) => {
+            onPasswordChanged(hadKit)
+            setKitVoid(hadKit)
+          }}
+        />
       )}
+      <ConfirmDialog
+        open={isKitVoid}
+        title={t('security.changed')}
+        description={t('recovery.invalidated')}
+        confirmLabel={t('recovery.replace')}
+        cancelLabel={t('common:actions.close')}
+        onConfirm={() => onOpen('recovery')}
+        onCancel={() => setKitVoid(false)}
+      />
     </>
   )
 }
@@ -107,7 +124,7 @@ function ChangePasswordDialog({ onClose, onChanged }: ChangePasswordDialogProps)
       await invoke('account.changePassword', { oldPassword: current, newPassword: next })
       onChanged(hadKit)
       void client.invalidateQueries({ queryKey: RECOVERY_STATUS_KEY })
-      toast({ title: t('security.changed'), variant: 'success' })
+      if (!hadKit) toast({ title: t('security.changed'), variant: 'success' })
       onClose()
     },
   })

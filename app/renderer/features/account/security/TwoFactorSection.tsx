@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { messageOf } from '#core-model/errors'
 import { invoke } from '../../../bridge.ts'
+import { syncReason } from '../../../format/sync-reason.ts'
 import { copySecret } from '../../../kit/clipboard.ts'
 import { useContentProtection } from '../../../kit/content-protection.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -20,11 +21,15 @@ import { toast } from '../../../kit/layers/toast.ts'
 import { rowClass, codeClass } from '../../../kit/styles.ts'
 import { useCloseOnLock } from '../../../state/lock.ts'
 import { refreshAccountStatus } from '../../../state/queries.ts'
-import { codeError, CodeField } from '../sign-in-fields.tsx'
+import { useSyncState } from '../../../state/sync.ts'
+import { codeError, CodeField, PasswordField } from '../sign-in-fields.tsx'
+import { StepUpDialog } from '../teams/step-up.tsx'
+import { reauthentication } from './reauth.tsx'
 
 export function TwoFactorSection({ isOn }: { isOn: boolean }) {
   const { t } = useTranslation('account')
-  const [dialog, setDialog] = useState<'enroll' | 'disable'>()
+  const [dialog, setDialog] = useState<'enroll' | 'disable' | 'confirm'>()
+  const isUnconfirmed = useSyncState()?.closedVaults?.some(({ code }) => code === 'TEAM_2FA_UNCONFIRMED')
   const [codes, setCodes] = useState<readonly string[]>()
   const [areCodesLost, setCodesLost] = useState(false)
 
@@ -48,12 +53,29 @@ export function TwoFactorSection({ isOn }: { isOn: boolean }) {
         >
           {t(isOn ? 'twoFactor.disable' : 'twoFactor.enable')}
         </Button>
+        {isUnconfirmed && (
+          <div className="w-full">
+            <Notice
+              tone="warning"
+              action={
+                <Button size="sm" variant="primary" onClick={() => setDialog('confirm')}>
+                  {t('twoFactor.confirm')}
+                </Button>
+              }
+            >
+              {syncReason('TEAM_2FA_UNCONFIRMED')}
+            </Notice>
+          </div>
+        )}
         {areCodesLost && isOn && (
           <div className="w-full">
             <Notice tone="warning">{t('twoFactor.codesLost')}</Notice>
           </div>
         )}
       </div>
+      {dialog === 'confirm' && (
+        <StepUpDialog onConfirmed={async () => setDialog(undefined)} onClose={() => setDialog(undefined)} />
+      )}
       {dialog === 'enroll' && (
         <TwoFactorEnrollDialog
           onClose={() => setDialog(undefined)}
@@ -95,12 +117,17 @@ interface TwoFactorEnrollDialogProps {
 function TwoFactorEnrollDialog({ onClose, onEnabled }: TwoFactorEnrollDialogProps) {
   const { t } = useTranslation(['account', 'common'])
   const { setup, failure } = useSetup()
+  // Whoever passes an open window must not lock the owner out.
+  const reauth = reauthentication(true)
   const form = useForm({
-    values: { code: '' },
-    validate: ({ code }) => ({ code: codeError(code) }),
-    async submit({ code }) {
-      const { recoveryCodes } = await invoke('account.2fa.enable', { code: code.trim() })
-      onEnabled(recoveryCodes)
+    ...reauth,
+    async submit({ password, code }) {
+      try {
+        const { recoveryCodes } = await invoke('account.2fa.enable', { password, code: code.trim() })
+        onEnabled(recoveryCodes)
+      } catch (failure) {
+        throw reauth.explain(failure)
+      }
     },
   })
   useContentProtection(setup !== undefined)
@@ -128,7 +155,8 @@ function TwoFactorEnrollDialog({ onClose, onEnabled }: TwoFactorEnrollDialogProp
     >
       <p className={`${codeClass} break-all`}>{setup.otpauthUrl}</p>
       <CodeBlock onCopy={(secret) => copySecret(secret, t('twoFactor.secretCopied'))}>{setup.secret}</CodeBlock>
-      <CodeField help="twoFactor.code" hint={null} autoFocus inputMode="numeric" {...form.field('code')} />
+      <PasswordField autoFocus {...form.field('password')} />
+      <CodeField help="twoFactor.code" hint={null} inputMode="numeric" {...form.field('code')} />
     </FormDialog>
   )
 }

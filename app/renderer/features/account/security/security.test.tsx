@@ -44,13 +44,18 @@ async function openPage(name: string, answers: Answers = {}, totpEnabled = false
   return { ...main, account }
 }
 
+async function replaceKit() {
+  await button('Create a new kit').click()
+  await field('Password').fill('secret')
+  await dialogButton('Create a new kit').click()
+}
+
 test('a new recovery key is shown once, and its dialog closes only after it was stored', async () => {
   const main = await openPage('Recovery kit', {
     'dialog.saveFile': () => ({ canceled: false, path: '/home/ann/kit.txt' }),
     'dialog.saveText': () => {},
   })
-  await button('Create a new kit').click()
-  await dialogButton('Create a new kit').click()
+  await replaceKit()
   await shows(KIT.printable)
   await shows(/^Screenshots of this window are blocked/)
   expect(await seriousFindings()).toEqual([])
@@ -68,8 +73,7 @@ test('a new recovery key is shown once, and its dialog closes only after it was 
 test('a recovery kit that was hidden by the lock is not shown as stored', async () => {
   const main = await openPage('Recovery kit', { 'window.setContentProtection': () => ({ isProtected: false }) })
   main.account.hasKit = false
-  await button('Create a new kit').click()
-  await dialogButton('Create a new kit').click()
+  await replaceKit()
   await shows(KIT.printable)
   await expect.element(page.getByText(/^Screenshots/)).not.toBeInTheDocument()
   main.account.hasKit = true
@@ -81,15 +85,13 @@ test('a recovery kit that was hidden by the lock is not shown as stored', async 
 
 test('an error after the server may have accepted a recovery kit is reported', async () => {
   await openPage('Recovery kit', { 'recovery.create': refuse('NETWORK') })
-  await button('Create a new kit').click()
-  await dialogButton('Create a new kit').click()
+  await replaceKit()
   await shows(/^The server did not answer/)
 })
 
 test('who would not type the password for a recovery kit is told of no failure', async () => {
   await openPage('Recovery kit', { 'recovery.create': refuse('LOCKED') })
-  await button('Create a new kit').click()
-  await dialogButton('Create a new kit').click()
+  await replaceKit()
   await expect.element(page.getByRole('dialog').getByLabelText('Password', { exact: true })).toBeVisible()
   await userEvent.keyboard('{Escape}')
   await isClosed()
@@ -99,8 +101,7 @@ test('who would not type the password for a recovery kit is told of no failure',
 
 test('only the recovery kit is printed', async () => {
   await openPage('Recovery kit')
-  await button('Create a new kit').click()
-  await dialogButton('Create a new kit').click()
+  await replaceKit()
   await shows(KIT.printable)
   const visible: string[] = []
   vi.spyOn(window, 'print').mockImplementation(() => {
@@ -129,9 +130,10 @@ test('two-factor authentication is set up with a code, and shows its recovery co
   await dialogButton('Verify and turn on').click()
   await shows('Enter the code.')
   await field('Authenticator code').fill(' 123456 ')
+  await field('Password').fill('secret')
   await dialogButton('Verify and turn on').click()
   await shows(CODES[9]!)
-  expect(main.asked('account.2fa.enable')).toEqual([{ code: '123456' }])
+  expect(main.asked('account.2fa.enable')).toEqual([{ password: 'secret', code: '123456' }])
   await dialogButton('Copy codes').click()
   await expect.poll(() => main.asked('clipboard.writeSecret')).toEqual([{ text: 'SECRET' }, { text: CODES.join('\n') }])
   // One dialog replaced the other, and the window stayed protected throughout.
@@ -174,7 +176,7 @@ test('a passkey is added after the password and a code if needed, and can be can
   expect(main.asked('account.passkeys.add')).toEqual([input, input])
 })
 
-test('a new password invalidates the recovery kit, and the page says so', async () => {
+test('a new password invalidates the recovery kit, and leads to a new one', async () => {
   const main = await openPage('Security and account', {
     'account.changePassword': () => void (main.account.hasKit = false),
   })
@@ -187,8 +189,8 @@ test('a new password invalidates the recovery kit, and the page says so', async 
   await field('New password').fill('new password')
   await field('Confirm password').fill('new password')
   await dialogButton('Change password').click()
+  await dialogButton('Create a new kit').click()
   await isClosed()
-  await button(/^Recovery kit/).click()
   await shows(/^Your password changed, so your old recovery kit no longer works/)
   expect(main.asked('account.changePassword')).toEqual([{ oldPassword: 'old password', newPassword: 'new password' }])
 })

@@ -12,6 +12,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { openJoinShare, useShares } from '../../../workspace/share/shares.ts'
+import { MissingKitNotice } from '../security/MissingKitNotice.tsx'
 import { SUB_PAGE_IDS, SUB_PAGE_TITLES, type SubPageId } from '../sub-page.ts'
 import { SyncCard } from '../sync/SyncCard.tsx'
 import { ProfileGroup } from './ProfileGroup.tsx'
@@ -30,6 +31,7 @@ export function SignedInPage({ status, from, onOpen, onLoggedOut }: SignedInPage
   return (
     <>
       {status.locked && <UnlockNotice />}
+      {!status.locked && <MissingKitNotice>{t('recovery.hint')}</MissingKitNotice>}
       <ProfileGroup user={status.user} />
       <SyncCard onOpenTeams={() => onOpen('teams')} />
       <Group title={t('manage.title')}>

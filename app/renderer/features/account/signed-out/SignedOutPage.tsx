@@ -2,11 +2,13 @@ import { useState, type ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isVelmarchError } from '#core-model/errors'
 import { invoke } from '../../../bridge.ts'
+import { memberOf } from '../../../format/error-detail.ts'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { errorTexts } from '../../../validation/error-text.ts'
 import {
@@ -81,12 +83,16 @@ const SIGN_IN_DIALOGS: Record<SignInDialogId, ComponentType<SignInDialogProps>> 
   recover: RecoverDialog,
 }
 
+const EMPTY = { name: '', password: '', repeated: '', inviteLink: '' }
+
 function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogProps) {
   const { t } = useTranslation('account')
   const account = useSharedFields({ shared, onShared })
   const [isForInvited, setForInvited] = useState(false)
+  const [isTaken, setTaken] = useState(false)
+  const [isReplacing, setReplacing] = useState(false)
   const form = useForm({
-    values: { name: '', password: '', repeated: '', inviteLink: '' },
+    values: EMPTY,
     secrets: ['password', 'repeated'],
     validate: ({ name, password, repeated, inviteLink }) => ({
       ...account.errors,
@@ -97,35 +103,64 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
         inviteLink: errorIf(isForInvited && isBlank(inviteLink), 'forms:errors.inviteRequired'),
       }),
     }),
-    async submit({ name, password, inviteLink }) {
-      const invitation = isForInvited && { inviteToken: inviteToken(inviteLink) }
-      try {
-        await invoke('account.signup', { ...account.values, name: name.trim(), password, ...invitation })
-      } catch (failure) {
-        if (isForInvited || !isVelmarchError(failure, 'FORBIDDEN')) throw failure
-        setForInvited(true)
-        throw new Error(t('signup.inviteRequired'), { cause: failure })
-      }
-      onConnected()
-    },
+    submit: (values) => signUp(values),
     hasMore: account.isChanged,
   })
+
+  async function signUp({ name, password, inviteLink }: typeof EMPTY, replacesAccount?: true): Promise<void> {
+    const invitation = !isBlank(inviteLink) && { inviteToken: inviteToken(inviteLink), replacesAccount }
+    try {
+      await invoke('account.signup', { ...account.values, name: name.trim(), password, ...invitation })
+    } catch (failure) {
+      if (isVelmarchError(failure, 'CONFLICT')) {
+        if (memberOf(memberOf(memberOf(failure, 'details'), 'details'), 'isReplaceable')) return setReplacing(true)
+        setTaken(true)
+        throw new Error(t('signup.addressTaken'), { cause: failure })
+      }
+      if (!isVelmarchError(failure, 'FORBIDDEN')) throw failure
+      if (invitation) throw new Error(t('signup.inviteRefused'), { cause: failure })
+      setForInvited(true)
+      throw new Error(t('signup.inviteRequired'), { cause: failure })
+    }
+    onConnected()
+  }
+
   return (
-    <FormDialog
-      open
-      onOpenChange={onClose}
-      title={t('signup.title')}
-      description={t('signup.description')}
-      submitLabel={t('signup.submit')}
-      {...form.dialog}
-    >
-      <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
-      <EmailField {...account.bind('email')} {...form.check('email')} />
-      <DisplayNameField autoFocus={account.isFilled} {...form.field('name')} />
-      <NewPasswordField {...form.field('password')} />
-      <ConfirmPasswordField {...form.field('repeated')} />
-      {isForInvited && <InviteLinkField {...form.field('inviteLink')} />}
-    </FormDialog>
+    <>
+      <FormDialog
+        open
+        onOpenChange={onClose}
+        title={t('signup.title')}
+        description={t('signup.description')}
+        submitLabel={t('signup.submit')}
+        {...form.dialog}
+      >
+        <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
+        <EmailField {...account.bind('email')} {...form.check('email')} />
+        <DisplayNameField autoFocus={account.isFilled} {...form.field('name')} />
+        <NewPasswordField {...form.field('password')} />
+        <ConfirmPasswordField {...form.field('repeated')} />
+        <InviteLinkField
+          // Drawn anew for the focus, once the server has asked for it.
+          key={String(isForInvited || isTaken)}
+          autoFocus={isForInvited || isTaken}
+          required={isForInvited}
+          {...form.field('inviteLink')}
+        />
+      </FormDialog>
+      <ConfirmDialog
+        open={isReplacing}
+        destructive
+        title={t('signup.replaceTitle', { email: account.values.email })}
+        description={t('signup.replaceBody')}
+        confirmLabel={t('signup.replace')}
+        onConfirm={() => {
+          setReplacing(false)
+          form.submit((values) => signUp(values, true))
+        }}
+        onCancel={() => setReplacing(false)}
+      />
+    </>
   )
 }
 

@@ -1,33 +1,24 @@
-import { useState, useId } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TeamView } from '#contract/api/teams'
-import type { InvokeInput } from '#contract/ipc/invoke'
 import { isSigningRole } from '#core-model/account/team-permissions'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import { invoke } from '../../../bridge.ts'
-import { errorText } from '../../../format/connect.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
-import { CodeBlock } from '../../../kit/display/CodeBlock.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
 import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
-import { Field } from '../../../kit/forms/Field.tsx'
-import { useForm } from '../../../kit/forms/form-state.ts'
-import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
-import { TextField } from '../../../kit/forms/TextField.tsx'
 import { helpScopeOf } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
-import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
-import { toast } from '../../../kit/layers/toast.ts'
 import { RowMenu } from '../../../kit/screens/RowMenu.tsx'
-import { errorTexts } from '../../../validation/error-text.ts'
-import { validateEmail } from '../../../validation/fields.ts'
-import { refreshTeams, useServerMail } from './team-queries.ts'
-import { hasRole, mayChange, type MemberOfTeam, type TeamProps, nameOf, signOrPropose } from './team.ts'
+import { refreshTeams } from './team-queries.ts'
+import { InviteDialog, OpenInvites } from './invites.tsx'
+import { RemoveMemberDialog } from './RemoveMemberDialog.tsx'
+import { hasRole, mayChange, type MemberOfTeam, type TeamProps, nameOf } from './team.ts'
 import { OwnerBadge } from './TeamSummary.tsx'
 import { useMemberTrust, type MemberTrust } from './trust/member-trust.tsx'
 import { RestoreAccessDialog } from './trust/RestoreAccessDialog.tsx'
@@ -36,12 +27,8 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
   const { t } = useTranslation('account')
   const [dialog, setDialog] = useState<'invite' | 'restore'>()
   const [leaver, setLeaver] = useState<MemberOfTeam>()
-  // Kept for the next removal, since people who remove several members mostly choose the same.
-  const [removeMode, setRemoveMode] = useState<RemoveMode>('convert')
   const trust = useMemberTrust(team, view, meId)
   const isOwner = team.ownerId === meId
-  // Older servers do not say which accounts the owner may delete.
-  const mayDelete = isOwner && leaver?.isDeletable !== false
   const mayInvite = mayChange(view, isOwner, 'members.invite')
   const mayRemove = mayChange(view, isOwner, 'members.remove')
   const isRemovable = ({ userId, role }: MemberOfTeam) =>
@@ -85,6 +72,7 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
             onRemove={setLeaver}
           />
         ))}
+        {mayInvite && <OpenInvites team={team} />}
       </Group>
       {trust.dialog}
       {dialog === 'invite' && <InviteDialog team={team} onClose={close} />}
@@ -93,9 +81,8 @@ export function TeamMembers({ team, meId, view }: Omit<TeamProps, 'vaults'>) {
         <RemoveMemberDialog
           team={team}
           member={leaver}
-          mode={mayDelete ? removeMode : 'convert'}
-          onModeChange={mayDelete ? setRemoveMode : undefined}
           view={view}
+          isOwner={isOwner}
           rotatesKeys={mayRotate}
           onClose={() => setLeaver(undefined)}
         />
@@ -217,108 +204,3 @@ function RoleBadge({ member, view }: Pick<MemberRowProps, 'member' | 'view'>) {
 }
 
 const signedMember = (view: TeamTrustView, userId: string) => view.members.find((member) => member.userId === userId)
-
-/** What happens to the member's account. */
-type RemoveMode = InvokeInput<'teams.removeMember'>['mode']
-
-interface RemoveMemberDialogProps {
-  team: TeamView
-  view: TeamTrustView | undefined
-  member: MemberOfTeam
-  mode: RemoveMode
-  /** Undefined if the person may not delete the member's account. */
-  onModeChange: ((mode: RemoveMode) => void) | undefined
-  rotatesKeys: boolean
-  onClose: () => void
-}
-
-function RemoveMemberDialog(props: RemoveMemberDialogProps) {
-  const { team, view, member, mode, onModeChange, rotatesKeys, onClose } = props
-  const { t } = useTranslation('account')
-  const id = useId()
-  const { userId, email } = member
-  const { submit, isBusy, error } = useSubmit(true, async () => {
-    await signOrPropose(team, view, { kind: 'members.remove', op: { userId } }, async () => {
-      const keys = await invoke('teams.removeMember', { teamId: team.id, userId, mode, rotatesKeys })
-      if (keys?.rotated) toast({ title: t('teams.rotated'), variant: 'success' })
-      for (const error of keys?.errors ?? []) toast({ title: errorText(error), variant: 'error' })
-    })
-    refreshTeams()
-    onClose()
-  })
-  return (
-    <ConfirmDialog
-      open
-      destructive
-      title={t('teams.removeTitle')}
-      description={t('teams.removeDescription')}
-      confirmLabel={t('teams.remove')}
-      busy={isBusy}
-      onConfirm={submit}
-      onCancel={() => !isBusy && onClose()}
-    >
-      <p className="wrap-anywhere">
-        <span className="font-semibold">{nameOf(team, userId)}</span> <span className="text-muted">{email}</span>
-      </p>
-      {onModeChange && (
-        <Field label={t('teams.removeMode')} help="teams.removeMode" htmlFor={id}>
-          <Select
-            id={id}
-            value={mode}
-            onValueChange={onModeChange}
-            options={[
-              { value: 'convert', label: t('teams.removeConvert') },
-              { value: 'delete', label: t('teams.removeDelete') },
-            ]}
-          />
-        </Field>
-      )}
-      {error && <ErrorText>{error}</ErrorText>}
-    </ConfirmDialog>
-  )
-}
-
-/** Stays open for the next invite. */
-function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
-  const { t } = useTranslation(['account', 'common'])
-  const isMailed = useServerMail()
-  const [invited, setInvited] = useState<{ email: string; link: string }>()
-  const form = useForm({
-    values: { email: '' },
-    validate: ({ email }) => errorTexts({ email: validateEmail(email) }),
-    async submit(values) {
-      const email = values.email.trim()
-      const { link } = await invoke('teams.invite', { teamId: team.id, email })
-      setInvited({ email, link })
-      form.reset()
-    },
-  })
-  return (
-    <FormDialog
-      open
-      title={t('teams.inviteTitle', { team: team.name })}
-      description={t(isMailed ? 'teams.inviteBody' : 'teams.inviteByHand')}
-      submitLabel={t(isMailed ? 'teams.invite' : 'teams.inviteMember')}
-      // After an invite was sent there is nothing to cancel.
-      cancelLabel={invited && t('common:actions.close')}
-      onOpenChange={onClose}
-      {...form.dialog}
-    >
-      <TextField
-        autoFocus
-        required
-        type="email"
-        label={t('teams.inviteEmail')}
-        help="teams.inviteEmail"
-        {...form.field('email')}
-      />
-      {invited && (
-        <div role="status" className="flex flex-col gap-1.5">
-          <p className="font-semibold wrap-anywhere">{invited.email}</p>
-          <p>{t(isMailed ? 'teams.inviteLinkSent' : 'teams.inviteLink')}</p>
-          <CodeBlock>{invited.link}</CodeBlock>
-        </div>
-      )}
-    </FormDialog>
-  )
-}

@@ -9,7 +9,7 @@ import { reauthentication } from '../security/reauth.tsx'
 /** For changes to a team. The server may first ask the person to confirm their identity. */
 export const useStepUp = () => useConfirmedActions('STEP_UP_REQUIRED', StepUpDialog)
 
-function StepUpDialog({ onConfirmed, onClose }: ConfirmationProps) {
+export function StepUpDialog({ onConfirmed, onClose }: ConfirmationProps) {
   const { t } = useTranslation('teamPolicy')
   const { data: status } = useAccountStatus()
   const reauth = reauthentication(status?.user?.totpEnabled === true)

@@ -1,4 +1,5 @@
 import type { TeamView } from '#contract/api/teams'
+import { memberName } from '#core-model/account/member-name'
 import { isSigningRole, type Permission } from '#core-model/account/team-permissions'
 import type { ProposalOpInput, TeamTrustView } from '#core-model/account/team-views'
 import type { Vault } from '#core-model/records/entities'
@@ -21,11 +22,9 @@ export type MemberOfTeam = TeamView['members'][number]
 
 type People = Pick<TeamView, 'members'> & { formerNames?: Record<string, string> | undefined }
 
-/** A member's name or email address. Whoever has left keeps the name, if this device has seen it. */
-export function nameOf({ members, formerNames }: People, userId: string): string {
-  const member = members.find((candidate) => candidate.userId === userId)
-  return member?.name || member?.email || formerNames?.[userId] || i18n.t('account:audit.formerMember')
-}
+/** A member's name, as it is told apart from others. Whoever has left keeps the name, if this device has seen it. */
+export const nameOf = ({ members, formerNames }: People, userId: string): string =>
+  memberName(members, userId) || formerNames?.[userId] || i18n.t('account:audit.formerMember')
 
 /** The team's name in characters that every file system accepts. */
 export function fileNameOf(teamName: string): string {

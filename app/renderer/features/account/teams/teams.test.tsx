@@ -46,13 +46,26 @@ test('a person without a team creates one, or pastes an invite link', async () =
 
 test('the owner invites several members one after the other, and removes one from the team', async () => {
   let members = TEAM.members
+  let isConfirmed = false
   const main = await openAccountPage('teams', {
     'teams.list': () => [{ ...TEAM, members, require2fa: true }],
     'teams.invite': ({ email }) => ({ token: email, link: `https://x/invite/${email}`, expiresAt: 1 }),
     'teams.removeMember': ({ mode, userId }) => {
       if (mode === 'convert') throw new VelmarchError('TEAM_OWNER_PRIORITY', 'refused')
+      if (!isConfirmed) throw new VelmarchError('STEP_UP_REQUIRED', 'refused')
       members = members.filter((member) => member.userId !== userId)
       return { rotated: 1, errors: [{ code: 'TEAM_ROTATION_LIMIT', message: 'refused' }] }
+    },
+    'teams.knownCredentials': ({ userId }) =>
+      userId === BEN && members.length === TEAM.members.length
+        ? [
+            { vault: 'Production', name: 'web', isKey: false },
+            { vault: 'Production', name: 'deploy', isKey: true },
+          ]
+        : [],
+    'account.stepUp': () => {
+      isConfirmed = true
+      return { until: 1 }
     },
   })
   await button('Invite a member').click()
@@ -72,18 +85,40 @@ test('the owner invites several members one after the other, and removes one fro
   await field('What happens to their account').click()
   await page.getByRole('option', { name: 'Delete their account' }).click()
   await dialogButton('Remove').click()
+  await field('Password').fill('secret')
+  await userEvent.keyboard('{Enter}')
+  await says('Ben was removed')
+  await says(/Passwords\s+Production: web\s+Keys\s+Production: deploy/)
+  expect(await seriousFindings()).toEqual([])
+  await dialogButton('Close').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await says('Vault keys rotated')
   await says(/^This vault has had its key rotated three times today/)
   await button('Actions for cleo@example.com').click()
   await page.getByRole('menuitem', { name: 'Remove' }).click()
-  await expect.element(field('What happens to their account')).toHaveTextContent('Delete their account')
+  await expect.element(field('What happens to their account')).toHaveTextContent('Convert to individual account')
   expect(main.asked('teams.removeMember').at(-1)).toEqual({
     teamId: TEAM_ID,
     userId: BEN,
     mode: 'delete',
     rotatesKeys: true,
   })
+})
+
+test('open invitations are listed until they are withdrawn, and a refused mail is not called sent', async () => {
+  let invites = [{ email: 'dan@example.com', expiresAt: 1 }]
+  await openAccountPage('teams', {
+    'teams.invites': () => [...invites],
+    'teams.invite': () => ({ token: 'a', link: 'https://x/invite/a', expiresAt: 1, isMailed: false }),
+    'teams.withdrawInvite': ({ email }) => void (invites = invites.filter((invite) => invite.email !== email)),
+  })
+  await says('dan@example.com')
+  await button('Withdraw').click()
+  await expect.element(button('Withdraw')).not.toBeInTheDocument()
+  await button('Invite a member').click()
+  await field('Invite by email').fill('eve@example.com')
+  await userEvent.keyboard('{Enter}')
+  await says(/^The email could not be sent/)
 })
 
 test('if the server sends no mail, the owner gets a link to pass on', async () => {

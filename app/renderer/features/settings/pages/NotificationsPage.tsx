@@ -143,6 +143,7 @@ const LABELS = {
   'sync.failed': 'syncFailed',
   'account.newDevice': 'newDevice',
   'team.joined': 'teamJoined',
+  'team.memberWaiting': 'teamMemberWaiting',
   'team.accessChanged': 'teamAccessChanged',
   'team.removed': 'teamRemoved',
   'share.request': 'shareRequest',

@@ -17,6 +17,7 @@ import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ChevronIcon } from '../../../kit/icons.tsx'
+import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { Table } from '../../../kit/screens/Table.tsx'
@@ -49,17 +50,27 @@ interface ResultsProps {
 function Results({ run, onShow, onClose }: ResultsProps) {
   const { t } = useTranslation(['snippets', 'common'])
   const { runId, title, hosts, running } = run
+  const [isStopping, setIsStopping] = useState(false)
+  const begun = hosts.filter(({ status, stop }) => status === 'running' && !stop)
   const count = failedCount(run)
-  // Cancelling keeps the command from starting on more hosts.
-  const isStarting = hosts.some(({ status }) => status === 'waiting' || status === 'connecting')
-  const again = useSubmit(true, () => askForRun(() => invoke('fleet.run.rerun', { runId })))
+  const again = useSubmit(true, () => {
+    setIsStopping(false)
+    return askForRun(() => invoke('fleet.run.rerun', { runId }))
+  })
+  /** At once for the hosts that wait. Stopping a command half way is asked about. */
+  function cancel(): void {
+    setIsStopping(true)
+    void attempt(() => invoke('fleet.run.cancel', { runId }))
+  }
+
+  function stopAll(): void {
+    setIsStopping(false)
+    for (const { hostId } of begun) void attempt(() => invoke('fleet.run.stop', { runId, hostId }))
+  }
+
   const footer = (
     <>
-      {isStarting && (
-        <Button onClick={() => void attempt(() => invoke('fleet.run.cancel', { runId }))}>
-          {t('fleetRun.cancel')}
-        </Button>
-      )}
+      {running && <Button onClick={cancel}>{t('fleetRun.cancel')}</Button>}
       {!running && count > 0 && (
         <Button busy={again.isBusy} onClick={again.submit}>
           {t('fleetRun.again', { count })}
@@ -84,6 +95,16 @@ function Results({ run, onShow, onClose }: ResultsProps) {
         ]}
         rows={hosts}
         renderCells={(host) => <Cells runId={runId} host={host} onShow={onShow} />}
+      />
+      <ConfirmDialog
+        open={isStopping && begun.length > 0}
+        destructive
+        title={t('fleetRun.stopAllTitle')}
+        description={t('fleetRun.stopAllBody', { count: begun.length })}
+        confirmLabel={t('fleetRun.stopAll', { count: begun.length })}
+        cancelLabel={t('fleetRun.letFinish')}
+        onConfirm={stopAll}
+        onCancel={() => setIsStopping(false)}
       />
     </Dialog>
   )

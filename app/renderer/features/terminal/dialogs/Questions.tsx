@@ -5,9 +5,10 @@ import { Loading } from '../../../frame/lazy.ts'
 import { type QueuedProps, getDialog, useRegistered } from '../../../frame/registry.ts'
 import { copyText } from '../../../kit/clipboard.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
+import { OutsideLink, OutsideText } from '../../../kit/display/OutsideText.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { takesKeys } from '../../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
-import { codeClass } from '../../../kit/styles.ts'
 import { type WorkspaceDialog, closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
 import { pasteApproved, targetsOf, writeTo } from '../../../workspace/runtime/input.ts'
@@ -83,15 +84,15 @@ export function SharedSnippetDialog({ name, script, approval, proceed, close }: 
       onConfirm={proceed}
       close={close}
     >
-      {/* Empty lines could push the rest out of sight. */}
-      <Preview text={script.replace(/\n\s*\n/g, '\n')} />
+      <OutsideText isCommand>{script}</OutsideText>
     </Question>
   )
 }
 
 export function PasteDialog({ paneId, text, lineCount, byteLength, isOwn, close }: QueuedProps<'paste'>) {
   const { t } = useTranslation('terminal')
-  const lines = text.split(LINE_BREAK, PREVIEW_LINES).map(shorten)
+  // Empty ones could take the place of those that do something.
+  const lines = text.split(LINE_BREAK).filter((line) => line.trim() !== '')
   return (
     <Question
       title={t('paste.title', { count: lineCount })}
@@ -100,9 +101,9 @@ export function PasteDialog({ paneId, text, lineCount, byteLength, isOwn, close 
       onConfirm={() => pasteApproved(paneId, text)}
       close={close}
     >
-      <Preview text={lines.join('\n')} />
-      {lineCount > PREVIEW_LINES && (
-        <p className="-mt-2 text-sm text-muted">{t('aiInsert.moreLines', { count: lineCount - PREVIEW_LINES })}</p>
+      <OutsideText isCommand>{lines.slice(0, PREVIEW_LINES).map(shorten).join('\n')}</OutsideText>
+      {lines.length > PREVIEW_LINES && (
+        <p className="-mt-2 text-sm text-muted">{t('aiInsert.moreLines', { count: lines.length - PREVIEW_LINES })}</p>
       )}
     </Question>
   )
@@ -119,8 +120,7 @@ export function LinkDialog({ url, close }: QueuedProps<'link'>) {
       onConfirm={() => void invoke('shell.openExternal', { url }).catch(failed)}
       close={close}
     >
-      {/* Whole, because its end may say what it does. */}
-      <Preview text={url} />
+      <OutsideLink url={url} />
     </Question>
   )
 }
@@ -147,7 +147,9 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
       description={t('osc52.description', { count: text.length })}
       footer={
         <>
-          <Button onClick={end}>{t('osc52.deny')}</Button>
+          <Button {...takesKeys} onClick={end}>
+            {t('osc52.deny')}
+          </Button>
           <Button onClick={allowAlways}>{t('osc52.always')}</Button>
           <Button variant="primary" onClick={allow}>
             {t('osc52.allow')}
@@ -156,8 +158,9 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
       }
     >
       {/* It may not be the session on the screen. */}
-      <p className="wrap-anywhere">{title}</p>
-      <Preview text={shorten(text)} />
+      <OutsideText isCommand from={title}>
+        {shorten(text)}
+      </OutsideText>
     </UnaskedDialog>
   )
 }
@@ -190,16 +193,11 @@ export function BroadcastDialog({ paneIds, sessionIds, sourceId, data, awaiting,
   )
 }
 
-/** The text may be a single line of megabytes. */
-const shorten = (text: string): string => (text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}…` : text)
-
-/** Focusable, so that it can be scrolled with the keyboard. */
-function Preview({ text }: { text: string }) {
-  return (
-    <pre tabIndex={0} className={`${codeClass} max-h-56 overflow-y-auto`}>
-      {text}
-    </pre>
-  )
+/** The text may be a single line of megabytes. Blanks could take the place of what it does. */
+function shorten(text: string): string {
+  if (text.length <= PREVIEW_LENGTH) return text
+  const words = text.replace(/(?<=\s{8})\s+/g, '')
+  return words.length > PREVIEW_LENGTH ? `${words.slice(0, PREVIEW_LENGTH)}…` : words
 }
 
 function Titles({ titles }: { titles: string[] }) {

@@ -16,8 +16,11 @@ export async function closedHereBy(changes: readonly PolicyChange[], isOwner: bo
 
   const passkey = values.get('auth.requirePasskey')?.value ?? 'off'
   if (passkey !== 'off' && (await invoke('account.session')).factor !== 'passkey') codes.push('TEAM_PASSKEY_REQUIRED')
-  if (values.get('auth.require2fa')?.value === true && !(await invoke('account.status')).user?.totpEnabled)
-    codes.push('TEAM_2FA_REQUIRED')
+  if (values.get('auth.require2fa')?.value === true) {
+    const isOn = (await invoke('account.status')).user?.totpEnabled === true
+    const { hasSecondFactor = isOn } = await invoke('account.session')
+    if (!hasSecondFactor) codes.push(isOn ? 'TEAM_2FA_UNCONFIRMED' : 'TEAM_2FA_REQUIRED')
+  }
   const version = values.get('apps.minVersion')?.value
   if (typeof version === 'string' && compareSemver((await invoke('app.info')).version, version) < 0)
     codes.push('APP_TOO_OLD')

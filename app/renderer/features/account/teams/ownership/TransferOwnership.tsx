@@ -32,7 +32,7 @@ export function PendingOwnerBanner({ team }: { team: TeamView }) {
   const { t } = useTranslation('account')
   const titleId = useId()
   const [isWithdrawn, setWithdrawn] = useState(false)
-  const owner = team.members.find(({ userId }) => userId === team.ownerId)?.name || t('teams.owner')
+  const owner = nameOf(team, team.ownerId)
   const { submit, isBusy } = useSubmit(true, (answer: 'accept' | 'decline') =>
     attempt(async () => {
       try {

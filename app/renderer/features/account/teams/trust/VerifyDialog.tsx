@@ -14,6 +14,7 @@ const NEW_KEY = {
 } as const
 const TEXTS = {
   verify: { title: 'trust.verifyTitle', body: 'trust.verifyBody', confirm: 'trust.markVerified' },
+  confirm: { title: 'trust.confirmTitle', body: 'trust.confirmBody', confirm: 'trust.confirm' },
   'owner-key': NEW_KEY,
   'member-key': NEW_KEY,
 } as const
@@ -25,17 +26,19 @@ export interface Comparison {
   name: string
   safetyNumber: string
   fingerprint: string
+  /** What to say afterwards. By default, that the number is now verified. */
+  done?: string
 }
 
 export function VerifyDialog({ teamId, onClose, ...comparison }: Comparison & { teamId: string; onClose: () => void }) {
   const { t } = useTranslation('account')
   const { data: mine } = useMySafetyNumber()
-  const { mode, name, safetyNumber } = comparison
+  const { mode, name, safetyNumber, done = t('trust.markedVerified', { name }) } = comparison
   const texts = TEXTS[mode]
   const { submit, isBusy, error } = useSubmit(true, async () => {
     // Also after an error: the number may have changed again.
     await accept(teamId, comparison).finally(refreshTeams)
-    toast({ title: t('trust.markedVerified', { name }), variant: 'success' })
+    toast({ title: done, variant: 'success' })
     onClose()
   })
   return (
@@ -64,5 +67,6 @@ export function VerifyDialog({ teamId, onClose, ...comparison }: Comparison & { 
 function accept(teamId: string, { mode, userId, fingerprint }: Comparison): Promise<void> {
   if (mode === 'owner-key') return invoke('teams.acceptOwnerKey', { teamId, fingerprint })
   if (mode === 'member-key') return invoke('teams.acceptMemberKey', { teamId, userId, fingerprint })
+  if (mode === 'confirm') return invoke('teams.confirmMember', { teamId, userId, fingerprint })
   return invoke('teams.verifyMember', { userId, fingerprint })
 }

@@ -2,11 +2,10 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import type { TeamView } from '#contract/api/teams'
-import { invoke } from '../../../../bridge.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { Badge } from '../../../../kit/display/Badge.tsx'
 import { isProposing, mayChange, nameOf } from '../team.ts'
-import { SafetyNumber, TrustButton, VerifiedBadge } from './trust-controls.tsx'
+import { SafetyNumber, VerifiedBadge } from './trust-controls.tsx'
 import { type Comparison, VerifyDialog } from './VerifyDialog.tsx'
 
 type Member = TeamView['members'][number]
@@ -66,21 +65,18 @@ function MemberActions({ team, view, trust, onCompare }: MemberActionsProps) {
   const { t } = useTranslation(['account', 'teamPolicy'])
   const { userId, keyChanged, verified, safetyNumber, fingerprint } = trust
   const name = nameOf(team, userId)
+  const done = isProposing(view)
+    ? t('teamPolicy:proposals.sent', { owner: nameOf(team, team.ownerId) })
+    : t('trust.confirmed', { name })
   const isUnconfirmed = view.secured && !trust.confirmed
   return (
     <span className="flex flex-wrap items-center justify-end gap-1.5">
       {isUnconfirmed && <Badge tone="warning">{t('trust.notConfirmed')}</Badge>}
       {keyChanged ? <Badge tone="danger">{t('trust.memberKeyChanged')}</Badge> : <VerifiedBadge state={verified} />}
-      {isUnconfirmed && !keyChanged && mayChange(view, view.mine, 'members.invite') && (
-        <TrustButton
-          label={t('trust.confirm')}
-          done={
-            isProposing(view)
-              ? t('teamPolicy:proposals.sent', { owner: nameOf(team, team.ownerId) })
-              : t('trust.confirmed', { name })
-          }
-          request={() => invoke('teams.confirmMember', { teamId: team.id, userId })}
-        />
+      {isUnconfirmed && !keyChanged && safetyNumber && fingerprint && mayChange(view, view.mine, 'members.invite') && (
+        <Button size="sm" onClick={() => onCompare({ mode: 'confirm', userId, name, safetyNumber, fingerprint, done })}>
+          {t('trust.confirm')}
+        </Button>
       )}
       {view.mine && keyChanged ? (
         <Button

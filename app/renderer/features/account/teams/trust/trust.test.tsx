@@ -279,20 +279,22 @@ test('safety numbers of members are compared, and a key that has changed again i
   await isClosed()
   expect(main.asked('teams.verifyMember')).toEqual([{ userId: CLEO, fingerprint: OLD }])
   await button('Confirm').click()
+  await says('Confirm cleo@example.com?')
+  await dialogButton('Confirm').click()
   await says('cleo@example.com was added to the signed member list')
 })
 
 test('where only the owner signs, an admin invites people and proposes to confirm them', async () => {
-  const unknown = { confirmed: false, fingerprint: null, safetyNumber: null }
-  const members = [member(ADA), member(BEN, { role: 'admin' }), member(CLEO, unknown)]
+  const members = [member(ADA), member(BEN, { role: 'admin' }), member(CLEO, { confirmed: false })]
   const rights = { version: 3, authz: 1, myPerms: ['members.invite'] } satisfies Partial<TeamTrustView>
   const main = await openTeams(foreign({ ...rights, members }), {
     'teams.confirmMember': () => {},
   })
   await expect.element(button('Invite a member')).toBeVisible()
   await button('Confirm').click()
+  await dialogButton('Confirm').click()
   await says(/^Sent to Ada as a proposal/)
-  expect(main.asked('teams.confirmMember')).toEqual([{ teamId: TEAM_ID, userId: CLEO }])
+  expect(main.asked('teams.confirmMember')).toEqual([{ teamId: TEAM_ID, userId: CLEO, fingerprint: OLD }])
 })
 
 test('a key is not rotated while a safety number has changed, and numbers are fetched at every opening', async () => {

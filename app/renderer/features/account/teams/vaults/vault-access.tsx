@@ -26,7 +26,7 @@ import { rowClass } from '../../../../kit/styles.ts'
 import { useNow } from '../../../../state/clock.ts'
 import { queryClient } from '../../../../state/queries.ts'
 import { refreshTeams } from '../team-queries.ts'
-import { isSigner, signOrPropose } from '../team.ts'
+import { isSigner, nameOf, signOrPropose } from '../team.ts'
 import { KeyConfirmedBy } from '../trust/trust-controls.tsx'
 
 const membersKey = (vaultId: string) => ['teams', 'vaultMembers', vaultId]
@@ -150,7 +150,7 @@ export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose 
           <Field label={t('teams.giveAccessMember')} help="teams.accessMember" htmlFor={`${id}-member`}>
             <Combobox
               id={`${id}-member`}
-              options={candidates.map(({ userId: value, name, email }) => ({ value, label: name || email }))}
+              options={candidates.map(({ userId: value }) => ({ value, label: nameOf(team, value) }))}
               {...form.bind('userId')}
             />
             {userId && <KeyConfirmedBy team={team} view={view} userId={userId} />}
@@ -186,8 +186,8 @@ interface AccessRowProps extends Pick<AccessListProps, 'team' | 'view' | 'vaultI
 
 function AccessRow({ team, view, vaultId, member, now, mayChange }: AccessRowProps) {
   const { t } = useTranslation('account')
-  const { userId, email, permission, expiresAt, lacksKey } = member
-  const name = member.name || email
+  const { userId, permission, expiresAt, lacksKey } = member
+  const name = nameOf(team, userId)
   const isLive = accessLiveAt(expiresAt, now)
   return (
     <li className="flex min-h-row flex-wrap items-center gap-x-3 gap-y-1 py-0.5">

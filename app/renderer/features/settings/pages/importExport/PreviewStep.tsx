@@ -5,6 +5,7 @@ import type { HelpId } from '#core-model/help/field-help'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { ConflictChoice, ImportChoices } from '#core-model/records/import-records'
 import { isEditable } from '#core-model/records/rights'
+import { readableAddress } from '#core-model/text/shown-name'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../../kit/controls/Checkbox.tsx'
 import { Select } from '../../../../kit/controls/Select.tsx'
@@ -55,7 +56,7 @@ export function PreviewStep(props: PreviewStepProps) {
   }, [hosts, conflicts])
   const nameOf = ({ draftId, dedupeKey }: ImportPreviewView['conflicts'][number]) => {
     const host = hosts.get(draftId)
-    return host ? [...new Set([host.label, host.address])].join(' · ') : dedupeKey
+    return host ? [...new Set([host.label, readableAddress(host.address)])].join(' · ') : dedupeKey
   }
 
   // Gets the focus, because the button that led here is gone.

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { eventually } from '../../../test/core/sessions.ts'
@@ -33,5 +33,32 @@ test.each(['retried', 'resumed'])('a copy is %s on a new connection, which is cl
 
   await hasStatus(await goOn(), 'ok')
   expect(readFileSync(join(local, 'file'), 'utf8') === content).toBe(true)
+  await eventually(() => server.children().length === 0)
+})
+
+test('what an earlier run of the application left unfinished goes on, or is deleted, though its host is closed', async () => {
+  const server = await startSshServer()
+  onTestFinished(() => server.stop())
+  const dir = temporaryFolder()
+  const first = await containerWithHosts({ dir })
+  const [remote, local] = [makeFolder(server), temporaryFolder()]
+  const { hostId, line } = await first.addSlowHost(server)
+  const { sftpId } = await first.invoke('sftp.open', { hostId })
+  for (const name of ['one', 'two']) {
+    writeFileSync(join(local, name), 'content\n'.repeat(1_000_000))
+    const src = { target: { kind: 'local' as const }, paths: [join(local, name)] }
+    const dst = { target: { kind: 'sftp' as const, sftpId }, dir: remote }
+    const { xferId } = await first.invoke('xfer.start', { src, dst, conflict: 'replace' })
+    await first.until('xfer.progress', (note) => note.xferId === xferId && note.bytesDone > 0)
+  }
+  await first.close()
+  line.open()
+
+  const { invoke } = await containerWithHosts({ dir })
+  const [one, two] = await invoke('xfer.unfinished.list')
+  await invoke('xfer.unfinished.discard', { id: two!.id, connect: true })
+  const { xferId } = await invoke('xfer.unfinished.resume', { id: one!.id, connect: true })
+  await eventually(async () => (await invoke('xfer.get', { xferId }))?.status === 'ok')
+  expect([readdirSync(remote), await invoke('xfer.unfinished.list')]).toEqual([['one'], []])
   await eventually(() => server.children().length === 0)
 })

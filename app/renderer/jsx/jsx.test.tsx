@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { button, draw } from '../../../test/window/kit.tsx'
+import { CodeBlock } from '../kit/display/CodeBlock.tsx'
+import { ConfirmDialog } from '../kit/layers/ConfirmDialog.tsx'
+
+const ignore = () => {}
+
+test('no text of the window can look like another one, also in the components of libraries', async () => {
+  const name = 'a\u202eb'
+  await draw(
+    <ConfirmDialog open title={`Open ${name}?`} onConfirm={ignore} onCancel={ignore}>
+      <p title={name}>
+        {name} {[name]} пароль
+      </p>
+    </ConfirmDialog>,
+  )
+  const dialog = page.getByRole('dialog', { name: 'Open a\\u202eb?' })
+  await expect.element(dialog.getByTitle('a\\u202eb')).toMatchTextContent('a\\u202eb a\\u202eb пароль')
+})
+
+test('a copied text is the original one', async () => {
+  const copied: string[] = []
+  const copy = async (text: string) => copied.push(text) > 0
+  await draw(<CodeBlock onCopy={copy}>{'ls # \u202e'}</CodeBlock>)
+  await expect.element(page.getByText('ls # \\u202e')).toBeVisible()
+  await button('Copy').click()
+  expect(copied).toEqual(['ls # \u202e'])
+})
+
+test('signs of a command keep their order between Hebrew words', async () => {
+  await draw(<CodeBlock>{'א;1;ב'}</CodeBlock>)
+  const [first, second] = page.getByText(/^[אב]$/).elements()
+  expect(first!.getBoundingClientRect().right).toBeLessThan(second!.getBoundingClientRect().left)
+})
