@@ -77,7 +77,7 @@ export class SftpChannels {
     this.#progress = progress
     this.#osDetect = osDetect
     this.#returning = new ReturningChannels(deps, policy, (...lost) => this.#openAgain(...lost))
-    pool.onClosed(({ connId }) => this.#handleDisconnect(connId))
+    pool.onClosed(({ connId }, error) => this.#handleDisconnect(connId, error !== undefined))
     pool.onConnected(({ hostId }) => {
       if (hostId) this.#returning.retryNow((sftpId) => this.#origins.get(sftpId)?.hostId === hostId)
     })
@@ -253,12 +253,14 @@ export class SftpChannels {
     }
   }
 
-  #handleDisconnect(connId: string): void {
+  /** `isLost`: the connection was not closed on purpose, as when the access to a vault ends. */
+  #handleDisconnect(connId: string, isLost: boolean): void {
     const lost = this.list().filter((channel) => channel.connId === connId)
     for (const { sftpId } of lost) this.#open.delete(sftpId)
     if (lost.length > 0) this.#changes.emit()
     for (const { sftpId } of lost) {
-      this.#returning.handleLoss(sftpId)
+      if (isLost) this.#returning.handleLoss(sftpId)
+      else this.#returning.forget(sftpId)
       this.#lost.emit(sftpId)
     }
   }
