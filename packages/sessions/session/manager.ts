@@ -79,7 +79,7 @@ export class SessionManager {
     this.connections = new ConnectionPool(deps)
     this.osDetect = new OsDetectionService(deps, this.connections)
     this.metrics = new MetricsReader(this.connections)
-    this.sftps = new SftpChannels(deps, this.connections, this.progress, this.osDetect)
+    this.sftps = new SftpChannels(deps, this.connections, this.progress, this.osDetect, this.reconnectPolicy)
     this.forwards = new ForwardManager(deps, this.connections, forwards)
     this.transfers = new TransferService(deps, this.sftps)
     this.#context = {
@@ -94,7 +94,10 @@ export class SessionManager {
       onUnsent: (sessionId, character, charset) => this.#unsent.emit({ sessionId, character, charset }),
     }
     this.#subscriptions = [
-      this.sftps.onChange(() => void this.transfers.sweepUnfinished()),
+      this.sftps.onChange(() => {
+        void this.transfers.sweepUnfinished()
+        void this.transfers.resumeCutOff()
+      }),
       deps.core.onNotification('telnet.echo', ({ sid, remoteEcho }) => {
         for (const info of this.list()) if (info.sid === sid) this.status.setRemoteEcho(info.sessionId, remoteEcho)
       }),
@@ -143,9 +146,10 @@ export class SessionManager {
     return this.#closing.get(id) ?? Promise.resolve()
   }
 
-  /** Called when the network changes or the device wakes up. Sessions that wait to reconnect try immediately. */
+  /** Called when the network changes or the device wakes up. What waits to reconnect tries immediately. */
   onNetworkChange(): void {
     this.connections.checkAll()
+    this.sftps.retryNow()
     for (const session of this.#sessions.values()) session.retryNow()
   }
 
@@ -165,6 +169,7 @@ export class SessionManager {
   /** Ends every transfer, session, forward and connection. Call this before `dispose` if the core keeps running. */
   async closeAll(): Promise<void> {
     this.#isOver = true
+    this.sftps.dispose()
     const closed = [...this.#sessions.keys()].map((id) => this.close(id))
     // While their channels are still open, so that each transfer reports the part file that it leaves.
     await this.transfers.pauseAll()
@@ -193,6 +198,7 @@ export class SessionManager {
     }
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.forwards.dispose()
+    this.sftps.dispose()
     const saved = this.transfers.dispose()
     this.connections.dispose()
     await saved
