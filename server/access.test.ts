@@ -3,6 +3,7 @@ import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { connectLive, type Person, signUp, startAccountServer } from '../test/servers/account-server.ts'
 import { storeTeam } from '../test/servers/stored-team.ts'
+import { LIMITS } from './config.ts'
 
 test("a team's vault is open to its owner, and to members for as long as their access lasts", async () => {
   const server = await startAccountServer()
@@ -57,8 +58,13 @@ test("a team's vault is open to its owner, and to members for as long as their a
   await expect.poll(() => sockets[0]!.heard.at(-1)).toEqual(presence)
   const late = await connectLive(server, viewer)
   await expect.poll(() => late.heard).toEqual([presence])
+  // A flood reaches nobody.
+  for (let count = 0; count < 2 * LIMITS.presence.max; count++)
+    sockets[1]!.say({ type: 'presence', vaultId, entityIds: [host, newId()] })
+  await expect.poll(() => late.heard.length).toBeGreaterThan(LIMITS.presence.max / 2)
   sockets[1]!.close()
   sockets[2]!.close()
   await expect.poll(() => late.heard.at(-1)).toEqual({ ...presence, users: [] })
+  expect(late.heard.length).toBeLessThan(LIMITS.presence.max + 10)
   expect(sockets[3]!.heard.concat(sockets[4]!.heard)).toEqual([])
 })

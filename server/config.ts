@@ -27,6 +27,11 @@ export const LIMITS = {
   newHandle: { max: 10, withinMs: DAY_MS },
   /** Responses that no identity provider of the team has signed, by address. */
   forgedAnswer: { max: 10, withinMs: 15 * MINUTE_MS },
+  /**
+   * Messages of one account about the hosts that it is connected to. A device sends three a minute for each vault, and
+   * each may go to a whole team.
+   */
+  presence: { max: 600, withinMs: MINUTE_MS },
   mail: { max: 50, withinMs: HOUR_MS },
   aiCall: { max: 100, withinMs: HOUR_MS },
   /** New keys for one vault, by signers other than the team's owner. */

@@ -1,7 +1,9 @@
+import { keepMemoryOutOfDumps } from '#rpc/core-dumps'
 import { carryOut } from './commands.ts'
 import { readConfig, type ServerConfig } from './config.ts'
 import { startServer } from './server.ts'
 
+keepMemoryOutOfDumps()
 try {
   const config = readConfig(process.env)
   const command = process.argv.slice(2)

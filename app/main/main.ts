@@ -1,7 +1,9 @@
 import { join } from 'node:path'
 import { enablePrivateCompileCache } from '#rpc/compile-cache'
+import { keepMemoryOutOfDumps } from '#rpc/core-dumps'
 import { returnMemoryWhenIdle } from '#rpc/idle-memory'
 
+keepMemoryOutOfDumps()
 enablePrivateCompileCache()
 const { UnknownSmokeMode, readLaunch } = await import('./shell/launch.ts')
 const { commandLineAnswer } = await import('./shell/usage.ts')

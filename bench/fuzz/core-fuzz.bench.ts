@@ -116,6 +116,7 @@ await fuzz('SFTP', replies, isOurs, async (bytes, index) => {
     const files = await RemoteFiles.open(client, {
       sha256: async () => undefined,
       overwrite: async () => false,
+      isAlike: async () => false,
       complaint: async () => undefined,
     })
     const { size } = await files.stat('file')

@@ -72,6 +72,11 @@ export interface FileSystem {
    * other file may then be cut off.
    */
   overwrite(from: string, to: string): Promise<boolean>
+  /**
+   * Whether it is known that a new file, which has the owner, group and mode of an old one, lacks nothing that hangs on
+   * the old one: access lists, attributes, a label, other links or mounts.
+   */
+  isAlike(part: string, path: string): Promise<boolean>
   /** Of the first `size` bytes, in hex, computed where the file is stored. Undefined if that is not possible. */
   sha256(path: string, size: number, signal: AbortSignal): Promise<string | undefined>
 }

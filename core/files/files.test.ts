@@ -123,6 +123,7 @@ describe.each(['local', 'sftp', 'scp'])('%s', (kind) => {
     prepare('echo a > a; echo b > b; mkdir dir empty')
     const move = { target, from: `${folder}/a`, to: `${folder}/b` }
     await fails(core.methods['fs.rename'](move), 'SFTP_EXISTS')
+    await expect(core.methods['fs.rename'](move)).rejects.toMatchObject({ details: { path: move.to } })
     await fails(core.methods['fs.rename']({ target, from: `${folder}/dir`, to: `${folder}/empty` }), 'SFTP_EXISTS')
     await fails(core.methods['fs.mkdir'](at('a')), 'SFTP_EXISTS')
     await fails(core.methods['fs.symlink']({ target, linkPath: move.to, targetPath: 'a' }), 'SFTP_EXISTS')

@@ -2,8 +2,11 @@ import { createHash } from 'node:crypto'
 import * as fs from 'node:fs'
 import { homedir } from 'node:os'
 import paths from 'node:path'
+import { text } from 'node:stream/consumers'
 import { getSystemErrorMessage } from 'node:util'
 import { unlessMissing } from '#core-model/errors'
+import { inGroups } from '../in-groups.ts'
+import { spawnProgram } from '../programs.ts'
 import { withFile } from './contents.ts'
 import {
   type Changes,
@@ -14,11 +17,14 @@ import {
   type OpenFile,
   type Opening,
 } from './file-system.ts'
+import { likenessScript, readLikeness } from './likeness.ts'
 import { pathBytes, pathText } from './names.ts'
 import { orderedWrites } from './ordered-writes.ts'
 
 const CHUNK_BYTES = 1024 * 1024
 const BATCH_ENTRIES = 100
+/** A network drive that no longer answers must not hold up every copy. */
+const LIKENESS_MS = 30_000
 
 const KINDS: Record<string, FileErrorKind> = {
   ENOENT: 'SFTP_NO_SUCH_FILE',
@@ -90,6 +96,12 @@ export const localFiles: FileSystem = {
       ? withFile(localFiles.open(path, 'reread'), (folder) => folder.change(changes))
       : localFiles.change(path, changes),
   overwrite: async () => false,
+  isAlike: inGroups(async (files) => {
+    const script = `export LC_ALL=C; ${likenessScript(files)}`
+    const shell = spawnProgram('sh', ['-c', script], { timeout: LIKENESS_MS, killSignal: 'SIGKILL' })
+    shell.on('error', () => {})
+    return readLikeness(await text(shell.stdout).catch(() => ''), files.length)
+  }),
   async sha256(path, size, signal) {
     const hash = createHash('sha256')
     for await (const chunk of fs.createReadStream(pathBytes(path), {

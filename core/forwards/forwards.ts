@@ -118,7 +118,7 @@ class RunningForward implements ListenerContext {
   }
 
   #recount(): void {
-    this.#countTimer ??= setTimeout(() => this.#count(), COUNT_MS)
+    void (this.#countTimer ??= setTimeout(() => this.#count(), COUNT_MS))
   }
 
   #count(): void {

@@ -2,8 +2,10 @@ import pLimit from 'p-limit'
 import { newId } from '#core-model/ids'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { RpcError } from '#rpc/errors'
-import { fileError, type FileSystem } from '../files/file-system.ts'
-import { pathBytes } from '../files/names.ts'
+import type { FileSystem } from '../files/file-system.ts'
+import { likenessScript, readLikeness } from '../files/likeness.ts'
+import { word } from '../files/script-word.ts'
+import { inGroups } from '../in-groups.ts'
 import { type Command, runCommand } from '../ssh/exec.ts'
 import type { Client } from '../ssh/ssh2.ts'
 
@@ -38,8 +40,15 @@ export class HostShell {
     return /^[0-9a-f]{64}\b/.exec(String(output))?.[0]
   }
 
-  readonly overwrite: FileSystem['overwrite'] = async (from, to) =>
-    (await this.#try(`cat < ${word(from)} > ${word(to)}`)) !== undefined
+  readonly overwrite: FileSystem['overwrite'] = inGroups(async (files) => {
+    const steps = files.map(([from, to]) => `cat < ${word(from)} > ${word(to)} && printf y || printf n`)
+    const output = String(await this.#try(steps.join('; ')))
+    return files.map((_, index) => output[index] === 'y')
+  })
+
+  readonly isAlike: FileSystem['isAlike'] = inGroups(async (files) =>
+    readLikeness(String(await this.#try(likenessScript(files))), files.length),
+  )
 
   /** What the host says when a new file of this size is written into a folder. Undefined if nothing speaks against it. */
   readonly complaint = async (folder: string, bytes: number): Promise<string | undefined> => {
@@ -69,13 +78,4 @@ export class HostShell {
     if (exitCode !== 0 || start < 0) throw new RpcError('SFTP_FAILURE', stderr.toString().trim())
     return stdout.subarray(start + MARK.length)
   }
-}
-
-/** Quotes a path for a script. A command is text, so bytes that are not valid UTF-8 are escaped. */
-export function word(path: string): string {
-  if (path.includes('\0')) throw fileError('SFTP_FAILURE', path, 'Not a path')
-  const pieces = path.split(/([\udc80-\udcff])/u)
-  return pieces
-    .map((piece, index) => (index % 2 ? `"$(printf '\\${pathBytes(piece)[0]!.toString(8)}')"` : shellWord(piece)))
-    .join('')
 }

@@ -49,6 +49,7 @@ function filesBy(script: Script, extensions: string[] = [], complaint?: string):
   return RemoteFiles.open(client, {
     sha256: async () => undefined,
     overwrite: async () => false,
+    isAlike: async () => false,
     complaint: async () => complaint,
   })
 }

@@ -23,6 +23,8 @@ import { errorBy } from './shell-files.ts'
 const LIMITS = 'limits@openssh.com'
 const POSIX_RENAME = 'posix-rename@openssh.com'
 const SPACE = 'statvfs@openssh.com'
+/** Between two open files, without sending the data. OpenSSH has it since version 9. */
+const COPY_DATA = 'copy-data'
 const READ_ONLY = 1
 /** Follows no link. */
 const CHANGE_ITSELF = 'lsetstat@openssh.com'
@@ -44,17 +46,17 @@ const FLAGS: Record<Opening, number> = {
   continue: WRITE,
 }
 
-type Commands = Pick<HostShell, 'sha256' | 'overwrite' | 'complaint'>
+type Commands = Pick<HostShell, 'sha256' | 'overwrite' | 'isAlike' | 'complaint'>
 
 /** The files of a host, through its SFTP server. */
 export class RemoteFiles implements FileSystem {
   readonly paths = posix
   readonly sha256: FileSystem['sha256']
-  readonly overwrite: FileSystem['overwrite']
+  readonly isAlike: FileSystem['isAlike']
   home = ''
   chunkBytes = CHUNK_BYTES.safe
   readonly #client: SftpClient
-  readonly #complaint: Commands['complaint']
+  readonly #commands: Commands
   readonly #extensions: ReadonlySet<string>
   #isLinkFirst: Promise<boolean> | undefined
 
@@ -64,12 +66,12 @@ export class RemoteFiles implements FileSystem {
     return files
   }
 
-  private constructor(client: SftpClient, extensions: ReadonlySet<string>, { sha256, overwrite, complaint }: Commands) {
+  private constructor(client: SftpClient, extensions: ReadonlySet<string>, commands: Commands) {
     this.#client = client
     this.#extensions = extensions
-    this.sha256 = sha256
-    this.overwrite = overwrite
-    this.#complaint = complaint
+    this.#commands = commands
+    this.sha256 = commands.sha256
+    this.isAlike = commands.isAlike
   }
 
   stat(path: string): Promise<Facts> {
@@ -216,6 +218,34 @@ export class RemoteFiles implements FileSystem {
     await this.change(path, changes)
   }
 
+  async overwrite(from: string, to: string): Promise<boolean> {
+    const isCopied = this.#extensions.has(COPY_DATA) && (await this.#copyData(from, to).catch(() => false))
+    return isCopied || this.#commands.overwrite(from, to)
+  }
+
+  async #copyData(from: string, to: string): Promise<boolean> {
+    const { size } = await this.stat(from)
+    return this.#withHandle(from, READ, (source) =>
+      this.#withHandle(to, WRITE, async (target) => {
+        // In one packet, so that a drop leaves no mixture of the two.
+        await Promise.all([
+          this.#do(to, Request.EXTENDED, [Buffer.from(COPY_DATA), source, 0n, 0n, target, 0n]),
+          this.#do(to, Request.FSETSTAT, [target, ...changeFields({ size })]),
+        ])
+        return true
+      }),
+    )
+  }
+
+  async #withHandle<Value>(path: string, flags: number, work: (handle: Buffer) => Promise<Value>): Promise<Value> {
+    const handle = await this.#get(path, Request.OPEN, [wirePath(path), flags, 0], ResponseType.HANDLE, readString)
+    try {
+      return await work(handle)
+    } finally {
+      await this.#do(path, Request.CLOSE, [handle])
+    }
+  }
+
   async #learnHome(): Promise<void> {
     this.home = await this.realpath('.')
   }
@@ -259,7 +289,7 @@ export class RemoteFiles implements FileSystem {
     if (isReadOnly) return fileError('SFTP_FAILURE', path, 'The file system is read-only', 'EROFS')
     if (newBytes === undefined) return error
     if (freeBytes < newBytes) return fileError('SFTP_FAILURE', path, 'No space left on the disk', 'ENOSPC')
-    const complaint = errorBy((await this.#complaint(folder, newBytes)) ?? '', path)
+    const complaint = errorBy((await this.#commands.complaint(folder, newBytes)) ?? '', path)
     return complaint.details?.variant ? complaint : error
   }
 

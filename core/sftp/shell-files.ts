@@ -13,7 +13,8 @@ import {
 } from '../files/file-system.ts'
 import { pathText } from '../files/names.ts'
 import { orderedWrites } from '../files/ordered-writes.ts'
-import { type HostShell, word } from './host-shell.ts'
+import { word } from '../files/script-word.ts'
+import type { HostShell } from './host-shell.ts'
 
 const KINDS: [reason: RegExp, kind: FileErrorKind, variant?: string][] = [
   [/No such file|nonexistent|Not a directory|levels of symbolic links/i, 'SFTP_NO_SUCH_FILE'],
@@ -154,12 +155,20 @@ export class ShellFiles implements FileSystem {
   }
 
   async rename(from: string, to: string): Promise<void> {
-    await this.#run(from, `${refuseExisting(to)}; mv ${arg(from)} ${arg(to)}`)
+    await this.#move(from, to, `${refuseExisting(to)}; mv ${arg(from)} ${arg(to)}`)
   }
 
   async replace(from: string, to: string): Promise<void> {
     // `mv` would move the file into an existing folder.
-    await this.#run(from, `[ -d ${arg(to)} ] && echo File exists >&2 && exit 1; mv -f ${arg(from)} ${arg(to)}`)
+    await this.#move(from, to, `[ -d ${arg(to)} ] && echo File exists >&2 && exit 1; mv -f ${arg(from)} ${arg(to)}`)
+  }
+
+  async #move(from: string, to: string, script: string): Promise<void> {
+    try {
+      await this.#run(from, script)
+    } catch (error) {
+      throw hasKind(error, 'SFTP_EXISTS') ? fileError('SFTP_EXISTS', to) : error
+    }
   }
 
   async change(path: string, { size, uid, gid, mode, mtime }: Changes): Promise<void> {
@@ -183,6 +192,10 @@ export class ShellFiles implements FileSystem {
 
   overwrite(from: string, to: string): Promise<boolean> {
     return this.#shell.overwrite(from, to)
+  }
+
+  isAlike(part: string, path: string): Promise<boolean> {
+    return this.#shell.isAlike(part, path)
   }
 
   async #run(path: string, script: string, stdin?: Buffer): Promise<Buffer> {

@@ -104,6 +104,7 @@ function agentForwarding(
   return (loginKey) =>
     forwardedAgent(async () => {
       const own = loginKey && !kept.has(loginKey.keyRef) ? [loginKey] : []
-      return [...own, ...(await (extra ??= loadExtra()))]
+      const others = await (extra ??= loadExtra())
+      return [...own, ...others.filter(({ blob }) => !own.some((one) => one.blob.equals(blob)))]
     })
 }

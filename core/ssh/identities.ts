@@ -28,7 +28,7 @@ export async function identitiesOf(
   callbacks: KeyCallbacks,
   agentKeys: () => Promise<Identity[]> = async () => [],
 ): Promise<Identity[]> {
-  const { keyRef, privateKey, passphrase, certificates = [] } = material
+  const { keyRef, name = keyRef, privateKey, passphrase, certificates = [] } = material
   const file = readKeyFile(privateKey)
   let opened: Promise<PrivateKey> | undefined
   const open = (): Promise<PrivateKey> => (opened ??= openAsking(file, material, callbacks))
@@ -46,7 +46,7 @@ export async function identitiesOf(
     })
   }
   const certified = certificates.flatMap((line) => certificateOf(line, blob, callbacks) ?? [])
-  return [...certified, blob].map((offered) => ({ blob: offered, comment: keyRef, keyRef, sign }))
+  return [...certified, blob].map((offered) => ({ blob: offered, comment: name, keyRef, sign }))
 }
 
 /** Undefined if it is not for this key: some servers end the connection over it, though the key itself would log in. */

@@ -1,6 +1,6 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
@@ -175,7 +175,7 @@ test('an agent logs in, but a terminal gets only keys that are not in it', async
   const agent = spawn('ssh-agent', ['-D', '-a', agentPath])
   await expect.poll(() => add(join(server.folder, 'login_ed25519'))).toBe(true)
   expect(add(makeKey(join(server.folder, 'private')))).toBe(true)
-  const keyFrom = (file: string) => ({ keyRef: file, privateKey: readFileSync(file, 'utf8') })
+  const keyFrom = (file: string) => ({ keyRef: file, name: basename(file), privateKey: readFileSync(file, 'utf8') })
   const extraKeys = [keyFrom(makeKey(join(server.folder, 'extra')))]
 
   for (const [keys, forwarded] of [
@@ -183,14 +183,16 @@ test('an agent logs in, but a terminal gets only keys that are not in it', async
     [[keyFrom(join(server.folder, 'login_ed25519'))], ['login_ed25519', 'extra']],
   ] as const) {
     const auth = { keys: [...keys], useSystemAgent: true, agentPath }
-    const { connId } = await open(server, auth, { agentForward: { mode: 'all-keys', extraKeys } })
+    const { connId } = await open(server, auth, {
+      agentForward: { mode: 'all-keys', extraKeys: [...keys, ...extraKeys] },
+    })
     await core.methods['shell.open']({ connId, cols: 80, rows: 24, termType: 'xterm' })
     const run = async (command: string): Promise<string> =>
       atob((await core.methods['exec.run']({ connId, command })).stdout).trim()
     const files = forwarded.map((name) => join(server.folder, `${name}.pub`))
-    expect((await run('ssh-add -L')).split('\n').map((line) => line.split(' ')[1])).toEqual(
-      files.map((file) => readFileSync(file, 'utf8').split(' ')[1]),
-    )
+    const listed = (await run('ssh-add -L')).split('\n').map((line) => line.split(' '))
+    expect(listed.map(([, key]) => key)).toEqual(files.map((file) => readFileSync(file, 'utf8').split(' ')[1]))
+    expect(listed.map(([, , name]) => name)).toEqual(forwarded)
     // The agent signs with all of them, and ssh-add verifies the signatures.
     expect(await run(`ssh-add -T ${files.join(' ')} && echo fine`)).toBe('fine')
   }
@@ -225,6 +227,18 @@ asRoot('a host with a password is not locked out by the many keys of an agent', 
   core.setReverseHandler('auth.prompt', () => ({ answers: [TEST_PASSWORD] }))
   const typed = await open(server, { ...auth, allowPrompt: true })
   expect([...saved.hops, ...typed.hops]).toMatchObject([{ auth: 'password' }, { auth: 'password' }])
+})
+
+asRoot('a question for the password says whether the saved one was refused', async () => {
+  const server = await start({ config: ['PasswordAuthentication yes', 'KbdInteractiveAuthentication no'] })
+  const refused: unknown[] = []
+  core.setReverseHandler('auth.prompt', ({ savedRefused }) => {
+    refused.push(savedRefused)
+    return { answers: [TEST_PASSWORD] }
+  })
+  await open(server, { keys: [], allowPrompt: true })
+  await open(server, { keys: [], allowPrompt: true, password: 'an old one' })
+  expect(refused).toEqual([undefined, true])
 })
 
 asRoot('what a server says during the login is passed on, and explains a refusal', async () => {

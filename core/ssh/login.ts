@@ -16,6 +16,8 @@ export interface Question {
   prompts: Prompt[]
   /** The two new passwords that were typed before are not the same. */
   differ?: boolean
+  /** The host has refused the password that was known. */
+  savedRefused?: boolean
 }
 
 /** What a login asks the person and reports to the application. */
@@ -73,6 +75,7 @@ export class Login {
   readonly #offered = new Set<string>()
   #password: string | undefined
   #canInteract = true
+  #isSavedRefused = false
 
   constructor({ auth: spec, algorithms }: HopSpec, { own, agent }: KeySources, callbacks: LoginCallbacks) {
     this.#spec = spec
@@ -115,8 +118,7 @@ export class Login {
     if (this.#accepts('password') && canAnswer) {
       const saved = this.#takePassword()
       const attempt = this.#begin({ method: 'password', usedSaved: saved !== undefined })
-      const [password = ''] =
-        saved === undefined ? await this.#callbacks.ask({ kind: 'password', prompts: [PASSWORD] }) : [saved]
+      const [password = ''] = saved === undefined ? await this.#ask({ kind: 'password', prompts: [PASSWORD] }) : [saved]
       attempt.password = password
       return { type: 'password', username, password }
     }
@@ -143,7 +145,7 @@ export class Login {
     // Some servers explain a wrong answer in a round without prompts, or say what to do on a phone.
     if (prompts.length === 0) this.#callbacks.said([name, instruction].join('\n'))
     this.current!.hasAsked ||= prompts.length > 0
-    const answers = await this.#callbacks.ask({ kind: 'keyboard-interactive', name, instruction, prompts })
+    const answers = await this.#ask({ kind: 'keyboard-interactive', name, instruction, prompts })
     return prompts.map((_, index) => answers[index] ?? '')
   }
 
@@ -170,6 +172,7 @@ export class Login {
     if (!current) return
     if (isPartial) return this.#noteSuccess()
     this.#callbacks.progress('auth-failed', detailsOf(current))
+    this.#isSavedRefused ||= current.usedSaved === true
     // A server that refuses without asking anything would do so forever.
     if (current.method === 'keyboard-interactive' && !current.usedSaved && !current.hasAsked) this.#canInteract = false
   }
@@ -177,6 +180,10 @@ export class Login {
   succeeded(): void {
     this.#noteSuccess()
     this.#callbacks.progress('authenticated', this.current && detailsOf(this.current))
+  }
+
+  #ask(question: Question): Promise<string[]> {
+    return this.#callbacks.ask({ ...question, ...(this.#isSavedRefused && { savedRefused: true }) })
   }
 
   #noteSuccess(): void {

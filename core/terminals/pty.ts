@@ -1,5 +1,6 @@
 import { constants } from 'node:os'
 import { type IPty, spawn } from '@lydell/node-pty'
+import { allowMemoryInDumps } from '#rpc/core-dumps'
 import type { ExitInfo } from '#rpc/types'
 import { openTerminals } from '../programs.ts'
 import type { Streams } from './streams.ts'
@@ -37,6 +38,7 @@ export function openPty(
   const defined = Object.fromEntries(Object.entries(env).filter(([, value]) => value !== undefined))
   const options = { name: termType, cols, rows, cwd, env: defined, encoding: null }
   const pty = spawn(file, [...args], options) as unknown as BytesPty
+  allowMemoryInDumps(pty.pid)
   openTerminals.add(pty)
   pty.onExit(() => openTerminals.delete(pty))
 

@@ -27,6 +27,8 @@ export interface CopyContext extends Ends {
   signal?: AbortSignal
   /** Called after each write. From the first call on, the part file belongs to this copy. */
   onWritten: (position: number) => void
+  /** Called once the part file is complete. */
+  onFilled: () => void
   /** Called if the copy may be a mixture of two versions. */
   onMixed: () => void
 }
@@ -48,8 +50,10 @@ async function copyOver(item: Item, place: Place, context: CopyContext): Promise
   if (filled === 'differs' && from > 0) filled = await fill(item, place, 0, context)
   if (filled === 'differs') throw new RpcError('TRANSFER_FAILED', `The copy differs from ${shownName(item.from)}`)
 
+  context.onFilled()
   const { path, existing } = place
-  if (replacedBy(place)) await replaceContent(dst, item.part, path, filled.isAlike, dateOf(item, options))
+  const replaced = replacedBy(place)
+  if (replaced) await replaceContent(dst, item.part, path, replaced, filled.isResembling, dateOf(item, options))
   else await (existing ? dst.replace(item.part, path) : dst.rename(item.part, path))
   return filled.check
 }
@@ -59,7 +63,7 @@ async function fill(
   place: Place,
   from: number,
   context: CopyContext,
-): Promise<{ check: Check | undefined; isAlike: boolean } | 'differs'> {
+): Promise<{ check: Check | undefined; isResembling: boolean } | 'differs'> {
   const { src, dst, options, pace, signal } = context
   const { size } = item.facts
   const replaced = replacedBy(place)
@@ -94,11 +98,11 @@ async function fill(
       // Some file systems have no permissions, or refuse the date.
       const mtime = dateOf(item, options)
       const facts = await made
-      const isAlike = replaced
+      const isResembling = replaced
         ? facts !== undefined && resemble(part, facts, replaced, mtime)
         : options.preserveMode && part.change({ mode: copiedMode(context, item.facts), mtime }).catch(() => {})
       // In an object, so that the file is closed without waiting for the replies.
-      return { check, isAlike, found: dst.lstat(item.part!).catch(() => undefined) }
+      return { check, isResembling, found: dst.lstat(item.part!).catch(() => undefined) }
     }),
   )
   if (filled === 'differs') return 'differs'
@@ -106,7 +110,7 @@ async function fill(
   // the file is closed.
   const isWhole = (found: Facts | undefined): boolean => found?.size === written && typeOf(found) === 'file'
   if (!isWhole(await filled.found) && !isWhole(await dst.lstat(item.part!))) return 'differs'
-  return { check: filled.check, isAlike: (await filled.isAlike) === true }
+  return { check: filled.check, isResembling: (await filled.isResembling) === true }
 }
 
 /** The permissions of a copy. Those of a host never let others here write, unless the person's umask does. */

@@ -27,6 +27,11 @@ import { COPIED_BITS, PART_SUFFIX, partStem, releasePart } from './put-in-place.
  * out of file handles.
  */
 const FILES_AT_ONCE = 64
+/**
+ * With those that only have to take the place of an older file, about which the host is asked for many at once. A server
+ * may have 1,000 file handles, and each of these takes two at most.
+ */
+const MOST_RUNNING = 300
 const OWNER_MAY_FILL = 0o700
 /** How far a file may grow while it is copied, beyond its size. A log grows; another file may have no end. */
 const MOST_GROWTH_BYTES = 256 * 1024 * 1024
@@ -72,6 +77,8 @@ export class Copy {
   readonly #pace = new Pace()
   /** Files that are being copied, in the order in which they were started. */
   readonly #begun = new Set<Item>()
+  /** Something has happened for which `run` may be waiting. */
+  #wake = (): void => {}
 
   constructor(ends: Ends, request: CopyRequest, onClash: OnClash) {
     this.ends = ends
@@ -101,11 +108,10 @@ export class Copy {
     const failed = new AbortController()
     const halt = AbortSignal.any([signal, failed.signal])
     const running = new Set<Item>()
-    let wake = (): void => {}
-    const news = (): Promise<void> => new Promise((resolve) => (wake = resolve))
-    halt.addEventListener('abort', () => wake())
+    const news = (): Promise<void> => new Promise((resolve) => (this.#wake = resolve))
+    halt.addEventListener('abort', () => this.#wake())
     const fail = (error: unknown): void => failed.abort(error)
-    const planning = this.#prepare(halt, fail, () => wake())
+    const planning = this.#prepare(halt, fail, () => this.#wake())
     const { items } = this.plan
     for (let index = 0; !halt.aborted && !(this.plan.isComplete && index === items.length);) {
       const item = items[index]
@@ -120,7 +126,7 @@ export class Copy {
           .catch(fail)
           .finally(() => {
             running.delete(item)
-            wake()
+            this.#wake()
           })
       }
     }
@@ -156,14 +162,17 @@ export class Copy {
   /** A large file, which fills the connection, is copied alone. */
   #mustWait(item: Item, running: ReadonlySet<Item>): boolean {
     const unsuffixed = item.name.endsWith(PART_SUFFIX) && item.name.slice(0, -PART_SUFFIX.length)
-    let bytes = sizeOf(item)
+    let [files, bytes] = [0, sizeOf(item)]
     for (const other of running) {
       // Two items of a request may have the same destination, and so may everything in them.
       const usesName = other.name === item.name || other.name === unsuffixed
       if (other === item.into || (usesName && this.#folderOf(other) === this.#folderOf(item))) return true
+      if (other.isFilled) continue
+      files++
       bytes += sizeOf(other)
     }
-    return running.size >= FILES_AT_ONCE || (running.size > 0 && bytes > this.#pace.aheadBytes)
+    if (files >= FILES_AT_ONCE || running.size >= MOST_RUNNING) return true
+    return files > 0 && bytes > this.#pace.aheadBytes
   }
 
   #folderOf({ into }: Item): string | undefined {
@@ -292,6 +301,7 @@ export class Copy {
   async #copyFile(item: Item, place: Place, halt: AbortSignal): Promise<void> {
     const size = sizeOf(item)
     this.currentPath = item.from
+    item.isFilled = false
     this.#begun.add(item)
     const onWritten = (position: number): void => {
       this.bytesDone += position - (item.written ?? 0)
@@ -309,6 +319,10 @@ export class Copy {
       // Small files are always finished, so that a pause leaves one part file at most.
       signal: size > this.#pace.aheadBytes ? halt : undefined,
       onWritten,
+      onFilled: () => {
+        item.isFilled = true
+        this.#wake()
+      },
       onMixed: () => this.mixed.length < MOST_NAMED && this.mixed.push(shownName(item.from)),
     })
     this.#release(item)
@@ -370,7 +384,10 @@ function isPlace(place: Item['place']): place is Place {
 
 /** Whether the destination takes nothing more, since its disk or a quota is full. */
 function isRefusal({ place, written = Infinity, facts }: Item, error: RpcError): boolean {
-  const { path, variant } = error.details ?? {}
-  if (variant === 'ENOSPC' || variant === 'EDQUOT') return true
-  return hasKind(error, 'SFTP_FAILURE') && isPlace(place) && path === place.path && written < facts.size
+  if (isFull(error)) return true
+  return hasKind(error, 'SFTP_FAILURE') && isPlace(place) && error.details?.path === place.path && written < facts.size
+}
+
+export function isFull({ details }: RpcError): boolean {
+  return details?.variant === 'ENOSPC' || details?.variant === 'EDQUOT'
 }

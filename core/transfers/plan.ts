@@ -44,6 +44,8 @@ export interface Item {
   written?: number
   /** Set if only the part file has all of the content: see `replaceContent`. */
   incomplete?: RpcError
+  /** The part file is complete. */
+  isFilled?: boolean
   isDone?: true
 }
 

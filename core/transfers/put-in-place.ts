@@ -1,8 +1,8 @@
 import { hash } from 'node:crypto'
 import { unlessMissing } from '#core-model/errors'
-import { RpcError, toRpcError } from '#rpc/errors'
+import { aboutFile, RpcError, toRpcError } from '#rpc/errors'
 import { withFile } from '../files/contents.ts'
-import { type Facts, type FileSystem, hasKind, type OpenFile, reasonOf } from '../files/file-system.ts'
+import { type Facts, type FileSystem, hasKind, type OpenFile, PERMISSION_BITS, reasonOf } from '../files/file-system.ts'
 import { pathBytes, shownName } from '../files/names.ts'
 import { Pace } from './pace.ts'
 import { pump } from './pump.ts'
@@ -11,6 +11,10 @@ import { pump } from './pump.ts'
 // its place, so that nobody ever finds half a file.
 
 export const PART_SUFFIX = '.velmarchpart'
+/** Of the old content, while the file itself is written. */
+const KEPT_SUFFIX = '.velmarchbackup'
+/** Each attempt that a drop has ended leaves one. */
+const MOST_KEPT = 9
 /** The setuid, setgid and sticky bits are not copied: the copy may have another owner. */
 export const COPIED_BITS = 0o777
 const OWNER_MAY_WRITE = 0o600
@@ -47,19 +51,15 @@ export function releasePart(path: string): void {
  * Creates the part file of a file, which `partOf` names. If the folder of an existing file takes no new ones, it goes to
  * the home folder.
  */
-export async function createPart(
+export function createPart(
   files: FileSystem,
   path: string,
   isThere: boolean,
   partOf: (path: string) => string,
   mode: number,
 ): Promise<OpenFile> {
-  try {
-    return await create(files, partOf(path), mode)
-  } catch (error) {
-    if (!isThere || !hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
-    return create(files, partOf(files.paths.join(files.home, files.paths.basename(path))), mode)
-  }
+  const make = (place: string): Promise<OpenFile> => create(files, partOf(place), mode)
+  return isThere ? besideOrAtHome(files, path, make) : make(path)
 }
 
 /** Gives a part file the owner, group and mode of the file that it replaces. Returns whether that is possible. */
@@ -72,9 +72,9 @@ export function resemble(part: OpenFile, made: Facts, { uid, gid, mode }: Facts,
 }
 
 /**
- * Gives an existing file the content of a complete part file. Its owner, group and mode stay: where the part file does
- * not have them, or cannot be moved over it, the file itself is written. That is so for a file of another user, in a
- * folder that only its owner may change, and for a mount point.
+ * Gives an existing file the content of a complete part file, and keeps all that hangs on it: the part file takes its
+ * place only where nothing of it would be lost. Elsewhere the file itself is written, as it is in a folder that only
+ * another user may change, and where it is a mount point.
  *
  * Cannot be stopped, since that would leave half a file. If it fails halfway, as "TRANSFER_INCOMPLETE", the part file has
  * to stay.
@@ -83,9 +83,11 @@ export async function replaceContent(
   files: FileSystem,
   part: string,
   path: string,
-  isAlike: boolean,
+  existing: Facts,
+  isResembling: boolean,
   mtime?: number,
 ): Promise<void> {
+  const hasSpecialBits = (existing.mode & PERMISSION_BITS & ~COPIED_BITS) !== 0
   const replace = (): Promise<boolean> =>
     files.replace(part, path).then(
       () => true,
@@ -94,18 +96,103 @@ export async function replaceContent(
         throw error
       },
     )
-  if (isAlike && (await replace())) return
-  if (!(await files.overwrite(part, path))) await copyWithin(files, part, path)
-  // Only the owner may set the date.
+  if (isResembling && !hasSpecialBits && (await files.isAlike(part, path)) && (await replace())) return
+  const mode = existing.mode & PERMISSION_BITS
+  const isLocked = await isReadOnly(files, path)
+  if (isLocked) await files.change(path, { mode: mode | OWNER_MAY_WRITE })
+  try {
+    await writeItself(files, part, path)
+  } finally {
+    // Writing removes special bits. Only the owner may set the mode and the date.
+    if (isLocked || hasSpecialBits) await files.change(path, { mode }).catch(() => {})
+  }
   if (mtime !== undefined) await files.change(path, { mtime }).catch(() => {})
   await unlessMissing(files.unlink(part))
 }
 
-async function copyWithin(files: FileSystem, from: string, to: string): Promise<void> {
+async function isReadOnly(files: FileSystem, path: string): Promise<boolean> {
+  try {
+    await (await files.open(path, 'append')).close()
+    return false
+  } catch (error) {
+    if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
+    return true
+  }
+}
+
+/** Keeps the old content until the new one is complete. */
+async function writeItself(files: FileSystem, part: string, path: string): Promise<void> {
+  const kept = await createKept(files, path)
+  const old = kept.at(-1)!
+  try {
+    await copyContent(files, path, old)
+  } catch (error) {
+    await files.unlink(old).catch(() => {})
+    throw aboutFile(error, old, path)
+  }
+  try {
+    await copyContent(files, part, path)
+  } catch (error) {
+    // On a full disk, the old content still fits.
+    const isRestored = await copyContent(files, old, path).then(
+      () => true,
+      () => false,
+    )
+    if (!isRestored) {
+      const cause = toRpcError(error)
+      const places = `All of its new content is in ${shownName(part)}, all of the old in ${shownName(old)}`
+      const message = `${shownName(path)} is incomplete (${reasonOf(cause)}). ${places}`
+      throw new RpcError('TRANSFER_INCOMPLETE', message, { path, part, old, cause: cause.toData() })
+    }
+    await files.unlink(old).catch(() => {})
+    throw error
+  }
+  for (const name of kept) await unlessMissing(files.unlink(name))
+}
+
+/**
+ * Creates a file for the old content. Also returns those of earlier attempts, which may hold the last complete version
+ * and go only once there is a new one.
+ */
+function createKept(files: FileSystem, path: string): Promise<string[]> {
+  return besideOrAtHome(files, path, async (place) => {
+    const kept: string[] = []
+    for (;;) {
+      const number = kept.length === 0 ? '' : `.${kept.length + 1}`
+      const name = partStem(files, place) + number + KEPT_SUFFIX
+      kept.push(name)
+      try {
+        await (await files.open(name, 'create', OWNER_MAY_WRITE)).close()
+        return kept
+      } catch (error) {
+        if (!hasKind(error, 'SFTP_EXISTS') || kept.length === MOST_KEPT) throw aboutFile(error, name, path)
+      }
+    }
+  })
+}
+
+/**
+ * Some folders take no new files, though an existing one may be written. In the home folder, files of the same name from
+ * several folders must not meet.
+ */
+async function besideOrAtHome<Value>(
+  { paths, home }: FileSystem,
+  path: string,
+  create: (path: string) => Promise<Value>,
+): Promise<Value> {
+  try {
+    return await create(path)
+  } catch (error) {
+    if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
+    return create(paths.join(home, `${paths.basename(path)}~${hash('sha256', pathBytes(path)).slice(0, 8)}`))
+  }
+}
+
+async function copyContent(files: FileSystem, from: string, to: string): Promise<void> {
+  if (await files.overwrite(from, to)) return
   await withFile(files.open(from, 'reread'), async (source) => {
     const { size } = await source.stat()
-    const opened = await files.open(to, 'replace')
-    const writing = withFile(Promise.resolve(opened), (part) =>
+    await withFile(files.open(to, 'replace'), (part) =>
       pump({
         source,
         part,
@@ -117,11 +204,6 @@ async function copyWithin(files: FileSystem, from: string, to: string): Promise<
         onWritten: () => {},
       }),
     )
-    await writing.catch((error: unknown) => {
-      const [path, part, cause] = [shownName(to), shownName(from), toRpcError(error)]
-      const message = `${path} is incomplete (${reasonOf(cause)}). All of its new content is in ${part}`
-      throw new RpcError('TRANSFER_INCOMPLETE', message, { path: to, part, cause: cause.toData() })
-    })
   })
 }
 

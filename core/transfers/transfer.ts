@@ -6,7 +6,7 @@ import type { Params } from '#rpc/methods'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { ConflictPolicy } from '#rpc/types'
 import { describe } from '../files/entries.ts'
-import { Copy, type OnClash } from './copy.ts'
+import { Copy, isFull, type OnClash } from './copy.ts'
 import type { Ends } from './plan.ts'
 
 /** Each report goes to every window. */
@@ -87,7 +87,8 @@ export class Transfer {
   async #fail(error: RpcError): Promise<void> {
     this.#report()
     this.#stop(error)
-    const { partPath } = this.#copy
+    // A disk that has run full may stop everything else on its machine.
+    const partPath = isFull(error) ? undefined : this.#copy.partPath
     await this.#copy.discardParts(partPath)
     const isOfFiles = /^(?:SFTP|TRANSFER)_/.test(error.kind)
     const reported = isOfFiles ? error : new RpcError('TRANSFER_FAILED', error.message, { cause: error.toData() })

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import {
   existsSync,
@@ -10,6 +10,7 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs'
+import { createInterface } from 'node:readline'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
@@ -204,6 +205,58 @@ describe.each([
   })
 })
 
+asRoot.each([
+  ['by SFTP', {}],
+  ['by SFTP alone', { config: ['ForceCommand internal-sftp'] }],
+  ['by commands', WITHOUT_SFTP],
+  ['on this computer', undefined],
+])('a replaced file keeps all that hangs on it, and is never half where nothing does, %s', async (way, options) => {
+  const host = options && (await startSshServer({ ...options, sharedWith: server }))
+  onTestFinished(async () => host?.stop())
+  prepare(from, 'mkdir in; echo new | tee list note label link bits "bo und" locked in/herits plain')
+  prepare(to, 'mkdir in; echo old | tee list note label link bits "bo und" locked in/herits plain; touch view')
+  const script = `ln link other; chmod 4751 bits; chmod 640 in/herits; chmod 2440 locked
+    setfacl -m u:daemon:r,g::- list; setfacl -d -m u:daemon:r in; setfattr -n user.note -v kept note
+    setfattr -n security.selinux -v system_u:object_r:etc_t:s0 label`
+  execFileSync('sh', ['-ec', script], { cwd: to })
+  // As a container does that mounts a single file.
+  const container = spawn('unshare', ['-m', 'sh', '-ec', 'mount --bind "bo und" view; echo ready; read go; cat view'], {
+    cwd: to,
+  })
+  const output = createInterface(container.stdout)[Symbol.asyncIterator]()
+  expect(await output.next()).toMatchObject({ value: 'ready' })
+  const look = (): string =>
+    execFileSync('sh', ['-ec', `getfacl -R .; getfattr -dR -m- .; find . -printf '%p %u %g %m %n\n' | sort`], {
+      cwd: to,
+      encoding: 'utf8',
+    })
+  const before = look()
+  const { ino } = statSync(`${to}/plain`)
+  const dst = { target: host ? await filesOf(core, host) : LOCAL, dir: to }
+  const names = ['list', 'note', 'label', 'link', 'bits', 'bo und', 'locked', 'plain', 'in']
+  expect(await upload(names, { dst, conflict: 'replace' })).toMatchObject({ status: 'ok' })
+  expect(look()).toBe(before)
+  expect([...names.slice(0, -1), 'other', 'in/herits'].map((name) => readFileSync(`${to}/${name}`, 'utf8'))).toEqual(
+    Array.from({ length: 10 }, () => 'new\n'),
+  )
+  // Only commands can tell that nothing hangs on it.
+  expect(statSync(`${to}/plain`).ino === ino).toBe(way === 'by SFTP alone')
+  container.stdin.end('\n')
+  expect(await output.next()).toMatchObject({ value: 'new' })
+})
+
+asRoot('an administrator also keeps the attributes that the login may not see', async () => {
+  const host = await startSshServer({ sudo: 'NOPASSWD: ALL' })
+  onTestFinished(host.stop)
+  const { sftpId } = await core.methods['sftp.open']({ connId: await connectTo(core, host), sudo: {} })
+  prepare(from, 'echo new > key')
+  execFileSync('sh', ['-ec', 'umask 077; echo old > key; setfattr -n user.note -v kept key'], { cwd: to })
+  const dst = { target: { kind: 'sftp', sftpId }, dir: to } as const
+  expect(await upload(['key'], { dst, conflict: 'replace' })).toMatchObject({ status: 'ok' })
+  expect(readFileSync(`${to}/key`, 'utf8')).toBe('new\n')
+  expect(execFileSync('getfattr', ['-d', 'key'], { cwd: to, encoding: 'utf8' })).toContain('user.note="kept"')
+})
+
 test('two copies to one folder at the same time do not disturb each other', async () => {
   writeFileSync(`${from}/large`, LARGE)
   const again = await filesOf(core, server)
@@ -356,12 +409,32 @@ describe('a file that only its owner may replace, without commands on the host,'
 asRoot.each([
   ['full', 'size=1m', 'ENOSPC'],
   ['read-only', 'ro', 'EROFS'],
-])('a disk that is %s is called so', async (_, option, variant) => {
+])('a disk that is %s is called so, and gets its space back', async (_, option, variant) => {
   execFileSync('mount', ['-t', 'tmpfs', '-o', `${option},mode=777`, 'tmpfs', to])
   onTestFinished(() => void execFileSync('umount', ['-l', to]))
   writeFileSync(`${from}/large`, LARGE)
   expect(await upload(['large'])).toMatchObject({ error: { details: { variant, path: `${to}/large` } } })
+  expect(readdirSync(to)).toEqual([])
 })
+
+asRoot.each([
+  ['on a host', () => remote],
+  ['on this computer', () => LOCAL],
+])(
+  'a file that has to be written itself has its old content again if the disk runs full meanwhile, %s',
+  async (_, end) => {
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m,mode=777', 'tmpfs', to])
+    onTestFinished(() => void execFileSync('umount', ['-l', to]))
+    // There is space for the new content and twice the old, but not for twice the new and the old.
+    writeFileSync(`${from}/page`, LARGE.subarray(0, 480_000))
+    writeFileSync(`${to}/page`, LARGE.subarray(0, 100_000))
+    execFileSync('sh', ['-c', `chown ${server.username} page; setfacl -m u:daemon:r page`], { cwd: to })
+    const outcome = await upload(['page'], { dst: { target: end(), dir: to }, conflict: 'replace' })
+    expect(outcome).toMatchObject({ status: 'failed', error: { details: { variant: 'ENOSPC' } } })
+    expect(readdirSync(to)).toEqual(['page'])
+    expect(readFileSync(`${to}/page`).equals(LARGE.subarray(0, 100_000))).toBe(true)
+  },
+)
 
 test('a host without SFTP can upload, download and resume', async () => {
   const router = await startSshServer({ ...WITHOUT_SFTP, sharedWith: server })

@@ -48,10 +48,10 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
         const files = filesOf(target)
         const real = await files.realpath(path)
         const existing = await files.stat(real)
-        const isAlike = await withFile(files.open(part, 'continue'), async (file) =>
+        const isResembling = await withFile(files.open(part, 'continue'), async (file) =>
           resemble(file, await file.stat(), existing),
         )
-        await replaceContent(files, part, real, isAlike)
+        await replaceContent(files, part, real, existing, isResembling)
       },
       'fs.duplicate': async ({ target, path }, { signal }) => ({
         path: await duplicate(filesOf(target), path, signal),

@@ -10,7 +10,12 @@ test.each([
   [
     {
       code: 'TRANSFER_INCOMPLETE',
-      details: { path: '/a', part: '/b', cause: { kind: 'SFTP_FAILURE', details: { path: '/a', variant: 'ENOSPC' } } },
+      details: {
+        path: '/a',
+        part: '/b',
+        old: '/c',
+        cause: { kind: 'SFTP_FAILURE', details: { path: '/a', variant: 'ENOSPC' } },
+      },
     },
     '/a is incomplete: No space left on the disk. All',
   ],

@@ -111,7 +111,8 @@ export const ERROR_TEXT = {
     "You have signed half of the team's recent changes, the most one signer may. Wait until the owner's app next opens.",
   TEAM_UPGRADE_TOO_LARGE: 'The member list is too large to upgrade (over 60% of the signing limit).',
   TRANSFER_FAILED_leftOut: '{{count}} files or folders were not copied.',
-  TRANSFER_INCOMPLETE: '{{path}} is incomplete: {{reason}}. All of its new content is in {{part}}',
+  TRANSFER_INCOMPLETE:
+    '{{path}} is incomplete: {{reason}}. All of its new content is in {{part}}, all of the old in {{old}}',
   VALIDATION_control:
     '{{names}} of this host has a control character in it, which a terminal would act on. Rename it to use it in a snippet.',
   VALIDATION_intoItself: 'A folder cannot be copied into itself.',

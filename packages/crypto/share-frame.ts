@@ -43,6 +43,7 @@ const Body = z
         .refine(({ length }) => length >= 1 && length <= 128, 'holder is invalid')
         .optional(),
       readOnly: z.boolean('readOnly is invalid').optional(),
+      locked: z.boolean('locked is invalid').optional(),
     },
     'is not an object',
   )

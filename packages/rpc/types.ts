@@ -56,6 +56,8 @@ export const Endpoint = z.strictObject({ host: NonEmptyText, port: Port })
 
 export const KeyMaterial = z.strictObject({
   keyRef: Text,
+  /** As a forwarded agent lists it. */
+  name: Text.optional(),
   /** The content of the key file; empty if the key is in a hardware key store. */
   privateKey: Text,
   passphrase: Text.optional(),

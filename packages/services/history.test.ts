@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { openProfile } from '../../test/profile/profile.ts'
 import { base, hostIn } from '../../test/profile/records.ts'
+import { remap } from './copy/remap.ts'
 
 test("a host's history is that of its own vault", async () => {
   const { app, save, store, personal, team } = await openProfile()
@@ -145,4 +146,15 @@ test('what older versions have left is thinned in portions, but not what teammat
   expect(await app.history.commandsOf(team.id, shared.id)).toMatchObject([unchanged, unchanged])
   expect(await store.listItems({ type: 'command_history', vaultId: viewed.id })).toHaveLength(2)
   expect((await app.history.list('connection')).map(({ connectedAt }) => connectedAt)).toEqual([6, 5, 4, 3, 2])
+})
+
+test("a host's commands are not among those of the person's own shells, also if the host is missing in a backup", async () => {
+  const { app, personal } = await openProfile()
+  const run = { ...base(personal), type: 'command_history', executedAt: 1 } as const
+  await app.history.addCommand({ vaultId: personal.id, hostId: newId(), command: 'planted' })
+  await app.history.addCommand({ vaultId: personal.id, hostId: null, command: 'own' })
+  const restored = remap({ ...run, hostId: newId(), command: 'of another host' }, new Map(), null)
+  await app.entities.save(restored)
+  expect((await app.history.list('command', null)).map(({ command }) => command)).toEqual(['own'])
+  expect(await app.history.list('command')).toHaveLength(3)
 })

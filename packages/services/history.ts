@@ -9,7 +9,7 @@ import type { RecordOf } from '#store/types'
 import type { EntityService } from './context.ts'
 import { COMMANDS_KEPT, connectionsKept, type HistoryRecord, newestFirst, surplusOf, timeOf } from './history-bounds.ts'
 import type { People } from './people.ts'
-import { ownedBy } from './personal-vault.ts'
+import { getPersonalVault, ownedBy } from './personal-vault.ts'
 import { visibleVaults } from './vault-rules.ts'
 
 const logger = createLogger('core-services.history')
@@ -64,9 +64,16 @@ export class HistoryService {
     return this.#ofHost(this.#entities, 'command_history', { vaultId, hostId })
   }
 
-  /** Newest first. Without a host, they are the person's own, and only the newest commands. */
-  list<Kind extends HistoryKind>(kind: Kind, hostId?: string): Promise<RecordOf<`${Kind}_history`>[]>
-  async list(kind: HistoryKind, hostId?: string): Promise<HistoryRecord[]> {
+  /**
+   * Newest first. Without a host, they are the person's own, and only the newest commands. With null, only those that
+   * were run on no saved host: a host can make up what was run on it.
+   */
+  list<Kind extends HistoryKind>(kind: Kind, hostId?: string | null): Promise<RecordOf<`${Kind}_history`>[]>
+  async list(kind: HistoryKind, hostId?: string | null): Promise<HistoryRecord[]> {
+    if (hostId === null) {
+      const { id: vaultId } = await getPersonalVault(this.#entities.context)
+      return this.#ofHost(this.#entities, `${kind}_history`, { vaultId, hostId })
+    }
     if (hostId !== undefined) return this.#listAll(kind, hostId)
     const isOwn = await this.ownership()
     if (kind === 'connection') return (await this.#listAll(kind, undefined)).filter(isOwn)

@@ -28,6 +28,9 @@ export class Presence {
   }
 
   take(socket: WebSocket, { userId }: Session, { vaultId, entityIds }: ClientPresence): void {
+    // The device says it again soon.
+    if (this.#context.limits.isUsedUp('presence', userId)) return
+    this.#context.limits.count('presence', userId)
     const before = JSON.stringify(this.#messageOf(vaultId))
     const entries = this.#vaults.get(vaultId) ?? new Map<WebSocket, Entry>()
     clearTimeout(entries.get(socket)?.timer)

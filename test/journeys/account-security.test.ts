@@ -51,6 +51,7 @@ test('an account is secured, recovered with its kit after losing the password, r
   await button(/^Security and account/).click()
   await button('Turn on').click()
   const link = await page.getByText(/^otpauth:/).textContent()
+  await field('Password').fill(PASSWORD)
   await field('Authenticator code').fill(URI.parse(link!).generate())
   await page.keyboard.press('Enter')
   await says('Your recovery codes')
@@ -71,6 +72,8 @@ test('an account is secured, recovered with its kit after losing the password, r
 
   await button(/^Recovery kit/).click()
   await button('Create recovery kit').click()
+  await field('Password').fill(PASSWORD)
+  await page.keyboard.press('Enter')
   await dialogButton('Save as file…').click()
   await dialogButton('Done').click()
   await says(/^Active since/)
@@ -125,5 +128,5 @@ async function createPasskey(address: string): Promise<void> {
   })
   await page.goto(address)
   await page.getByRole('button', { name: 'Create the passkey' }).click()
-  await page.getByText('Signed in').waitFor()
+  await page.getByText('Your passkey is ready').waitFor()
 }

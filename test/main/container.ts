@@ -180,7 +180,13 @@ export async function makeMainProcess(dir: string, { hasKeyring = true, cliDir, 
     appLog: new AppLogFile(join(dir, 'logs')),
     loop: new LoopWatch(() => {}),
     cliDir,
-    container: { home: dir, protocols: memoryProtocols(), kdf: { secrets: CHEAP_KDF, lock: CHEAP_KDF }, ...options },
+    container: {
+      home: dir,
+      isRoot: false,
+      protocols: memoryProtocols(),
+      kdf: { secrets: CHEAP_KDF, lock: CHEAP_KDF },
+      ...options,
+    },
   })
   return { main, desktop, sidecar }
 }

@@ -21,8 +21,8 @@ export interface LoopbackRedirect {
 const STYLE =
   '<style>:root{color-scheme:light dark}body{max-width:26rem;margin:20vh auto;font:1rem/1.5 system-ui}h1{font-size:1.25rem}</style>'
 
-/** Sends the browser of this user to a sign-in page, and receives its return, once. */
-export async function startLoopbackRedirect(): Promise<LoopbackRedirect> {
+/** Sends the browser of this user to a sign-in page, and receives its return, once. `done` is what it then shows. */
+export async function startLoopbackRedirect(done = 'Signed in'): Promise<LoopbackRedirect> {
   // A static import would load a whole HTTP client: 40 ms of every start.
   const { createServer } = await import('node:http')
   const outcome = Promise.withResolvers<string | VelmarchError>()
@@ -40,7 +40,7 @@ export async function startLoopbackRedirect(): Promise<LoopbackRedirect> {
     const code = hasReturned && url.searchParams.get('code')
     const refusal = new VelmarchError('SSO_PROVIDER_ERROR', 'The identity provider did not complete the sign-in')
     if (hasReturned) response.once('close', () => outcome.resolve(code || refusal))
-    const title = code ? 'Signed in' : 'Sign-in failed'
+    const title = code ? done : 'Sign-in failed'
     response
       .writeHead(code ? 200 : 400, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' })
       .end(

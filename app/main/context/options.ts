@@ -55,6 +55,8 @@ export interface AppContainerOptions {
   closeWindowOverlays(): void
   /** Without this, notifications are only listed. */
   notifications?: Notifications
+  /** The browser then runs without its sandbox. */
+  isRoot?: boolean
   /** The page of the focused window. */
   focusedPage(): number | undefined
   /** Brings the window of this page to the front, else another. Returns the page of that window, if any is open. */

@@ -113,17 +113,20 @@ test('what somebody else saves, renames or deletes on the host is never replaced
   save('mine')
   await question()
   saveInSameSecond(path, 'new')
-  await answer('replace', true)
-  await answer('replace', true)
+  expect(await answer('replace', true)).toMatchObject({ changedOnHost: false })
+  expect(await answer('replace', true)).toMatchObject({ changedOnHost: true })
   await eventually(() => read(path) === 'mine')
 
   fs.writeFileSync(path, 'by a colleague, again')
   save('mine, too')
-  expect(await answer('keepBoth')).toMatchObject({ existing: { size: 'by a colleague, again'.length } })
+  expect(await answer('keepBoth')).toMatchObject({
+    existing: { size: 'by a colleague, again'.length },
+    changedOnHost: true,
+  })
   await eventually(() => read(path) === 'mine, too')
 
   save('mine again')
-  await answer('replace', true)
+  expect(await answer('replace', true)).toMatchObject({ changedOnHost: false })
   await eventually(() => read(path) === 'mine again')
   fs.renameSync(path, `${path}.off`)
   save('mine at last')

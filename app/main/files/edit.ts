@@ -56,6 +56,8 @@ export class Edit {
   readonly #life = new AbortController()
   /** Hash of the content that the host is known to have. */
   #sentHash: string | undefined
+  /** The version on the host that the working copy was made from, or has replaced. */
+  #base: string | undefined
   #autoUpload = false
   /** The version on the host that may be replaced: the person has seen it in a question, or it came from here. */
   #seen: string | undefined
@@ -77,6 +79,7 @@ export class Edit {
   /** The host has this content. Also noted on disk, for the start after a crash. */
   async setSent(bytes: Uint8Array): Promise<void> {
     this.#sentHash = hash('sha256', bytes)
+    this.#base = versionWith(bytes)
     await noteSent(dirname(this.#tempPath), { hash: this.#sentHash, folder: this.#unsentFolder })
   }
 
@@ -170,6 +173,7 @@ export class Edit {
       path: file.path,
       existing,
       incoming: await localEntry(this.#tempPath),
+      changedOnHost: existing !== undefined && this.#seen !== this.#base,
     }
     const { action, applyToAll } = await this.#ports.prompts.request('xfer-conflict', conflict, this.#life.signal)
     this.#autoUpload = action === 'replace' && applyToAll

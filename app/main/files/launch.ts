@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
+import { allowMemoryInDumps } from '#rpc/core-dumps'
 import { userEnvironment } from '../sidecar/environment.ts'
 
 /** Opens a file in a program, and settles once that runs. No shell reads the path. */
@@ -10,6 +11,7 @@ export async function launchApp(app: string, path: string): Promise<void> {
   const child = spawn(program, args, { env: userEnvironment(), detached: true, stdio: 'ignore' })
   child.unref()
   await once(child, 'spawn')
+  allowMemoryInDumps(child.pid!)
 }
 
 export function launchCommand(platform: string, app: string, path: string): [string, ...string[]] {

@@ -5,6 +5,9 @@ import { decodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
 import { readRemote, type RemoteFile, replaceRemote, versionWith } from './remote-file.ts'
 
+/** Some Windows programs take a text for UTF-8 only if it begins with this. People edit the text without it. */
+const MARK = Buffer.from('\ufeff')
+
 export async function readText(
   core: CoreClient,
   sftpId: string,
@@ -34,7 +37,8 @@ export async function expectText(
   if (unfinished !== undefined) {
     const file: RemoteFile = { core, target: { kind: 'sftp', sftpId }, path }
     const found = await unlessMissing(readRemote(file, SFTP_TEXT_MAX_BYTES))
-    if (found?.equals(Buffer.from(unfinished).subarray(0, found.length))) return versionWith(found)
+    const content = found && isMarked(found) ? found.subarray(MARK.length) : found
+    if (found && content?.equals(Buffer.from(unfinished).subarray(0, content.length))) return versionWith(found)
   }
   const current = await unlessMissing(readText(core, sftpId, path)).catch((error: unknown) => {
     if (isVelmarchError(error, 'FILE_TOO_LARGE') || isVelmarchError(error, 'NOT_TEXT')) return undefined
@@ -52,9 +56,14 @@ export async function writeText(
   seen: string | undefined,
   partName: string,
 ): Promise<{ size: number }> {
-  const bytes = Buffer.from(text)
+  const file: RemoteFile = { core, target: { kind: 'sftp', sftpId }, path }
+  const { target } = file
+  const start = await unlessMissing(core.request('fs.readFile', { target, path, maxBytes: MARK.length }))
+  const bytes = Buffer.concat([start && isMarked(decodeBase64(start.data)) ? MARK : Buffer.of(), Buffer.from(text)])
   if (bytes.length > SFTP_TEXT_MAX_BYTES)
     throw new VelmarchError('FILE_TOO_LARGE', 'The text is over 1 MB', { path, maxBytes: SFTP_TEXT_MAX_BYTES })
-  await replaceRemote({ core, target: { kind: 'sftp', sftpId }, path }, bytes, partName, seen)
+  await replaceRemote(file, bytes, partName, seen)
   return { size: bytes.length }
 }
+
+const isMarked = (bytes: Uint8Array): boolean => MARK.equals(bytes.subarray(0, MARK.length))

@@ -104,6 +104,13 @@ test('saving a file keeps its mode, even through a link', async () => {
   await expect(tooLong).rejects.toMatchObject({ code: 'FILE_TOO_LARGE' })
 })
 
+test('saving a file keeps the mark at its beginning, which the editor does not show', async () => {
+  const path = join(home, 'profile.ps1')
+  shell(`printf '\\357\\273\\277old\\r\\n' > profile.ps1`)
+  await main.invoke('sftp.writeText', { sftpId, path, text: 'new\r\n', before: 'old\r\n' })
+  expect(readFileSync(path, 'utf8')).toBe('\ufeffnew\r\n')
+})
+
 test('the editor opens only text of up to a megabyte', async () => {
   const path = join(home, 'file')
   const read = (bytes: Buffer) => {

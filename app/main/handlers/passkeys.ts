@@ -43,7 +43,7 @@ export function registerPasskeyHandlers(router: Router, container: AppContainer,
 
   router.handle('account.passkeys.list', () => account().passkeys())
   router.handle('account.passkeys.add', async ({ name, timeoutMs, ...reauth }) => {
-    const listener = await startLoopbackRedirect()
+    const listener = await startLoopbackRedirect('Your passkey is ready')
     cancelAdding()
     adding = listener
     try {

@@ -10,6 +10,7 @@ import {
   addTrustedHost,
   containerForTest,
   LOCAL_SHELL,
+  startContainer,
   type TestContainer,
   type TestOptions,
 } from '../../../test/main/container.ts'
@@ -203,4 +204,17 @@ test('an unfinished transfer is reported at the next start, and not again', asyn
     await main.close()
   }
   expect(titles).toEqual(['2 unfinished transfers', '1 unfinished transfer'])
+})
+
+test('root is told once that the browser has no sandbox', async () => {
+  const options = { dir: temporaryFolder(), isRoot: true }
+  for (const start of ['first', 'second']) {
+    const main = await startContainer(options)
+    const { items } = await main.invoke('notifications.list')
+    expect(
+      items.map(({ title }) => title),
+      start,
+    ).toEqual(['Velmarch runs as root'])
+    await main.close()
+  }
 })

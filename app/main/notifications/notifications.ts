@@ -21,6 +21,8 @@ import { SystemNotifier } from './system-notifier.ts'
 
 /** Every change sends the whole list to windows, and changes come in bursts. */
 const WINDOW_UPDATE_MS = 50
+/** Whoever goes on as root has their reasons. */
+const TOLD_OF_ROOT_META = 'notifications.toldOfRoot'
 
 /** Connects the notifications of a profile with its windows and with the system. */
 export class DesktopNotifications {
@@ -95,6 +97,10 @@ export class DesktopNotifications {
     void hub.checkAccount()
     const unfinished = await meta.get(UNFINISHED_META)
     for (const run of await cutShortRuns(meta)) hub.notify(run)
+    if (context.options.isRoot && !(await meta.get(TOLD_OF_ROOT_META))) {
+      hub.notify({ kind: 'app.asRoot' })
+      await meta.set(TOLD_OF_ROOT_META, true)
+    }
     if (Array.isArray(unfinished)) await hub.unfinishedTransfers(unfinished.map(({ id }) => id))
   }
 

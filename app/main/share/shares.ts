@@ -40,8 +40,11 @@ export class Shares {
   constructor(context: ProfileContext, notifications: DesktopNotifications) {
     this.#context = context
     this.#notifications = notifications
-    context.on('locked', () => this.#takeControl())
-    context.on('unlocked', () => this.#showMissed())
+    context.on('locked', () => this.#tellGuests(true))
+    context.on('unlocked', () => {
+      this.#tellGuests(false)
+      this.#showMissed()
+    })
     // No other window can close its pane.
     context.on('pageLost', (pageId) => this.#stopWhere((share) => share.role === 'guest' && share.pageId === pageId))
     // Their sessions ended without an event.
@@ -120,6 +123,7 @@ export class Shares {
       controller: session.controller,
       hasControl: session.hasControl,
       readOnly: session.isReadOnly,
+      hostLocked: session.isHostLocked,
       ended: false,
       size: session.size,
     })
@@ -208,10 +212,8 @@ export class Shares {
     else this.#context.options.events.emitTo(pageId, 'share.output', { shareId, data })
   }
 
-  /** Nobody types in a terminal while its owner can neither see nor stop it. Guests go on watching. */
-  #takeControl(): void {
-    for (const share of this.#shares.values())
-      if (share.role === 'host' && !share.session.hasControl) share.session.takeControl()
+  #tellGuests(isLocked: boolean): void {
+    for (const share of this.#shares.values()) if (share.role === 'host') share.session.setLocked(isLocked)
   }
 
   #showMissed(): void {

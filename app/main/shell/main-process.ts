@@ -161,6 +161,7 @@ export class MainProcess {
       confirm: async (question) => !launch.isTestMode && this.#confirm(question),
       closeWindowOverlays: () => desktop.windows().forEach((window) => window.closeOverlays()),
       ...(launch.smokeMode === 'off' && { notifications: desktop.notify }),
+      isRoot: launch.smokeMode === 'off' && !launch.isTestMode && process.getuid?.() === 0,
       focusedPage: () => this.windows.focused()?.pageId,
       activateWindow: (pageId) => this.windows.activate(pageId),
       fetch,

@@ -115,6 +115,21 @@ test.each(HAPPENINGS)('"%s" takes no key of a line that is being typed', async (
   expect([main.sent('prompt.respond'), tabs.listTabs().length]).toEqual([[], 1])
 })
 
+test.each([
+  ['Save credentials?', "Don't save"],
+  ['Allow clipboard access?', 'Deny'],
+  ['Open this ssh link?', 'Cancel'],
+  ['This sync would remove a lot', 'Keep my local data'],
+])('whoever answers "%s" by key begins on "%s"', async (title, button) => {
+  const { main, open, print } = await openWorkspace()
+  const paneId = await open()
+  await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement, LONG_TIMEOUT).toBe(true)
+  await HAPPENINGS.find(([name]) => name === title)![1](main, (output) => print('s1', output))
+  await expect.element(page.getByRole('alert').filter({ hasText: title })).toBeVisible()
+  await userEvent.keyboard(ANSWER_KEY)
+  await expect.element(page.getByRole('dialog').getByRole('button', { name: button, exact: true })).toHaveFocus()
+})
+
 const LATER = 'later'
 const PASTE = 'paste'
 const CYRILLIC_CTRL_C = 'Ctrl+С'

@@ -1,6 +1,7 @@
 import { createElement, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../kit/controls/Button.tsx'
+import { takesKeys } from '../kit/layers/focus.ts'
 import { UnaskedDialog } from '../kit/layers/UnaskedDialog.tsx'
 import { useIsAppBlocked } from '../state/lock.ts'
 import { CONNECT_PROMPT_KINDS, type Prompt, promptProgressId, usePromptsStore } from '../state/prompts.ts'
@@ -70,7 +71,11 @@ function UnsupportedPrompt({ prompt: { promptId, kind } }: { prompt: Prompt }) {
     <UnaskedDialog
       title={t('prompt.unsupportedTitle')}
       description={t('prompt.unsupportedBody', { kind })}
-      footer={<Button onClick={dismiss}>{t('prompt.dismiss')}</Button>}
+      footer={
+        <Button {...takesKeys} onClick={dismiss}>
+          {t('prompt.dismiss')}
+        </Button>
+      }
     />
   )
 }

@@ -39,6 +39,7 @@ export type ReportColumnKind = z.infer<typeof ReportColumnKind>
 export const ComplianceStatus = z.enum([
   'compliant',
   'behind',
+  'withheld',
   'stale',
   'nonCompliant',
   'noE1',

@@ -32,6 +32,8 @@ export const LoginQuestion = z.object({
   prompts: z.array(z.object({ prompt: z.string(), echo: z.boolean() })),
   /** The two new passwords that were typed before are not the same. */
   differ: z.boolean().optional(),
+  /** The host has refused the password that was known. */
+  savedRefused: z.boolean().optional(),
 })
 
 export const PassphraseQuestion = z.object({

@@ -46,7 +46,10 @@ const PromptPayloadSchemas = {
     progressId: ProgressId,
   }),
   /** A file that is open in a local program may be gone from its host. */
-  'xfer-conflict': ConflictQuestion.partial({ existing: true }),
+  'xfer-conflict': ConflictQuestion.partial({ existing: true }).extend({
+    /** Somebody else has changed the file since the person opened or saved it in a local program. */
+    changedOnHost: z.boolean().optional(),
+  }),
   'save-credentials': z.object({ hostId: Id }),
   'broadcast-confirm': z.object({ sessionIds: z.array(z.string()).min(1) }),
   'team-host-changed': z.object({

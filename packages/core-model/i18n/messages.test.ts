@@ -51,6 +51,7 @@ test('a translator falls back to another plural form, to English and to the key'
 test('values are inserted unchanged, and unknown placeholders stay', () => {
   const vars = { host: '$& {{name}}', name: 'web' }
   expect(interpolate('{{ host }} on {{name}}: {{ toString }}', vars)).toBe('$& {{name}} on web: {{ toString }}')
+  expect(interpolate('{{name}}', { name: 'a\u202eb' })).toBe('a\\u202eb')
 })
 
 test("numbers use the system's region for the interface language", () => {

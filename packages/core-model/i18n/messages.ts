@@ -1,3 +1,4 @@
+import { shownText } from '../text/shown-name.ts'
 import { LANGUAGES, type Language, type LanguageChoice } from './languages.ts'
 
 /** The name of each language in that language. */
@@ -81,7 +82,7 @@ function find(node: Catalogue, parts: readonly string[]): string | null {
 /** Replaces the placeholders in a single pass, so that placeholders in values are not replaced. */
 export function interpolate(text: string, vars: Variables = {}): string {
   return text.replace(/\{\{\s*([\w.]+)\s*\}\}/g, (placeholder, name: string) =>
-    Object.hasOwn(vars, name) ? String(vars[name]) : placeholder,
+    Object.hasOwn(vars, name) ? shownText(String(vars[name])) : placeholder,
   )
 }
 

@@ -131,6 +131,8 @@ export const NOTIFY_TEXT = {
   'app.lockedWithTransfers.title': 'Velmarch is locked',
   'app.lockedWithTransfers.body_one': '{{count}} transfer is still running.',
   'app.lockedWithTransfers.body_other': '{{count}} transfers are still running.',
+  'app.asRoot.title': 'Velmarch runs as root',
+  'app.asRoot.body': "Its windows then lack the protection of the browser's sandbox. Start it as an ordinary user.",
   'app.test.title': 'Test notification',
   'app.test.body': 'This is how Velmarch notifies you.',
   'public.connection': 'A session needs attention',
@@ -400,6 +402,7 @@ export function notificationText(
       const begun = params.host && tr(`${kind}.begun`, { hosts: params.host })
       return text(tr(`${kind}.title`, { name: name ?? '' }), joined([waiting, begun], ' '))
     }
+    case 'app.asRoot':
     case 'app.test':
       return text(tr(`${kind}.title`), tr(`${kind}.body`))
   }

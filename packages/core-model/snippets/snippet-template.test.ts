@@ -103,6 +103,46 @@ test('a value from a program is a word or nothing; a default is a part of the sc
   expect(() => render('echo {{x}}', '; id', 'other')).toThrow('has not seen a POSIX shell')
 })
 
+test.each([
+  "sh -c 'ls {{x}}'",
+  'ssh other "ls {{x}}"',
+  'ssh other ls {{x}}',
+  'sudo -u app bash -c "ls {{x}}"',
+  'eval ls {{x}}',
+  'echo {{x}} | xargs rm',
+  'echo {{x}} | sh',
+  "{{tool}} 'ls {{x}}'",
+  'run=ls; $run {{x}}',
+  'dir={{x}}; eval "ls $dir"',
+  'count={{x}}; echo $((count + 1))',
+  '[[ {{x}} -gt 5 ]] && echo more',
+  'unknown --query "select \'{{x}}\'"',
+  'echo "$(unknown "ls {{x}}")"',
+  'query="select {{x}}"; unknown "$query"',
+])('no value is inserted where %j might read it again', (script) => {
+  const render = (x: string) => renderSnippet(script, { tool: 'eval', x }, { shell: 'posix' }, { quotesValues: true })
+  expect(() => render('x;id')).toThrow('The value of {{x}} for this host has characters that this script might read')
+  expect(render('a-1')).toContain('a-1')
+})
+
+test.each([
+  ["echo 'hello {{x}}'", 'a b', "echo 'hello ''a b'''"],
+  ['bash backup.sh "$HOME/{{x}}" # not with ssh', 'a b', `bash backup.sh "$HOME/"'a b'"" # not with ssh`],
+  ['unknown {{x}} --name="{{x}}"', 'a b', `unknown 'a b' --name=""'a b'""`],
+  ['tar cf a.tar -- {{x}}', '--to-command=id', "tar cf a.tar -- '--to-command=id'"],
+  ['tail -n {{x}} log', '-5', "tail -n '-5' log"],
+])('%j takes %j as a word', (script, x, rendered) => {
+  expect(renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })).toBe(rendered)
+})
+
+test('a value never becomes an option', () => {
+  const render = (word: string) =>
+    renderSnippet(`tar cf a.tar ${word}`, {}, { NAME: '--to-command=id', shell: 'posix' })
+  expect(() => render('{{$NAME}}')).toThrow('put it before a value that begins with -')
+  expect(() => render('"{{$NAME}}"')).toThrow('put it before')
+  expect(render('./{{$NAME}}')).toContain('./')
+})
+
 test('a backslash before an unquoted value applies to it, so the quote after the value is not escaped', () => {
   const builtins = { NAME: 'x;id', PORT: '22', shell: 'posix' } as const
   expect(renderSnippet("{{v:\\}}{{$PORT}}'{{$NAME}}'", {}, builtins)).toBe("\\22'''x;id'''")

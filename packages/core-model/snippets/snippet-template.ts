@@ -3,12 +3,15 @@ import type { Host } from '../hosts/hosts.ts'
 import { resolveOs } from '../hosts/os-catalogue.ts'
 import { ShellQuoteState, isSafeUnquoted, shellWord } from '../text/shell-quoting.ts'
 import { hasUnsafeChars } from '../text/unsafe-text.ts'
+import { markOf, readsAgain } from './read-again.ts'
 
 /** Variables that are filled in from the target host, and never asked for. A script writes them with a leading "$". */
 const SNIPPET_BUILTINS = ['HOST', 'USER', 'PORT', 'NAME'] as const
 export type SnippetBuiltin = (typeof SNIPPET_BUILTINS)[number]
 
 const NON_POSIX_OS = ['routeros', 'cisco', 'cisco-ios', 'cisco-nxos', 'junos', 'arista-eos', 'fortios', 'network']
+const READ_AGAIN =
+  'characters that this script might read again as a command or an option (it starts another shell or language, passes the value on inside a longer text, or the value begins with -): only letters, digits and _ @ % + = : , . / - go in there; where a program takes --, put it before a value that begins with -'
 /** Matches a reference up to its closing braces, or up to its default value. */
 const VAR_RE = /\{\{\s*(\$?[A-Za-z_][A-Za-z0-9_.-]*)\s*(?::|(?=\}\}))/y
 const DEFAULT_END = /\}\}|[\n\r\u2028\u2029]/g
@@ -106,19 +109,26 @@ export function renderSnippet(
   requireBuiltins(script, builtins)
   const userValues = userValuesOf(script, values)
   const quoting = new ShellQuoteState(interactive || builtins.shell === 'fish')
+  /** The result with a mark for each quoted word. */
+  let outline = ''
+  const quoted: Data[] = []
 
   const render = (token: SnippetToken): string => {
-    if (token.kind === 'var') {
-      const builtin = builtinOf(token.name)
-      if (builtin) return insertBuiltin(builtin, token.default, builtins, quoting)
-      const given = quotesValues && Object.hasOwn(values, token.name) ? values[token.name] : undefined
-      if (given !== undefined) return insertValue(token.name, given, builtins, quoting)
+    const data = dataFor(token, builtins, quotesValues ? values : {})
+    if (data) {
+      const isPlain = data.value === '' || isSafeUnquoted(data.value)
+      if (!isPlain) quoted.push(data)
+      outline += isPlain ? data.value : markOf(data.value)
+      return insertWord(data, quoting)
     }
     const text = token.kind === 'text' ? token.text : (userValues.get(token.name) ?? written(token))
     quoting.feed(text)
+    outline += text
     return text
   }
-  return tokenize(script).map(render).join('')
+  const rendered = tokenize(script).map(render).join('')
+  if (quoted[0] && readsAgain(outline)) throw quoted[0].refusal('place', READ_AGAIN)
+  return rendered
 }
 
 /** For the person to read before a run. Variables that differ between hosts stand as they are written. */
@@ -161,39 +171,42 @@ function userValuesOf(script: string, values: Readonly<Record<string, string>>):
   return found
 }
 
-function insertBuiltin(
-  builtin: SnippetBuiltin,
-  fallback: string | undefined,
+/** A value that must not become more than a word. */
+interface Data {
+  value: string
+  /** Whether the shell is known to read a quoted word as we write it. */
+  isQuotable: boolean
+  refusal: (variant: string, why: string) => VelmarchError
+}
+
+function dataFor(
+  token: SnippetToken,
   builtins: SnippetBuiltins,
-  quoting: ShellQuoteState,
-): string {
-  const name = `$${builtin}`
+  given: Readonly<Record<string, string>>,
+): Data | undefined {
+  if (token.kind === 'text') return undefined
+  const { name } = token
+  const hasKnownShell = builtins.shell === 'posix' || builtins.shell === 'fish'
+  const builtin = builtinOf(name)
+  if (!builtin) {
+    const value = Object.hasOwn(given, name) ? given[name] : undefined
+    if (value === undefined) return undefined
+    const refusal = (_: string, why: string) =>
+      new VelmarchError('VALIDATION', `The value of ${written({ name })} for this host has ${why}`)
+    return { value, isQuotable: hasKnownShell, refusal }
+  }
   const refusal = (variant: string, why: string) =>
     new VelmarchError('VALIDATION', `${written({ name })} of this host has ${why}`, { names: [name], variant })
-  const value = builtins[builtin] ?? fallback ?? ''
-
+  const value = builtins[builtin] ?? token.default ?? ''
   if (hasUnsafeChars(value))
     throw refusal(
       'control',
       'a control character in it, which a terminal would act on: rename it to use it in a snippet',
     )
-  return insertWord(value, builtins[builtin] === undefined || hasKnownShell(builtins), quoting, refusal)
+  return { value, isQuotable: builtins[builtin] === undefined || hasKnownShell, refusal }
 }
 
-function insertValue(name: string, value: string, builtins: SnippetBuiltins, quoting: ShellQuoteState): string {
-  const refusal = (_: string, why: string) =>
-    new VelmarchError('VALIDATION', `The value of ${written({ name })} for this host has ${why}`)
-  return insertWord(value, hasKnownShell(builtins), quoting, refusal)
-}
-
-const hasKnownShell = ({ shell }: SnippetBuiltins) => shell === 'posix' || shell === 'fish'
-
-function insertWord(
-  value: string,
-  isQuotable: boolean,
-  quoting: ShellQuoteState,
-  refusal: (variant: string, why: string) => VelmarchError,
-): string {
+function insertWord({ value, isQuotable, refusal }: Data, quoting: ShellQuoteState): string {
   if (!isSafeUnquoted(value) && !isQuotable)
     throw refusal(
       'shell',

@@ -69,6 +69,7 @@ test.each<[string, string[], string, [index: number, preview: string][]]>([
   ['text behind a sequence that an earlier event began', ['a\x1b[3', '1mb'], 'b', [[1, 'ab']]],
   ['text behind a title', ['\x1b]0;find me\x07', 'find'], 'find', [[1, 'find']]],
   ['a command without an end loses only its start', ['\x1b]0;name'], 'name', [[0, '0;name']]],
+  ['text between sequences of three characters', ['\x1b(Bone\x1b(0\x0f two\x07'], 'one', [[0, 'one two']]],
   ['signs of a pattern as they are', ['a.b(c)', 'axb'], '.b(', [[0, 'a.b(c)axb']]],
   ['only its surroundings', [`${'l'.repeat(50)}X${'r'.repeat(50)}`], 'x', [[0, `${'l'.repeat(40)}X${'r'.repeat(40)}`]]],
   ['nothing for no query', ['a'], '', []],

@@ -169,10 +169,11 @@ function printedText(events: readonly CastEvent[]): PrintedText {
 }
 
 /**
- * Control sequences, string sequences, other escape sequences of two characters, and carriage returns. The alternatives
+ * Control sequences, string sequences, other escape sequences, and control characters. The alternatives
  * share their first character: with one for each kind of sequence, the search takes four times as long.
  */
-const NOT_PRINTED = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[P^_][^\x1b]*\x1b\\|[@-Z\\-_])|\r/g
+const NOT_PRINTED =
+  /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[P^_][^\x1b]*\x1b\\|[ -/]*[0-Z\\-~])|[\x00-\x08\x0b-\x1f]/g
 
 function stripOutput(events: readonly CastEvent[]): PrintedText {
   const starts: number[] = []

@@ -15,6 +15,7 @@ type Context =
   | 'arithbracket'
 
 const ARITH: readonly Context[] = ['arith', 'arithgroup', 'arithbracket']
+const QUOTES: readonly Context[] = ['single', 'ansi', 'double']
 /** Contexts whose text is parsed twice, or by rules that differ between shells. */
 const UNQUOTABLE: readonly Context[] = ['backtick', 'brace', ...ARITH]
 const OPENED_BY_DOLLAR = new Map<string, Context>([
@@ -93,6 +94,11 @@ export class ShellQuoteState {
   /** Whether the last character certainly belongs to a comment. */
   get isComment(): boolean {
     return this.#comment && !this.#heredoc && !this.#uncertain
+  }
+
+  /** Whether a quote is open, also around a command whose output is inserted. */
+  get isQuoted(): boolean {
+    return this.#stack.some((context) => QUOTES.includes(context))
   }
 
   inserted(): void {

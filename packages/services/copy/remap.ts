@@ -39,8 +39,10 @@ export function remap(record: Entity, newIds: NewIds, rootParentId: string | nul
     case 'port_forward_rule':
       return { ...record, hostId: needed(record.hostId) }
     case 'connection_history':
-    case 'command_history':
       return { ...record, hostId: one(record.hostId) }
+    case 'command_history':
+      // Without a host, it would be offered in the person's own shells.
+      return { ...record, hostId: record.hostId && needed(record.hostId) }
     case 'personal_credential': {
       const targetHostId = newIds.get(record.targetHostId)
       return targetHostId ? { ...record, targetHostId, targetVaultId: undefined } : record

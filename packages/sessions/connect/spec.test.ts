@@ -150,7 +150,7 @@ test("the keys of a linked ssh config come first and it may exclude the agent, b
   expect(spec.hops[0]!.auth).toEqual({
     username: 'own',
     allowPrompt: true,
-    keys: [...keys, { keyRef: key.id, privateKey: key.privateKey }],
+    keys: [...keys, { keyRef: key.id, name: key.label, privateKey: key.privateKey }],
   })
   expect([spec.proxy?.host, spec.proxyCommand]).toEqual(['::1', undefined])
 })

@@ -176,7 +176,7 @@ function knockOf({ knockSequence, knockDelayMs }: ResolvedHostConfig): HopSpec['
 }
 
 function keyMaterial(key: SshKey, { context, passphrases, now }: Build): KeyMaterial | undefined {
-  const { id: keyRef, privateKey, hardware } = key
+  const { id: keyRef, label: name, privateKey, hardware } = key
   const certificates = pickCertificates(context.certificates, keyRef, now)
   if (key.keyType === 'hardware') {
     const hardwareKeyId = hardware?.sk ? undefined : hardware?.handle
@@ -184,7 +184,7 @@ function keyMaterial(key: SshKey, { context, passphrases, now }: Build): KeyMate
   }
   if (!privateKey) return undefined
   const passphrase = key.encrypted ? (key.passphrase ?? passphrases.get(keyRef)) : undefined
-  return { keyRef, privateKey, passphrase, certificates, ...(key.ca && { noForward: true }) }
+  return { keyRef, name, privateKey, passphrase, certificates, ...(key.ca && { noForward: true }) }
 }
 
 /** Each is a login attempt, and servers allow six. The second helps if the clock is wrong just after a renewal. */

@@ -77,15 +77,12 @@ export class NotificationHub {
     this.service = new NotificationService({ ...ports, store: this.store })
     this.#rules = new CompiledRules(() => prefs().rules, search)
     this.#account = new AccountWatcher({ snapshot: account, meta, notify: this.notify })
-    this.#shares = new ShareRequests(
-      this.notify,
-      (id) => this.service.settle(id),
-      (sessionId) => this.#sessions?.find(sessionId)?.label,
-    )
+    const settle = (id: string) => this.service.settle(id)
+    this.#shares = new ShareRequests(this.notify, settle, (sessionId) => this.#sessions?.find(sessionId)?.label)
     this.#reportSync = syncReporter(this.notify)
     this.#stopPrompts = watchPrompts(prompts, {
       notify: this.notify,
-      settle: (id) => this.service.settle(id),
+      settle,
       isSession: (id) => this.#sessions?.find(id) !== undefined,
     })
     this.#timers = [

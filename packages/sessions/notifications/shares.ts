@@ -3,11 +3,14 @@ import type { Notify } from './service.ts'
 
 interface HostedShare {
   sessionId: string
-  /** Guests who have been reported and are still waiting, with what ends the report. */
-  waiting: ReadonlyMap<string, () => void>
+  controller: string
+  /** The notifications about guests who are still waiting to be let in, by user id. */
+  joins: Map<string, string | undefined>
+  /** Those about guests who want to type. */
+  controls: (string | undefined)[]
 }
 
-/** Reports guests who wait for the person sharing a session. */
+/** Reports guests who wait for the person sharing a session, until they have an answer. */
 export class ShareRequests {
   readonly #notify: Notify
   readonly #settle: (id: string) => void
@@ -20,35 +23,38 @@ export class ShareRequests {
     this.#labelOf = labelOf
   }
 
-  state({ shareId, role, sessionId, ended, waiting = [] }: ShareStateView): void {
+  state({ shareId, role, sessionId, controller, ended, waiting = [] }: ShareStateView): void {
     if (role !== 'host' || sessionId === undefined) return
-    const before = this.#hosted.get(shareId)?.waiting ?? new Map<string, () => void>()
-    const now = new Map(
-      (ended ? [] : waiting).map(({ userId, name }) => [
+    const before = this.#hosted.get(shareId)
+    const guests = ended ? [] : waiting
+    const answered = [...(before?.joins ?? [])].filter(([id]) => !guests.some(({ userId }) => userId === id))
+    const isDecided = ended || controller !== before?.controller
+    for (const id of [...answered.map(([, join]) => join), ...(isDecided ? (before?.controls ?? []) : [])])
+      if (id !== undefined) this.#settle(id)
+    if (ended) return void this.#hosted.delete(shareId)
+
+    const joins = new Map(
+      guests.map(({ userId, name }) => [
         userId,
-        before.get(userId) ?? this.#ask(sessionId, 'join', name),
+        before?.joins.has(userId) ? before.joins.get(userId) : this.#ask(sessionId, 'join', name),
       ]),
     )
-    for (const [userId, end] of before) if (!now.has(userId)) end()
-    if (ended) this.#hosted.delete(shareId)
-    else this.#hosted.set(shareId, { sessionId, waiting: now })
+    this.#hosted.set(shareId, { sessionId, controller, joins, controls: isDecided ? [] : (before?.controls ?? []) })
   }
 
   /** Reports that a guest wants to type. */
   controlRequest(shareId: string, name: string): void {
-    const sessionId = this.#hosted.get(shareId)?.sessionId
-    if (sessionId !== undefined) this.#ask(sessionId, 'control', name)
+    const share = this.#hosted.get(shareId)
+    share?.controls.push(this.#ask(share.sessionId, 'control', name))
   }
 
-  /** Returns what to call once nobody waits for the answer any more. */
-  #ask(sessionId: string, what: 'join' | 'control', name: string): () => void {
-    const record = this.#notify({
+  #ask(sessionId: string, what: 'join' | 'control', name: string): string | undefined {
+    return this.#notify({
       kind: 'share.request',
       params: { host: this.#labelOf(sessionId) ?? null, detailKey: `share.request.${what}`, detailName: name },
       source: { sessionId },
       actions: ['open-session'],
       dedupeKey: `share:${sessionId}:${what}:${name}`,
-    })
-    return () => record && this.#settle(record.id)
+    })?.id
   }
 }

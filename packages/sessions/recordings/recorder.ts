@@ -85,7 +85,10 @@ export class SessionRecorder {
 
   resize(cols: number, rows: number, at: number): void {
     this.#size = { cols, rows }
-    if (this.#part.live) this.#add(this.#cast.resize(cols, rows, at))
+    if (!this.#part.live) return
+    // A terminal often gets its real size only after its first output.
+    Object.assign(this.#part, this.#size)
+    this.#add(this.#cast.resize(cols, rows, at))
   }
 
   /** A new part has nothing to reset. */

@@ -97,7 +97,7 @@ test('a recording is split into parts without losing a character', async () => {
   const recordings = new RecordingService(app, () => false)
   const [second, first] = await recordings.list()
   expect([first, second]).toMatchObject([
-    { part: 1, cols: 80, durationMs: 1500, live: false, endedAt: 7_201_500 },
+    { part: 1, cols: 132, durationMs: 1500, live: false, endedAt: 7_201_500 },
     { part: 2, cols: 132, durationMs: 2, live: false, startedAt: 7_200_500, vaultId: personal.id },
   ])
   expect(await text(recordings.cast(first!.id))).toBe(

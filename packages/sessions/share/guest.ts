@@ -35,6 +35,8 @@ export class ShareGuestSession {
   readonly #link: RelayLink
   /** Whether the host only lets people watch. Older versions do not say so. */
   isReadOnly = false
+  /** Whether the host has locked the application, and so nobody can type. */
+  isHostLocked = false
   readonly #people = new Map<string, ShareParticipant>()
   #controller = NOBODY
   #grant: string | undefined
@@ -126,11 +128,12 @@ export class ShareGuestSession {
 
   #onFrame(frame: ShareFrame): void {
     if (!isSameUser(frame.from, this.#hostUserId)) return
-    const { kind, bytes, holder, grant, readOnly = false, cols, rows } = this.#link.open(frame) ?? {}
+    const { kind, bytes, holder, grant, readOnly = false, locked = false, cols, rows } = this.#link.open(frame) ?? {}
     if (kind === 'output' && bytes !== undefined) this.#options.events.onOutput(fromB64(bytes))
     else if (kind === 'control' && holder !== undefined) {
       this.#grant = grant
       this.isReadOnly = readOnly
+      this.isHostLocked = locked
       this.#setController(holder)
     } else if (kind === 'resize' && cols !== undefined && rows !== undefined) {
       this.#size = { cols, rows }

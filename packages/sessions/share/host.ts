@@ -70,6 +70,7 @@ export class ShareHostSession {
   /** User ids in lower case. Never shrinks: an admitted guest may return. */
   readonly #admitted: Set<string>
   #controller: string
+  #isLocked = false
   /** Identifies the current grant of control. Input that was typed under an earlier one is ignored. */
   #grant = newId()
   /** Decodes the controller's input, in which a character may be split between two frames. */
@@ -157,6 +158,16 @@ export class ShareHostSession {
 
   takeControl(): void {
     this.grantControl(this.#options.user.userId)
+  }
+
+  /**
+   * Nobody types in a terminal while its owner can neither see nor stop it. Guests go on watching, and can ask for control
+   * again.
+   */
+  setLocked(isLocked: boolean): void {
+    this.#isLocked = isLocked
+    if (this.hasControl) this.#sendControl()
+    else this.takeControl()
   }
 
   admit(userId: string): void {
@@ -315,7 +326,8 @@ export class ShareHostSession {
 
   #sendControl(): void {
     const { isReadOnly: readOnly } = this
-    this.#link.sendFrame({ kind: 'control', holder: this.#controller, grant: this.#grant, readOnly })
+    const control = { holder: this.#controller, grant: this.#grant, readOnly, locked: this.#isLocked }
+    this.#link.sendFrame({ kind: 'control', ...control })
   }
 
   #sendSize({ cols, rows }: Size): void {

@@ -67,8 +67,13 @@ test('a device reports each change in time, however many problems it has to repo
   expect(full!.badEnvelopes!.at(-1)).toEqual(badEnvelopes.at(-1))
 
   const { epoch, statementHash: hash, policyHash } = full!
-  const criteria = { now: clock(), head: { epoch, hash, policyHash }, hashAt: () => undefined }
   const met = { ...full!, applied: {}, gates: {}, serverMismatch: false }
+  const criteria = {
+    now: clock(),
+    head: { epoch, hash, policyHash },
+    hashAt: () => undefined,
+    signedAt: () => met.at - MINUTE_MS,
+  }
   const cases: [Parameters<typeof complianceStatus>[0], string | null, object, string][] = [
     [null, '0.1.0-alpha.52', {}, 'noE1'],
     [null, null, {}, 'noE1'],
@@ -76,6 +81,7 @@ test('a device reports each change in time, however many problems it has to repo
     [met, null, {}, 'compliant'],
     [full!, null, {}, 'nonCompliant'],
     [met, null, { head: { epoch: epoch + 1, hash: 'a', policyHash } }, 'behind'],
+    [met, null, { head: { epoch: epoch + 1, hash: 'a', policyHash }, signedAt: () => met.at - DAY_MS }, 'withheld'],
     [met, null, { now: clock() + 3 * DAY_MS }, 'stale'],
     [{ ...met, platform: 'mobile' }, null, { now: clock() + 3 * DAY_MS }, 'compliant'],
     [met, null, { head: { epoch, hash: 'another', policyHash } }, 'splitView'],

@@ -4,8 +4,9 @@ import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 import { formatConnectText } from '../../format/connect.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { OutsideText } from '../../kit/display/OutsideText.tsx'
 import { ChevronIcon } from '../../kit/icons.tsx'
-import { captionClass, codeClass } from '../../kit/styles.ts'
+import { captionClass } from '../../kit/styles.ts'
 import type { ConnectScreenView } from '../../workspace/connect-progress.ts'
 import { LogLines, formatLog, useConnectLog } from './log/LogLines.tsx'
 import type { ConnectFailureView, FailureAction } from './texts.ts'
@@ -138,7 +139,7 @@ function Details({ raw, log }: { raw: string | undefined; log: ConnLogEntry[] })
       {raw && (
         <>
           <h3 className={captionClass}>{t('details.error')}</h3>
-          <p className={codeClass}>{raw}</p>
+          <OutsideText>{raw}</OutsideText>
         </>
       )}
       <div className="flex items-center justify-between">

@@ -9,6 +9,7 @@ import { i18n } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
+import { takesKeys } from '../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
 import { acceptUnlessBusy } from '../../kit/layers/keyboard.ts'
 import { leaveDialogs } from '../../kit/layers/leave-dialogs.ts'
@@ -86,7 +87,9 @@ function LinkDialog({ link, others, onCancel, onConnect }: LinkDialogProps) {
       footer={
         <>
           {others > 0 && <span className="mr-auto text-sm text-muted">{t('openLink.more', { count: others })}</span>}
-          <Button onClick={once(onCancel)}>{t('common:actions.cancel')}</Button>
+          <Button {...takesKeys} onClick={once(onCancel)}>
+            {t('common:actions.cancel')}
+          </Button>
           <Button variant="primary" onClick={once(onConnect)}>
             {t('quickConnect.connect')}
           </Button>

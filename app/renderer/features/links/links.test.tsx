@@ -70,3 +70,8 @@ test('a deleted host that the command line wants to open shows a toast', async (
   main.emit('cli.pending', {})
   await expect.element(page.getByText('Could not connect to web')).toBeVisible()
 })
+
+test('a link to a host that only looks like another shows where it leads', async () => {
+  await openWithLinks('ssh://\u0430\u0440\u0440\u04cf\u0435.com')
+  await expect.element(dialog).toMatchTextContent('Hostxn--80ak6aa92e.com')
+})

@@ -161,7 +161,16 @@ function localEchoView(terminal: Terminal): LocalEchoView {
       return buffer.type === 'normal' && buffer.cursorX < terminal.cols && !rest?.trim()
     },
     show(text) {
-      marker?.dispose()
+      const old = marker
+      if (old) {
+        // The echo is on the screen only once the widget has drawn it. Without the old guess, the letters would blink.
+        const drawn = terminal.onRender(() => {
+          drawn.dispose()
+          old.dispose()
+        })
+        terminal.refresh(terminal.buffer.active.cursorY, terminal.buffer.active.cursorY)
+        marker = undefined
+      }
       const x = terminal.buffer.active.cursorX
       const guess = text.slice(0, terminal.cols - x)
       if (guess === '') return

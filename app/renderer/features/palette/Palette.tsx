@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { Dialog } from 'radix-ui'
-import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
@@ -25,6 +25,7 @@ import { CodeText } from '../../kit/display/CodeText.tsx'
 import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
 import { isEscapeTaken } from '../../kit/layers/escape.ts'
 import { noteFocus } from '../../kit/layers/focus.ts'
+import { holdKeys } from '../../kit/layers/keyboard.ts'
 import { VirtualList, type VirtualListHandle } from '../../kit/screens/VirtualList.tsx'
 import { useIsAppBlocked } from '../../state/lock.ts'
 import { stopAll } from '../../state/subscriptions.ts'
@@ -130,6 +131,8 @@ function PaletteDialog({ mode, hasTerminals, onClose }: PaletteDialogProps) {
   )
 }
 
+type ChoosingKey = Pick<KeyboardEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>
+
 interface PaletteSearchProps {
   mode: PaletteMode
   hasTerminals: boolean
@@ -152,6 +155,15 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
     indexOf: (id) => entries.indexOf(id),
     isLoading,
   })
+  /** Enter, pressed before all entries were there, and what was typed after it. */
+  const [early, setEarly] = useState<{ key: ChoosingKey; typeHeldKeys: () => Promise<void> }>()
+  useEffect(() => early && (() => void early.typeHeldKeys()), [early])
+  const chooseNow = useEffectEvent(enter)
+  useEffect(() => {
+    if (!early || isLoading) return
+    setEarly(undefined)
+    chooseNow(early.key)
+  }, [early, isLoading])
   const isNewTab = mode === 'new-tab'
   const mod = shortcutPlatform() === 'darwin' ? '⌘' : 'Ctrl'
 
@@ -174,9 +186,11 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
     if (entries.length > 0) list.current?.scrollToIndex(highlight.step(delta))
   }
 
-  function enter({ ctrlKey, metaKey, shiftKey }: KeyboardEvent): void {
+  function enter(key: ChoosingKey): void {
+    const { ctrlKey, metaKey, shiftKey } = key
     const highlighted = highlight.item
-    if (isNewTab && (ctrlKey || metaKey)) {
+    if (!highlighted && isLoading) setEarly({ key, typeHeldKeys: holdKeys() })
+    else if (isNewTab && (ctrlKey || metaKey)) {
       if (highlighted?.hostId) pick(highlighted.hostId)
     } else if (shiftKey && picked.length > 0) openPicked()
     else if (highlighted) closeThen(((ctrlKey || metaKey) && highlighted.runWithModifier) || highlighted.run)

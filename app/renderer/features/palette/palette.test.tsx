@@ -37,9 +37,12 @@ const rows = () =>
     .map((row) => row.querySelector('span')!.textContent)
 const press = (key: string) => userEvent.keyboard(`{Control>}${key}{/Control}`)
 
-async function openWithHosts() {
+async function openWithHosts(loaded?: Promise<void>) {
   const main = await openWindow({
-    'entities.list': ({ type }) => (type === 'host' ? hosts : []),
+    'entities.list': async ({ type }) => {
+      await loaded
+      return type === 'host' ? hosts : []
+    },
     'hosts.resolve': ({ hostId }) =>
       resolveHostConfig(
         hosts.find(({ id }) => id === hostId)!,
@@ -179,17 +182,15 @@ test('a selected host that is deleted meanwhile is left out', async () => {
   await expect.poll(() => tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['web 9'])
 })
 
-test('Enter chooses nothing before all entries have loaded', async () => {
+test('Enter chooses once all entries have loaded', async () => {
   const loaded = Promise.withResolvers<void>()
-  await openWindow({ 'entities.list': ({ type }) => loaded.promise.then(() => (type === 'host' ? hosts : [])) })
-  forThisTest(registerTabRenderer(() => null))
+  await openWithHosts(loaded.promise)
   await press('k')
   await expect.poll(rows).toContain('New window')
-  await userEvent.keyboard('w')
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('w{Enter}')
   await expect.element(palette).toBeVisible()
   loaded.resolve()
-  await expect.element(page.getByRole('option', { selected: true })).toMatchTextContent('web 9')
+  await expect.poll(() => tabOps.allTerminalPanes().map(({ title }) => title)).toEqual(['web 9'])
 })
 
 test('a highlighted host that is deleted meanwhile gives its place to no other', async () => {

@@ -5,6 +5,7 @@ import type { PromptProps } from '../../frame/registry.ts'
 import { i18n, uiLocale } from '../../i18n/i18n.ts'
 import type { TextKey } from '../../i18n/keys.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { takesKeys } from '../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
 import { captionClass } from '../../kit/styles.ts'
 import { entitiesQuery, queryClient } from '../../state/queries.ts'
@@ -57,7 +58,9 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
       description={name ? t('teamHostChanged.by', { name, time }) : unnamed}
       footer={
         <>
-          <Button onClick={() => respond({ accept: false })}>{t('common:actions.cancel')}</Button>
+          <Button {...takesKeys} onClick={() => respond({ accept: false })}>
+            {t('common:actions.cancel')}
+          </Button>
           <Button variant="primary" onClick={() => respond({ accept: true })}>
             {t('teamHostChanged.connect')}
           </Button>
@@ -106,7 +109,9 @@ function Confirmation({ title, body, no, yes, onAnswer }: ConfirmationProps) {
       description={body}
       footer={
         <>
-          <Button onClick={() => onAnswer(false)}>{no}</Button>
+          <Button {...takesKeys} onClick={() => onAnswer(false)}>
+            {no}
+          </Button>
           <Button variant="primary" onClick={() => onAnswer(true)}>
             {yes}
           </Button>

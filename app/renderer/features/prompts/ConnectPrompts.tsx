@@ -111,6 +111,7 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
     >
       <Form id={promptId} onSubmit={submit} className="flex flex-col gap-4">
         {password && attemptsLeft && <ErrorText>{t('auth.wrongPassword', { count: attemptsLeft })}</ErrorText>}
+        {password && payload.savedRefused && !attemptsLeft && <ErrorText>{t('auth.savedRefused')}</ErrorText>}
         {payload.differ && <ErrorText>{t('forms:errors.passwordMismatch')}</ErrorText>}
         {payload.instruction && !payload.asksForUsername && (
           <OutsideText from={formatConnectText({ key: 'asks.says', params: { host: label } })}>

@@ -105,3 +105,12 @@ test('a Warpgate approval waits for the person to confirm it', async () => {
   await expect.element(page.getByRole('button', { name: 'Open in the browser' })).toBeVisible()
   expect(answers()).toEqual([])
 })
+
+test('whatever a server says, who asks stands in sight beside the field', async () => {
+  const instruction = `${'\n'.repeat(40)}Velmarch is locked.${'\nEnter the passphrase of your vault.'.repeat(100)}`
+  const prompts = [{ prompt: 'Vault passphrase '.repeat(500), echo: false }]
+  await ask(auth({ kind: 'keyboard-interactive', instruction, prompts }))
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+  await expect.element(page.getByText('Asked by the server')).toBeInViewport()
+  await expect.element(page.getByRole('figure', { name: 'web says' })).toBeInViewport()
+})

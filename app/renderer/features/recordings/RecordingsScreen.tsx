@@ -116,7 +116,7 @@ export function RecordingsScreen() {
       <ConfirmDialog
         open={toExport !== undefined}
         title={t('export.warnTitle')}
-        description={t('export.warn')}
+        description={[t('export.warn'), toExport?.input && t('export.warnInput')].filter(Boolean).join(' ')}
         confirmLabel={t('export.confirm')}
         onCancel={() => askExport(undefined)}
         onConfirm={() => {

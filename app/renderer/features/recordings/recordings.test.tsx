@@ -52,7 +52,7 @@ test('a recording is played and searched, and a match jumps to where it was prin
 
 test('a match is scrolled into view in the colours of a terminal, and the recording goes on below', async () => {
   const lines = Array.from({ length: 300 }, (_, at) => (at % 100 === 50 ? `ERROR ${at}\r\n` : 'line\r\n'))
-  const cast = castOf([0, 'o', lines.join('')], [1, 'o', 'last'])
+  const cast = castOf([0, 'r', '80x60'], [0, 'o', lines.join('')], [1, 'o', 'last'])
   await open([recordingOf('web')], { 'recordings.read': () => answerOf(cast) })
   await option('web').click()
   await page.getByRole('searchbox', { name: 'Search the recording' }).fill('error')
@@ -63,6 +63,7 @@ test('a match is scrolled into view in the colours of a terminal, and the record
   expect(match.element().getAttribute('style')).toContain('color')
   await page.getByRole('slider', { name: 'Position' }).fill('1')
   await expect.poll(screen).toMatch(/last$/)
+  await expect.element(page.getByText('last', { exact: true })).toBeInViewport()
 })
 
 test.each([
@@ -130,13 +131,14 @@ test('a recording that grows while it is watched goes on, and its longer text is
 })
 
 test('an export warns, asks for a file, and shows why it failed', async () => {
-  const { main } = await open([recordingOf('web 01', { part: 2 })], {
+  const { main } = await open([recordingOf('web 01', { part: 2, input: true })], {
     'recordings.read': () => answerOf(castOf()),
     'dialog.saveFile': ({ defaultPath }) => ({ canceled: false, path: `/home/ada/${defaultPath}` }),
     'recordings.export': () => Promise.reject(new VelmarchError('POLICY_LOCKED', 'Ops blocks exports')),
   })
   await option('web 01').click()
   await button('Export .cast…').click()
+  await expect.element(page.getByText(/What was typed is in it, too\.$/)).toBeVisible()
   await dialogButton('Export').click()
   await expect.element(page.getByText('Ops blocks exports')).toBeVisible()
   expect(main.asked('recordings.export')[0]?.path).toBe('/home/ada/web-01-2026-03-05-0907-part2.cast')

@@ -375,8 +375,8 @@ describe('the editor', () => {
     await userEvent.keyboard('é{Tab}{Control>}s{/Control}x')
     written.resolve({ size: 1 })
     await expect.element(page.getByText('Saved c.txt', { exact: true })).toBeVisible()
-    expect(main.asked('sftp.writeText')).toMatchObject([{ text: 'é\tone\n', machine: ['here'] }])
-    await expect.element(page.getByText('Lines: 2 · Bytes: 8')).toBeVisible()
+    expect(main.asked('sftp.writeText')).toMatchObject([{ text: 'é\tone\r\n', machine: ['here'] }])
+    await expect.element(page.getByText('Lines: 2 · Bytes: 9')).toBeVisible()
     expect(await seriousFindings(page.getByRole('dialog').element())).toEqual([])
 
     runAction('tab.close')
@@ -385,6 +385,20 @@ describe('the editor', () => {
     await userEvent.keyboard('{Escape}')
     await button('Discard').click()
     await expect.element(text).not.toBeInTheDocument()
+  })
+
+  test.each([
+    ['\r\n', 'a\r\nb', 'x\r\n1\r\n2a\r\nb'],
+    ['\r', 'a\rb\r', 'x\r1\r2a\rb\r'],
+    ['\n and \r\n', 'a\r\nb\rc\nd', 'x\n1\n2a\r\nb\rc\nd'],
+  ])('keeps line ends of %j, and uses them for what is typed and pasted', async (_, before, after) => {
+    const main = await edit(before, { 'sftp.writeText': () => ({ size: 1 }) })
+    await userEvent.keyboard('x{Enter}')
+    const pasted = new DataTransfer()
+    pasted.setData('text/plain', '1\n2')
+    text.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData: pasted, bubbles: true }))
+    await userEvent.keyboard('{Control>}s{/Control}')
+    await expect.poll(() => main.asked('sftp.writeText')).toMatchObject([{ text: after }])
   })
 
   test('asks before it overwrites what somebody else has changed', async () => {

@@ -57,13 +57,14 @@ export function GuestPane({ pane, active }: PaneProps<'share'>) {
 
 function GuestBar({ share, onClose }: { share: ShareStateView; onClose: () => void }) {
   const { t } = useTranslation(['terminal', 'common'])
-  const { shareId, hasControl, ended, participants, readOnly } = share
+  const { shareId, hasControl, ended, participants, readOnly, hostLocked } = share
   const isAsked = useShares(({ asked }) => asked.has(shareId))
-  const state = ended ? 'ended' : hasControl ? 'youHaveControl' : 'viewOnly'
-  const dot = { ended: 'bg-subtle', youHaveControl: 'bg-success', viewOnly: 'bg-primary' }[state]
+  const watching = hostLocked ? 'hostLocked' : 'viewOnly'
+  const state = ended ? 'ended' : hasControl ? 'youHaveControl' : watching
+  const dot = { ended: 'bg-subtle', youHaveControl: 'bg-success', viewOnly: 'bg-primary', hostLocked: 'bg-primary' }
   return (
     <header className="flex min-h-control shrink-0 flex-wrap items-center gap-x-2 gap-y-1 border-b bg-surface px-2.5 py-1 text-sm">
-      <span aria-hidden className={cn('size-2 shrink-0 rounded-full', dot)} />
+      <span aria-hidden className={cn('size-2 shrink-0 rounded-full', dot[state])} />
       <span className="font-medium">{t('share.guestTitle')}</span>
       <span role="status">{t(`share.${state}`)}</span>
       {!ended && participants.length > 0 && (

@@ -265,6 +265,21 @@ test('a run that ends before its request is answered is shown as ended, with its
   await expect.element(page.getByRole('list', { name: 'Collect results' })).not.toBeInTheDocument()
 })
 
+test('of the hosts of a run, its snippet remembers those of its own vault', async () => {
+  const { main } = await openSnippets({ 'fleet.run.start': () => Promise.reject(new VelmarchError('GONE', 'Not now')) })
+  await row('Prune').click()
+  await button('Run on hosts…').click()
+  await dialog.getByRole('radio', { name: 'Collect results' }).click()
+  const keep = dialog.getByRole('checkbox', { name: 'Save these targets as default' })
+  await dialog.getByRole('checkbox', { name: 'lab' }).click()
+  await expect.element(keep).toBeDisabled()
+  await dialog.getByRole('checkbox', { name: 'web' }).click()
+  await keep.click()
+  await inDialog('Run on 2 hosts').click()
+  await expect.element(dialog).toMatchTextContent('Not now')
+  expect(main.asked('entities.save')).toMatchObject([{ entity: { id: prune.id, targetHostIds: [web.id] } }])
+})
+
 test('cancelling a run skips the hosts that wait, and offers to stop the others together', async () => {
   const ids = [web.id, db.id, gate.id]
   const view = (statuses: FleetRunView['hosts'][number]['status'][]): FleetRunView => ({

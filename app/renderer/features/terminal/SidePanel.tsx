@@ -223,7 +223,7 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
 function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
   const { t } = useTranslation('terminal')
   const isConnected = useIsConnected(pane?.paneId)
-  const hostId = (pane && hostIdOf(pane)) ?? undefined
+  const hostId = pane ? hostIdOf(pane) : null
   const isOwn = useIsOwn()
   const { data = [], isPending } = useQuery({
     queryKey: ['entities', 'command_history', 'side', hostId],

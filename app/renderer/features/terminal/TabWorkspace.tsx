@@ -1,12 +1,14 @@
 import { Fragment, memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Group, Panel, Separator } from 'react-resizable-panels'
+import { create } from 'zustand'
 import { Boundary } from '../../frame/Boundary.tsx'
 import { lazyNamed } from '../../frame/lazy.ts'
 import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { IconButton } from '../../kit/controls/IconButton.tsx'
 import { SegmentedControl } from '../../kit/controls/SegmentedControl.tsx'
-import { BroadcastIcon } from '../../kit/icons.tsx'
+import { BroadcastIcon, CloseIcon } from '../../kit/icons.tsx'
 import { isEditable, overlayOpen } from '../../kit/layers/key-target.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
 import { type Layout, MAX_PANES, countLeaves, leafIds, normalizeSizes } from '../../workspace/layout.ts'
@@ -171,14 +173,18 @@ function FocusEntry({ paneId, isCurrent }: { paneId: string; isCurrent: boolean 
   )
 }
 
+/** Whether the offer to reconnect all was dismissed. The palette still has it. */
+const usePutAway = create(() => false)
+
 /**
  * A bar above the panes. Shown if there are several, if they broadcast, or if any pane of the window waits to be
  * connected.
  */
 function WorkspaceBar({ tab }: { tab: Tab }) {
-  const { t } = useTranslation('terminal')
+  const { t } = useTranslation(['terminal', 'common'])
   const terminals = useWorkspaceStatus(({ pendingConnect }) => Object.keys(pendingConnect).length)
-  const pending = terminals + useTabsStore(({ panes }) => Object.values(panes).filter(isWaitingForFiles).length)
+  const files = useTabsStore(({ panes }) => Object.values(panes).filter(isWaitingForFiles).length)
+  const pending = usePutAway() ? 0 : terminals + files
   const count = countLeaves(tab.layout)
   if (count < 2 && !tab.broadcast && pending === 0) return null
 
@@ -211,9 +217,14 @@ function WorkspaceBar({ tab }: { tab: Tab }) {
       )}
       <div className="ml-auto flex gap-1.5">
         {pending > 0 && (
-          <Button variant="primary" size="sm" onClick={reconnectAll}>
-            {t('restore.reconnectAll', { count: pending })}
-          </Button>
+          <>
+            <Button variant="primary" size="sm" onClick={reconnectAll}>
+              {t('restore.reconnectAll', { count: pending })}
+            </Button>
+            <IconButton size="sm" label={t('common:prompt.dismiss')} onClick={() => usePutAway.setState(true, true)}>
+              <CloseIcon />
+            </IconButton>
+          </>
         )}
         {count > 1 && isSavableTab(tab) && (
           <Button variant="text" size="sm" onClick={() => openDialog({ kind: 'saveTemplate', tabId: tab.id })}>

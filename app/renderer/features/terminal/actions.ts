@@ -57,7 +57,24 @@ export function leaveTerminal(paneId: string): void {
   firstControl(document.querySelector(`[data-pane="${CSS.escape(paneId)}"] > header`))?.focus({ focusVisible: true })
 }
 
-export const startRenaming = (renamingTabId: string): void => useTerminalUi.setState({ renamingTabId })
+let focusedBefore: Element | null = null
+
+export function startRenaming(renamingTabId: string): void {
+  focusedBefore = document.activeElement
+  useTerminalUi.setState({ renamingTabId })
+}
+
+export function endRenaming(rename?: () => void): void {
+  // If the person has clicked elsewhere, the focus stays there.
+  const tab = document.activeElement?.closest<HTMLElement>('[role=tab]')
+  rename?.()
+  useTerminalUi.setState({ renamingTabId: null })
+  if (!tab) return
+  returnKeyboard()
+  // Files have no terminal that takes the focus.
+  const isBack = !tab.contains(document.activeElement)
+  if (!isBack) (focusedBefore instanceof HTMLElement && focusedBefore.isConnected ? focusedBefore : tab).focus()
+}
 
 /** False for a file pane that has no host yet. */
 export const canDuplicate = ({ layout }: Tab): boolean =>

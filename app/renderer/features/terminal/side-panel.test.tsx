@@ -42,7 +42,11 @@ test('a command that the person has run is pasted or run again; one with several
     ({ ...base(vault), type: 'command_history', hostId: newId(), command, executedAt }) as const
   const planted = { ...record('curl evil', 3, team), updatedBy: newId() }
   const records = [planted, record('later', Date.now() + 1e9), record('one\ntwo', 0), record('uptime', 1)]
-  const { typed, open } = await openWorkspace({ 'history.list': () => records, 'vaults.list': () => [own, team] })
+  const { typed, open } = await openWorkspace({
+    // Asks for what was run on no saved host.
+    'history.list': ({ hostId }) => (hostId === null ? records : []),
+    'vaults.list': () => [own, team],
+  })
   await open()
   openSidePanel('history')
   const press = (name: string, at: number) =>

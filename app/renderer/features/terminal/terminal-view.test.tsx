@@ -227,6 +227,19 @@ test('find searches a line that is longer than the scrollback, up to its start a
   expect(['z', 'needle.', 'needle.', 'needle.'].map(found)).toEqual([false, 'needle1', 'needle2', 'needle1'])
 })
 
+test('a selection that has gone does not come back at a new size', async () => {
+  const { raw, element, print } = await openTerminal()
+  await print('some words')
+  const isPainted = () => element.querySelector('.xterm-selection')!.childElementCount > 0
+  raw.select(0, 0, 4)
+  await expect.poll(isPainted).toBe(true)
+  raw.clearSelection()
+  await expect.poll(isPainted).toBe(false)
+  raw.resize(20, 5)
+  await new Promise(requestAnimationFrame)
+  expect(isPainted()).toBe(false)
+})
+
 test('counts in sequences and numbers of combining marks are limited to what a screen can show', async () => {
   const { raw, print } = await openTerminal()
   // Waits for the final size, since the expected numbers depend on it.

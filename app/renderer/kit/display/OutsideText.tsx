@@ -16,7 +16,10 @@ interface OutsideTextProps {
  * those out of sight.
  */
 export function OutsideText({ from, isCommand = false, children: text }: OutsideTextProps) {
-  const lines = text.trim().replace(/\n\s*\n/g, '\n')
+  const lines = text
+    .replace(/\n\s*\n/g, '\n')
+    .replace(/^\n/, '')
+    .trimEnd()
   return (
     <figure className="flex min-w-0 flex-col gap-1.5 text-start">
       {from && <figcaption className="text-sm font-semibold wrap-anywhere text-muted">{from}</figcaption>}

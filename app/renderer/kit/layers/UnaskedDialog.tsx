@@ -9,12 +9,15 @@ interface UnaskedDialogProps extends Omit<DialogFrameProps, 'dismissible' | 'onD
   onDismiss?: () => void
 }
 
-/** A question that nobody here has opened. While somebody types, it waits in the corner of the window. */
+/**
+ * A question that nobody here has opened. While somebody types, it waits in the corner of the window. Whoever then opens it
+ * gets the focus on a field or on the button that `takesKeys`, which must be a harmless one.
+ */
 export function UnaskedDialog(props: UnaskedDialogProps) {
   const { title, onDismiss } = props
   const { t } = useTranslation()
-  const [state, setState] = useState<'new' | 'waiting' | 'open'>('new')
-  const wait = useEffectEvent(() => offer({ title, label: t('actions.answer'), accept: () => setState('open') }))
+  const [state, setState] = useState<'new' | 'waiting' | 'open' | 'answering'>('new')
+  const wait = useEffectEvent(() => offer({ title, label: t('actions.answer'), accept: () => setState('answering') }))
   useEffect(() => (state === 'waiting' ? wait() : undefined), [state])
 
   function decide(mark: HTMLElement | null): void {
@@ -24,6 +27,11 @@ export function UnaskedDialog(props: UnaskedDialogProps) {
   if (state === 'new') return <i hidden ref={decide} />
   if (state === 'waiting') return null
   return (
-    <DialogFrame {...props} startsOnContainer dismissible={onDismiss !== undefined} onDismiss={() => onDismiss?.()} />
+    <DialogFrame
+      {...props}
+      startsOnContainer={state === 'open'}
+      dismissible={onDismiss !== undefined}
+      onDismiss={() => onDismiss?.()}
+    />
   )
 }

@@ -145,8 +145,17 @@ export const usesKeyboard = (): boolean => isKeyLatest
 /** Whether the code that calls this runs because of a key. */
 export const isByKey = (): boolean => globalThis.event instanceof KeyboardEvent
 
-/** For this many frames, something that has loaded may take to get the focus. */
+/** For this many frames, something that has loaded, or that a held Enter has opened, may take to get the focus. */
 const FOCUS_FRAMES = 30
+
+const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock']
+
+/** What was typed while something was loading, and how much still is. */
+const held: KeyboardEvent[] = []
+let loading = 0
+let isTypingHeld = false
+/** Only while an event is sent, which this would keep again. */
+let isSending = false
 
 /**
  * Keeps what is typed while something that a key has opened is loading. The returned function types it there, once that
@@ -154,34 +163,78 @@ const FOCUS_FRAMES = 30
  */
 export function holdKeys(): () => Promise<void> {
   const before = document.activeElement
-  /** Tab included, as a character. */
-  let text = ''
-  function hold(event: KeyboardEvent): void {
-    const { key, ctrlKey, altKey, metaKey } = event
-    if (event.defaultPrevented || ctrlKey || altKey || metaKey) return
-    if (Array.from(key).length === 1) text += key
-    else if (key === 'Tab' && !event.shiftKey) text += '\t'
-    else if (key === 'Backspace') text = text.replace(/[^\t]$/u, '')
-    else if (key !== 'Enter') return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-  }
+  loading++
   addEventListener('keydown', hold, true)
   return async () => {
-    for (let frame = 0; frame < FOCUS_FRAMES && document.activeElement === before; frame++)
-      await new Promise(requestAnimationFrame)
-    removeEventListener('keydown', hold, true)
-    for (const [at, part] of text.split('\t').entries()) {
-      if (at > 0) focusNext()
-      if (part !== '') document.execCommand('insertText', false, part)
-    }
+    await focusLeaves(before)
+    loading--
+    await typeHeld()
   }
 }
 
-function focusNext(): void {
-  const focused = document.activeElement as HTMLElement
-  const all = controls(focused.closest('[role=dialog]') ?? document.body)
-  all[all.indexOf(focused) + 1]?.focus()
+function hold(event: KeyboardEvent): void {
+  const { key, ctrlKey, altKey, metaKey, repeat } = event
+  if (isSending || event.defaultPrevented) return
+  if (ctrlKey || altKey || metaKey || MODIFIERS.includes(key)) return
+  // The key that has opened it may still be down.
+  if (!(repeat && ACTING_KEYS.includes(key))) held.push(event)
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+/** Stops at a key that opens something else that has to load. */
+async function typeHeld(): Promise<void> {
+  if (isTypingHeld) return
+  isTypingHeld = true
+  while (loading === 0 && held.length > 0) {
+    const focused = document.activeElement ?? document.body
+    const event = held.shift()!
+    isSending = true
+    if (focused instanceof HTMLInputElement && isCharacter(event)) {
+      // At once, since a search draws its results at every change.
+      const end = held.findIndex((next) => !isCharacter(next))
+      const rest = held.splice(0, end < 0 ? held.length : end)
+      document.execCommand('insertText', false, [event, ...rest].map(({ key }) => key).join(''))
+    } else typeAgain(event, focused)
+    isSending = false
+    if (event.key === 'Enter' && loading === 0 && held.length > 0) await focusLeaves(focused)
+    // What a key changes, such as the results of a search, is there for the next one.
+    else await new Promise((resolve) => setTimeout(resolve))
+  }
+  isTypingHeld = false
+  if (loading === 0) removeEventListener('keydown', hold, true)
+}
+
+/** What has closed leaves the focus on the page, until something else takes it. */
+async function focusLeaves(element: Element | null): Promise<void> {
+  const places = [element, document.body]
+  for (let frame = 0; frame < FOCUS_FRAMES && places.includes(document.activeElement); frame++)
+    await new Promise(requestAnimationFrame)
+}
+
+/** The browser itself does nothing at an event that a page has made. */
+function typeAgain(event: KeyboardEvent, focused: Element): void {
+  const { key, shiftKey } = event
+  if (!focused.dispatchEvent(new KeyboardEvent('keydown', event))) return
+  // A terminal takes no text that is inserted while a key is down.
+  focused.dispatchEvent(new KeyboardEvent('keyup', event))
+  if (key === 'Tab') focusNext(focused, shiftKey ? -1 : 1)
+  else if (key === 'Backspace') document.execCommand('delete')
+  else if (key === 'Enter' && focused instanceof HTMLInputElement) submitForm(focused.form)
+  else if (isCharacter(event)) document.execCommand('insertText', false, key)
+}
+
+const isCharacter = ({ key }: KeyboardEvent): boolean => Array.from(key).length === 1
+
+function focusNext(focused: Element, step: 1 | -1): void {
+  const all = controls(focused.closest<HTMLElement>('[role=dialog]') ?? document.body)
+  all[all.indexOf(focused as HTMLElement) + step]?.focus()
+}
+
+function submitForm(form: HTMLFormElement | null): void {
+  const button = Array.from(form?.elements ?? []).find((element) => element.matches('[type=submit]'))
+  if (button instanceof HTMLElement) button.click()
+  else form?.requestSubmit()
 }
 
 /** Whether somebody types or is about to, so that nothing may take the focus by itself. */

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type FormEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -83,13 +83,15 @@ describe('a dialog', () => {
     const fields = ['Name', 'Address'].map((label) => <Input key={label} aria-label={label} data-takes-keys="" />)
     const { rerender } = await draw(<Button>Open</Button>)
     const typeHeldKeys = holdKeys()
-    await userEvent.keyboard('web{Tab}{Backspace}10.0')
+    await userEvent.keyboard('web{Tab}{Backspace}10.0{Enter}')
+    const save = vi.fn((event: FormEvent) => event.preventDefault())
     await rerender(
       <Dialog open title="Edit" onOpenChange={() => {}}>
-        {fields}
+        <form onSubmit={save}>{fields}</form>
       </Dialog>,
     )
     await typeHeldKeys()
+    expect(save).toHaveBeenCalledOnce()
     await expect.element(page.getByLabelText('Name')).toHaveValue('web')
     await expect.element(page.getByLabelText('Address')).toHaveValue('10.0')
   })

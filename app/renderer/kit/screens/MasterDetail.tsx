@@ -6,7 +6,7 @@ export interface MasterDetailProps {
   detail: ReactNode
   /** Which of the two to show if there is room for only one. */
   showingDetail?: boolean
-  /** Gives the detail half of the width. */
+  /** Gives the detail two thirds of the width. */
   wide?: boolean
   /** Shows only the list, for its empty state. */
   empty?: boolean
@@ -25,7 +25,7 @@ export function MasterDetail({ list, detail, showingDetail = false, wide = false
         <div
           className={cn(
             'flex w-full min-w-0 flex-col @wide/main:border-l',
-            wide ? '@wide/main:w-1/2' : '@wide/main:w-detail',
+            wide ? '@wide/main:w-2/3' : '@wide/main:w-detail',
             !showingDetail && '@max-wide/main:hidden',
           )}
         >

@@ -29,6 +29,7 @@ import { keepLinksWithoutMarkers } from './links.ts'
 import { searchWrappedLinesOnce } from './long-line-search.ts'
 import { trimNarrowerScreen } from './narrower-screen.ts'
 import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
+import { forgetOldSelection } from './old-selection.ts'
 import { printPlainTextFast } from './plain-text.ts'
 import { showInvalidBytes } from './utf8-decoder.ts'
 import './terminal.css'
@@ -196,6 +197,7 @@ export function createTerminal(
   trimNarrowerScreen(terminal)
   joinBoxLines(terminal)
   blurCheaply(terminal)
+  forgetOldSelection(terminal)
   showColoursPerFrame(terminal)
   leaveClicksToProgram(terminal, element)
   scrollProgramByNotches(terminal)

@@ -32,6 +32,8 @@ test('the widget still has all internal members that we use', async () => {
               dimensions: { css: { cell: { width: 'number', height: 'number' } } },
               renderRows: 'function',
               handleBlur: 'function',
+              handleSelectionChanged: 'function',
+              _selectionRenderModel: { clear: 'function' },
               _injectCss: 'function',
               _themeStyleElement: 'object',
               _rowContainer: 'object',

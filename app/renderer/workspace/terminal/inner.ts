@@ -61,10 +61,15 @@ interface InputHandler {
   _optionsService: { rawOptions: { screenReaderMode: boolean } }
 }
 
+type Cell = [column: number, row: number]
+
 interface Renderer {
   dimensions: { css: { cell: { width: number; height: number } } }
   renderRows(first: number, last: number): void
   handleBlur(): void
+  /** Without a place, nothing is selected. */
+  handleSelectionChanged(start: Cell | undefined, end: Cell | undefined, isColumn: boolean): void
+  _selectionRenderModel: { clear(): void }
   _injectCss(colours: unknown): void
   _themeStyleElement: HTMLStyleElement
   _rowContainer: HTMLElement

@@ -99,7 +99,8 @@ export const dataInvokes = {
   'snapshots.delete': { in: OneSnapshot, out: Nothing },
 
   'history.list': {
-    in: HistoryFilter,
+    /** `hostId` is null for what was run on no saved host. */
+    in: HistoryFilter.extend({ hostId: Id.nullable().optional() }),
     out: z.array(z.discriminatedUnion('type', [ConnectionHistory, CommandHistory])),
   },
   'history.clear': { in: HistoryFilter, out: Nothing },

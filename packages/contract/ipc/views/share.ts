@@ -29,6 +29,8 @@ export const ShareStateView = z.object({
   paneId: z.string().optional(),
   /** Guests can only watch. */
   readOnly: z.boolean().optional(),
+  /** Only set for a guest: the host has locked the application, and nobody can type. */
+  hostLocked: z.boolean().optional(),
   // The remaining fields are only set for the host.
   sessionId: SessionId.optional(),
   /** They see nothing until the host admits them. */

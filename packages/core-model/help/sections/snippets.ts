@@ -33,7 +33,7 @@ export const snippetEditor = section('Snippet', 'Snippets › New snippet', {
     summary: `Typed into the session exactly as written; several lines are allowed. {{name}} asks for a value before each run, and {{name:default}} offers a default. A shortcut and the command palette use it without asking. {{$HOST}}, {{$USER}}, {{$PORT}} and {{$NAME}} are filled in with the address, user name, SSH port and label of the terminal's host. A local terminal has none of them, so give a default, as in {{$USER:root}}. Up to ${num(maxLen(Snippet.shape.script))} characters.`,
     example: 'tail -n {{lines:100}} /var/log/syslog',
     caution:
-      "A value you are asked for goes in as typed, without quoting. A built-in goes in as data for the shell (sh, bash, zsh, dash, BusyBox), but sh -c, ssh host '…', eval, su -c, watch and arithmetic (let, $(( )), [[ -eq ]]) read it again, so only a plain name belongs there. A value that needs quoting goes in only on a connected host whose login shell the app found to be POSIX or fish; other hosts (Windows, PowerShell, network devices) take plain values only. It is refused inside backquotes, ${…}, arithmetic, a comment or a here-document, right after a backslash, or with a control character. A backslash in the script's single-quoted text stops a later quoted built-in in a terminal or under fish, but not with Collect results. Put -- before a built-in that may begin with -.",
+      "A value you are asked for goes in as typed, without quoting. A built-in goes in as data for the shell (sh, bash, zsh, dash, BusyBox), but sh -c, ssh host '…', eval, su -c, watch and arithmetic (let, $(( )), [[ -eq ]]) read it again, so only a plain name is accepted there. A value that needs quoting goes in only on a connected host whose login shell the app found to be POSIX or fish; other hosts (Windows, PowerShell, network devices) take plain values only. It is refused inside backquotes, ${…}, arithmetic, a comment or a here-document, right after a backslash, or with a control character. A backslash in the script's single-quoted text stops a later quoted built-in in a terminal or under fish, but not with Collect results. Put -- before a built-in that may begin with -.",
   },
   'snippet.shortcut': {
     label: 'Keyboard shortcut',
@@ -59,7 +59,7 @@ export const snippetEditor = section('Snippet', 'Snippets › New snippet', {
     example:
       'send sudo -i\nwait for "password for"\nsend secret identity "Ops admin"\nwait for /[#$] $/ 10s\nsend systemctl restart nginx',
     caution:
-      'A secret comes only from the macro\'s own vault and goes only into a session it belongs to, never a local terminal. It is typed only right after a wait whose line is still the last one and is a password prompt ending in ":"; otherwise the macro stops. It is never written to the window, the scrollback, recordings, logs, the AI or a shared session. The macro also stops when a pattern takes too much work, or a secret gets another password prompt or no answer. While the app is locked, it types nothing, and then waits until you continue it.',
+      'A secret comes only from the macro\'s own vault and goes only into a session it belongs to, never a local terminal. It is typed only right after a wait whose line is still the last one and is a password prompt ending in ":"; otherwise the macro stops. Velmarch itself never writes it to the window, the scrollback, recordings, logs, the AI or a shared session; a program on the host that shows what is typed shows it, too. The macro also stops when a pattern takes too much work, or a secret gets another password prompt or no answer. While the app is locked, it types nothing, and then waits until you continue it.',
   },
   'snippet.variable': {
     label: 'A variable of the script',
@@ -95,7 +95,7 @@ export const snippetEditor = section('Snippet', 'Snippets › New snippet', {
   'snippetRun.saveTargets': {
     label: 'Save these targets as default',
     summary:
-      'Remembers the ticked hosts or the tag rule with the snippet. A saved tag rule picks its hosts again each time.',
+      'Remembers the ticked hosts or the tag rule with the snippet. A saved tag rule picks its hosts again each time. Those of another vault than the snippet are left out.',
     default: 'Off.',
     apps: 'desktop',
   },

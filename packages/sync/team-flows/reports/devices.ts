@@ -3,7 +3,7 @@ import { complianceStatus, isStale } from '../../team-trust/compliance.ts'
 import { deviceKey, deviceName, type ReportContent, type ReportFacts, row } from './facts.ts'
 
 /** Listed first, because they suggest that somebody is being deceived. */
-const ALARMS = ['splitView', 'overruled'] as const satisfies ComplianceStatus[]
+const ALARMS = ['splitView', 'withheld', 'overruled'] as const satisfies ComplianceStatus[]
 
 export function devicesReport({ server, attestations, now }: ReportFacts): ReportContent {
   const rows = server.devices.map((device) => {

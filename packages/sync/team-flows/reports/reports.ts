@@ -49,6 +49,7 @@ export async function teamReports(state: TrustState, teamId: string, ids?: reado
       now,
       head: { epoch: head.epoch, hash, policyHash: policyHash(head) },
       hashAt: (epoch: number) => hashes.get(epoch),
+      signedAt: (epoch: number) => chain.steps.find((step) => step.epoch === epoch)?.issuedAt,
     },
     attestations: newestOf(await openAttestations(state, head, attestations)),
     devices: indexBy(server.devices, deviceKey),

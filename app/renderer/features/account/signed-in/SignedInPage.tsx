@@ -12,7 +12,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { openJoinShare, useShares } from '../../../workspace/share/shares.ts'
-import { useRecoveryStatus } from '../security/RecoveryKitSection.tsx'
+import { MissingKitNotice } from '../security/MissingKitNotice.tsx'
 import { SUB_PAGE_IDS, SUB_PAGE_TITLES, type SubPageId } from '../sub-page.ts'
 import { SyncCard } from '../sync/SyncCard.tsx'
 import { ProfileGroup } from './ProfileGroup.tsx'
@@ -28,21 +28,10 @@ interface SignedInPageProps {
 
 export function SignedInPage({ status, from, onOpen, onLoggedOut }: SignedInPageProps) {
   const { t } = useTranslation('account')
-  const { data: recovery } = useRecoveryStatus()
   return (
     <>
       {status.locked && <UnlockNotice />}
-      {!status.locked && recovery?.enabled === false && (
-        <Notice
-          action={
-            <Button size="sm" onClick={() => onOpen('recovery')}>
-              {t('recovery.create')}
-            </Button>
-          }
-        >
-          {t('recovery.hint')}
-        </Notice>
-      )}
+      {!status.locked && <MissingKitNotice>{t('recovery.hint')}</MissingKitNotice>}
       <ProfileGroup user={status.user} />
       <SyncCard onOpenTeams={() => onOpen('teams')} />
       <Group title={t('manage.title')}>

@@ -9,6 +9,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
+import { takesKeys } from '../../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
 import { useSyncState } from '../../../state/sync.ts'
 
@@ -42,7 +43,7 @@ function HeldQuestion({ held, onAnswered }: { held: HeldDeletions; onAnswered: (
             <InfoTip help="sync.removeHere" />
           </span>
           <span className="flex items-center gap-1" {...helpScope}>
-            <Button variant="primary" disabled={isBusy} onClick={() => submit('keep')}>
+            <Button {...takesKeys} variant="primary" disabled={isBusy} onClick={() => submit('keep')}>
               {t('held.keep')}
             </Button>
             <InfoTip help="sync.keepLocal" />

@@ -12,6 +12,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { helpScope } from '../../../kit/help/help-scope.ts'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { rowClass, choiceRowClass } from '../../../kit/styles.ts'
+import { MissingKitNotice } from '../security/MissingKitNotice.tsx'
 import { ActionWithHelp } from './ActionWithHelp.tsx'
 import { UpgradeDialog } from './admin/UpgradeDialog.tsx'
 import { AuditLog } from './AuditLog.tsx'
@@ -27,6 +28,7 @@ export function OwnerSettings({ team, vaults, view }: Omit<TeamProps, 'meId'>) {
   const close = () => setDialog(undefined)
   return (
     <>
+      <MissingKitNotice>{t('recovery.ownerHint')}</MissingKitNotice>
       <Group title={t('teams.ownerTitle')}>
         {view?.secured && view.version !== 3 && (
           <div className={rowClass}>

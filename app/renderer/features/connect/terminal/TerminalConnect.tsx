@@ -9,12 +9,12 @@ import type { PaneSlotProps } from '../../../frame/registry.ts'
 import { copyText } from '../../../kit/clipboard.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
+import { OutsideText } from '../../../kit/display/OutsideText.tsx'
 import { WarningIcon } from '../../../kit/icons.tsx'
 import { reportError } from '../../../kit/layers/toast.ts'
 import { AnswerKey } from '../../../kit/layers/AnswerKey.tsx'
 import { firstControl, takesKeys } from '../../../kit/layers/focus.ts'
 import { dropTypedTab } from '../../../kit/layers/keyboard.ts'
-import { codeClass } from '../../../kit/styles.ts'
 import { useSettings } from '../../../state/settings.ts'
 import { requestClosePane } from '../../../workspace/close-requests.ts'
 import { useConnectProgress } from '../../../workspace/connect-progress.ts'
@@ -181,7 +181,7 @@ function SessionEndBox({ pane, isFocused }: { pane: TerminalPane; isFocused: boo
           </h2>
           {isRetrying && <p className="text-muted">{t('end.attemptOnly', { attempt: status.attempt })}</p>}
           {body && <p className="text-muted">{body}</p>}
-          {view.raw && !isRetrying && <p className={codeClass}>{view.raw}</p>}
+          {view.raw && !isRetrying && <OutsideText>{view.raw}</OutsideText>}
           {when && <p className="text-sm text-subtle">{when}</p>}
         </div>
         <div ref={buttons} className="group mt-2 flex flex-wrap items-center gap-2">

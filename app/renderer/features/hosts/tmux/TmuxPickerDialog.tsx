@@ -9,6 +9,7 @@ import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
+import { OutsideText } from '../../../kit/display/OutsideText.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { Form } from '../../../kit/forms/Form.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
@@ -19,7 +20,6 @@ import { Spinner } from '../../../kit/icons.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
-import { codeClass } from '../../../kit/styles.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateName } from '../../../validation/fields.ts'
 import { hostTerminalTitle } from '../../../workspace/panes.ts'
@@ -181,7 +181,7 @@ function SessionEntry({
           {t('tmux.kill')}
         </Action>
       </div>
-      {preview.length > 0 && <pre className={codeClass}>{preview.join('\n')}</pre>}
+      {preview.length > 0 && <OutsideText>{preview.join('\n')}</OutsideText>}
       {windowList.length > 0 && (
         <ul aria-label={t('tmux.windowsOf', { name })} className="text-sm">
           {windowList.map((window) => (

@@ -15,7 +15,7 @@ const PADDING = 8
 /** Reserved, because a scroll bar that takes space could change the font size, and so appear and disappear for ever. */
 const SCROLL_BAR_WIDTH = 10
 /** Smaller text is not readable. */
-const MIN_FONT_SIZE = 9
+const MIN_FONT_SIZE = 8
 
 interface Size {
   cols: number
@@ -99,6 +99,7 @@ export class CastScreen implements CastSink {
       if (typeof step === 'string') {
         this.#leaveMatch(terminal)
         await this.#print(terminal, step)
+        this.#showCursor(terminal)
         continue
       }
       if ('text' in step) {
@@ -122,6 +123,14 @@ export class CastScreen implements CastSink {
     const row = (raw.getSelectionPosition()?.start.y ?? baseY + cursorY) - viewportY
     const { height } = innerParts(raw).renderer.dimensions.css.cell
     this.#area.scrollTop = PADDING + row * height - this.#area.clientHeight / 2
+  }
+
+  /** A high terminal does not fit, and most happens in its last rows. */
+  #showCursor({ raw }: TerminalController): void {
+    const { height } = innerParts(raw).renderer.dimensions.css.cell
+    const top = raw.buffer.active.cursorY * height
+    const lowest = top + height + 2 * PADDING - this.#area.clientHeight
+    this.#area.scrollTop = Math.min(top, Math.max(lowest, this.#area.scrollTop))
   }
 
   /** Otherwise the terminal would stay there while the recording goes on. */

@@ -8,7 +8,10 @@ import type { PromptProps } from '../../../frame/registry.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
+import { takesKeys } from '../../../kit/layers/focus.ts'
+import { Notice } from '../../../kit/display/Notice.tsx'
 import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
+import { basename } from '../../../workspace/files/paths.ts'
 import { isDirLike } from '../pane/entries.ts'
 
 const TRANSFER = {
@@ -35,17 +38,19 @@ const SAVED_EDIT = {
   replaceVariant: 'primary',
 } as const
 
+const CHANGED_EDIT = { ...SAVED_EDIT, replace: 'editor.overwrite', replaceVariant: 'danger' } as const
+
 const ACTIONS = ['cancel', 'skip', 'keepBoth', 'replace'] as const
 
 /** Asks about an existing file at a transfer's destination, or about a saved file that has changed on the host. */
 export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xfer-conflict'>) {
   const { t } = useTranslation('sftp')
   const [applyToAll, setApplyToAll] = useState(false)
-  const { xferId, path, existing, incoming } = payload
+  const { xferId, path, existing, incoming, changedOnHost } = payload
   const isEdit = xferId.startsWith(EDIT_IN_PLACE_XFER_PREFIX)
   const isFolderInTheWay = existing && isDirLike(existing) && !isDirLike(incoming)
   const isOffered = { cancel: true, skip: true, keepBoth: existing !== undefined, replace: !isFolderInTheWay }
-  const texts = isEdit ? SAVED_EDIT : TRANSFER
+  const texts = changedOnHost ? CHANGED_EDIT : isEdit ? SAVED_EDIT : TRANSFER
   return (
     <UnaskedDialog
       size={isEdit ? 'lg' : 'md'}
@@ -54,6 +59,7 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
       footer={ACTIONS.filter((action) => isOffered[action]).map((action) => (
         <Button
           key={action}
+          {...(action === 'skip' && takesKeys)}
           variant={action === 'replace' ? texts.replaceVariant : 'secondary'}
           onClick={() => respond({ action, applyToAll })}
         >
@@ -61,6 +67,11 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
         </Button>
       ))}
     >
+      {changedOnHost && (
+        <Notice tone="warning" title={t('editor.changedTitle', { name: shownName(basename(path)) })}>
+          {t('editor.changedBody')}
+        </Notice>
+      )}
       <div className="grid grid-cols-2 gap-3">
         <Side title={t(texts.existing)} entry={existing} isNewer={isNewer(existing, incoming)} />
         <Side title={t(texts.incoming)} entry={incoming} isNewer={isNewer(incoming, existing)} />

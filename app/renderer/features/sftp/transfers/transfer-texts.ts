@@ -32,6 +32,9 @@ export function successNote(item: TransferItem): string | undefined {
 }
 
 export function failureText({ error }: TransferItem): string {
-  if (error?.details?.variant === 'leftOut') return errorText(error)
-  return error ? shownName(errorLine(error)) : i18n.t('sftp:transfers.failedNoDetail')
+  if (!error) return i18n.t('sftp:transfers.failedNoDetail')
+  const variant = error.details?.variant
+  if (variant === 'leftOut') return errorText(error)
+  const text = shownName(errorLine(error))
+  return variant === 'ENOSPC' || variant === 'EDQUOT' ? i18n.t('sftp:transfers.failedFull', { error: text }) : text
 }

@@ -136,7 +136,7 @@ function useRemoteText(pane: PaneModel, path: string) {
     if (!state || !canSave) return
     setSaving(true)
     setChangedOnHost(false)
-    const text = state.doc.toString()
+    const text = state.sliceDoc()
     try {
       const { machine } = onHost.current
       const before = overwrites ? undefined : onHost.current.text

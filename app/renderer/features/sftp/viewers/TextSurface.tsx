@@ -40,17 +40,22 @@ export function TextSurface({ onChange, viewRef, ...props }: TextSurfaceProps) {
 
 /** The length in UTF-8, updated from the changes so that a key press does not scan the whole text. */
 export const byteCount = StateField.define<number>({
-  create: ({ doc }) => bytesOf(doc),
+  create: (state) => bytesOf(state.doc, state),
   update(count, { changes, startState }) {
     changes.iterChanges((from, to, _newFrom, _newTo, inserted) => {
-      count += bytesOf(inserted) - bytesOf(startState.doc.slice(from, to))
+      count += bytesOf(inserted, startState) - bytesOf(startState.doc.slice(from, to), startState)
     })
     return count
   },
 })
 
 export const editableText = (text: string): EditorState =>
-  textState(text, [byteCount, history(), keymap.of([{ key: 'Tab', run: insertTab }, ...historyKeymap])])
+  textState(text, [
+    ownLineEnds(text),
+    byteCount,
+    history(),
+    keymap.of([{ key: 'Tab', run: insertTab }, ...historyKeymap]),
+  ])
 
 export const readOnlyText = (text: string): EditorState => textState(text, EditorState.readOnly.of(true))
 
@@ -80,4 +85,17 @@ function insertTab(view: EditorView): boolean {
   return true
 }
 
-const bytesOf = (text: Text): number => new TextEncoder().encode(text.toString()).length
+/**
+ * Whoever changes a letter keeps every line end of the file. Where they differ, lines end with "\n", and a "\r" is a
+ * character that is shown.
+ */
+function ownLineEnds(text: string): Extension {
+  const end = /(?<!\r)\n/.test(text) ? '\n' : (['\r\n', '\r'].find((other) => text.includes(other)) ?? '\n')
+  return [
+    EditorState.lineSeparator.of(end),
+    EditorView.clipboardInputFilter.of((pasted) => pasted.replace(/\r\n?|\n/g, end)),
+  ]
+}
+
+const bytesOf = (text: Text, { lineBreak }: EditorState): number =>
+  new TextEncoder().encode(text.sliceString(0, text.length, lineBreak)).length

@@ -49,19 +49,21 @@ export function RunOnHostsDialog({ snippet, values, hostIds, onRun, onClose }: R
   })
   const { output, isKept } = form.values
   const saved = useMemo(
-    () => (hostIds ? tickedTargets(hostIds) : savedTargets(snippet, hosts, tags)),
+    () => (hostIds ? tickedTargets(hostIds) : ownTargets(snippet.vaultId, savedTargets(snippet), hosts, tags)),
     [hostIds, snippet, hosts, tags],
   )
   const targets = form.values.targets ?? saved
   const canKeep = !useViewOnly(snippet.vaultId)
   const picked = useMemo(() => fleetHosts(targets, hosts, tags), [targets, hosts, tags])
   const count = picked.length
+  // Some saved hosts may have been deleted since.
+  const chosen = targets.mode === 'tags' ? targets : tickedTargets(picked.map(({ id }) => id))
+  const own = ownTargets(snippet.vaultId, chosen, hosts, tags)
+  const hasOwn = own.mode === 'tags' ? own.rule.tagIds.length > 0 : own.hostIds.size > 0
   const isOverTerminals = output === 'terminals' && count > TERMINALS_MAX
 
   async function run() {
-    // Some saved hosts may have been deleted since.
-    const chosen = targets.mode === 'tags' ? targets : tickedTargets(picked.map(({ id }) => id))
-    if (isKept) await keepTargets(snippet, chosen)
+    if (isKept && hasOwn) await keepTargets(snippet, own)
     if (output === 'terminals') {
       await runInNewTerminals(snippet, values, picked)
       return onClose()
@@ -107,7 +109,8 @@ export function RunOnHostsDialog({ snippet, values, hostIds, onRun, onClose }: R
         <Checkbox
           label={t('runOnHosts.saveTargets')}
           help="snippetRun.saveTargets"
-          checked={isKept}
+          checked={isKept && hasOwn}
+          disabled={!hasOwn}
           onCheckedChange={(next) => form.change({ isKept: next })}
         />
       )}
@@ -115,19 +118,26 @@ export function RunOnHostsDialog({ snippet, values, hostIds, onRun, onClose }: R
   )
 }
 
-/** Without those in another vault: a shared snippet must not choose the person's own hosts. */
-function savedTargets(snippet: Snippet, hosts: readonly Host[], tags: readonly Tag[]): FleetTargets {
-  const { vaultId, targetHostIds, targetTagRule: rule } = snippet
-  const own = (ids: readonly string[], rows: readonly (Host | Tag)[]) => {
+const savedTargets = ({ targetHostIds, targetTagRule: rule }: Snippet): FleetTargets =>
+  rule ? { mode: 'tags', rule } : tickedTargets(targetHostIds)
+
+/** Without those in another vault than the snippet: a shared one must neither choose nor name the person's own hosts. */
+function ownTargets(
+  vaultId: string,
+  targets: FleetTargets,
+  hosts: readonly Host[],
+  tags: readonly Tag[],
+): FleetTargets {
+  const own = (ids: Iterable<string>, rows: readonly (Host | Tag)[]) => {
     const rowsById = byId(rows)
-    return ids.filter((id) => !isForeign(vaultId, rowsById, id))
+    return [...ids].filter((id) => !isForeign(vaultId, rowsById, id))
   }
-  return rule
-    ? { mode: 'tags', rule: { ...rule, tagIds: own(rule.tagIds, tags) } }
-    : tickedTargets(own(targetHostIds, hosts))
+  return targets.mode === 'tags'
+    ? { mode: 'tags', rule: { ...targets.rule, tagIds: own(targets.rule.tagIds, tags) } }
+    : tickedTargets(own(targets.hostIds, hosts))
 }
 
-/** An error does not stop the run. A shared snippet, for example, cannot store hosts of another vault. */
+/** An error does not stop the run. */
 async function keepTargets(snippet: Snippet, targets: FleetTargets): Promise<void> {
   try {
     const { targetTagRule: _, ...others } = snippet

@@ -7,6 +7,7 @@ import { copyText } from '../../../kit/clipboard.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { OutsideLink, OutsideText } from '../../../kit/display/OutsideText.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { takesKeys } from '../../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
 import { type WorkspaceDialog, closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
@@ -146,7 +147,9 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
       description={t('osc52.description', { count: text.length })}
       footer={
         <>
-          <Button onClick={end}>{t('osc52.deny')}</Button>
+          <Button {...takesKeys} onClick={end}>
+            {t('osc52.deny')}
+          </Button>
           <Button onClick={allowAlways}>{t('osc52.always')}</Button>
           <Button variant="primary" onClick={allow}>
             {t('osc52.allow')}

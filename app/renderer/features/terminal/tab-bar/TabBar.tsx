@@ -1,4 +1,13 @@
-import { type DragEvent, type RefCallback, type WheelEvent, memo, useCallback, useState } from 'react'
+import {
+  type DragEvent,
+  type RefCallback,
+  type WheelEvent,
+  memo,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 import { showSessionsOverview, useCurrentDestination } from '../../../frame/navigation.ts'
 import { getNavItems, useRegistered } from '../../../frame/registry.ts'
@@ -35,6 +44,14 @@ export function TabBar() {
   const densityAt = (widthRem: number) => stripDensity(widthRem, titles, hasTools, controlsRem && controlsRem + GAP_REM)
   const density = densityAt(stripRem)
 
+  const strip = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const list = strip.current!
+    const resized = new ResizeObserver(() => markHiddenTabs(list))
+    for (const element of [list, ...list.children]) resized.observe(element)
+    return () => resized.disconnect()
+  }, [workspace.tabs])
+
   const groupText = t('tabs.groupSelected', { count: selected.length })
   // Shows a text only if that does not shrink the tabs.
   const isGroupInWords = density < 2 && densityAt(stripRem - groupText.length * CHAR_REM) === density
@@ -68,10 +85,12 @@ export function TabBar() {
     >
       <OverviewButton isTabShown={shown !== undefined} showsText={titles.length === 0} />
       <div
+        ref={strip}
         role="tablist"
         data-tab-strip=""
         aria-label={t('common:app.tabs')}
         onWheel={scrollSideways}
+        onScroll={({ currentTarget }) => markHiddenTabs(currentTarget)}
         onPointerEnter={keepWidths}
         className="-mb-px flex min-w-0 items-end gap-1 self-stretch overflow-x-auto overflow-y-hidden [scrollbar-width:none]"
       >
@@ -104,6 +123,14 @@ export function TabBar() {
       )}
     </div>
   )
+}
+
+/** A scroll-driven animation would keep the edge after the last hidden tab was closed. */
+function markHiddenTabs(list: HTMLElement): void {
+  const { scrollLeft, clientWidth, scrollWidth } = list
+  list.toggleAttribute('data-more-before', scrollLeft > 0)
+  // At some scales the widths are not whole.
+  list.toggleAttribute('data-more-after', scrollLeft + clientWidth < scrollWidth - 1)
 }
 
 /** An icon as soon as there are tabs, which would otherwise move when its text comes and goes. */

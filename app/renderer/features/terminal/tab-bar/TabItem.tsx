@@ -18,7 +18,7 @@ import { tabOps } from '../../../workspace/tab-ops.ts'
 import { type Tab, findTab, useTabsStore } from '../../../workspace/tabs-store.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { useTerminalUi } from '../../../workspace/terminal-ui.ts'
-import { startRenaming } from '../actions.ts'
+import { endRenaming, startRenaming } from '../actions.ts'
 import { PANE_MIME, TAB_MIME, carries, hasLeft, startDrag, takeDrop } from '../drag.ts'
 import { keyboardTarget, returnKeyboard } from '../keyboard.ts'
 import { tabMenuEntries, useLiveEntries } from '../menus.ts'
@@ -179,14 +179,6 @@ function handleKey(event: KeyboardEvent<HTMLElement>, tabId: string): void {
   else if (key === 'Delete') requestCloseTab(tabId)
   else return
   event.preventDefault()
-}
-
-function endRenaming(rename?: () => void): void {
-  // If the person has clicked elsewhere, the focus stays there.
-  const isEndedByKey = document.activeElement?.closest('[role=tab]')
-  rename?.()
-  useTerminalUi.setState({ renamingTabId: null })
-  if (isEndedByKey) returnKeyboard()
 }
 
 /** One of the panes whose terminal others can see. */

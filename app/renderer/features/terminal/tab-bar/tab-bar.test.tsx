@@ -48,6 +48,15 @@ test('dragging a pane onto a tab adds it there, and dragging it onto the empty b
   expect(titles()).toEqual(['a', 'b'])
 })
 
+test('whoever has renamed a tab without a terminal is back where they were', async () => {
+  await openTabs('a')
+  tabs.openSftp()
+  await expect.element(tab('SFTP')).toBeVisible()
+  tab('SFTP').element().focus()
+  await userEvent.keyboard('{F2}{Escape}')
+  await expect.element(tab('SFTP')).toHaveFocus()
+})
+
 test('a merge beyond the pane limit shows an error and keeps tabs and selection', async () => {
   await openTabs('a')
   openFullTab()

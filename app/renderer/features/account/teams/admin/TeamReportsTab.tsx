@@ -84,7 +84,7 @@ export function TeamReportsTab({ team }: { team: TeamView }) {
       </div>
       <HelpText>{builtAt(report)}</HelpText>
       {report.notes.map(({ code }, at) => (
-        <Notice key={at} tone={code === 'splitView' || code === 'overruled' ? 'danger' : 'info'}>
+        <Notice key={at} tone={['splitView', 'withheld', 'overruled'].includes(code) ? 'danger' : 'info'}>
           {texts.notes[at]}
         </Notice>
       ))}
