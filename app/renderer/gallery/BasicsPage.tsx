@@ -2,6 +2,7 @@ import { Kbd } from '../commands/Kbd.tsx'
 import { Badge } from '../kit/display/Badge.tsx'
 import { Button } from '../kit/controls/Button.tsx'
 import { CodeBlock } from '../kit/display/CodeBlock.tsx'
+import { OutsideLink, OutsideText } from '../kit/display/OutsideText.tsx'
 import { Disclosure } from '../kit/controls/Disclosure.tsx'
 import { EmptyState } from '../kit/display/EmptyState.tsx'
 import { FormSection } from '../kit/forms/FormSection.tsx'
@@ -107,6 +108,8 @@ export function BasicsPage() {
       </FormSection>
       <FormSection title="Code and disclosure">
         <CodeBlock>ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIOMqqnkVzrm0SdG6UOoqKLsabgH5C9okWi0dh2l9GKJl deploy</CodeBlock>
+        <OutsideText from="web says">Enter the code that your phone shows.</OutsideText>
+        <OutsideLink url="https://github.com@example.net/login" />
         <Disclosure title="Advanced" defaultOpen>
           <p className="text-muted">Drawn only while it is open.</p>
         </Disclosure>
