@@ -2,7 +2,7 @@ import type { HostStatusCard, Reachability } from '#contract/ipc/views/host-stat
 import type { ConnLogEntry, LeftBehind } from '#contract/ipc/views/sessions'
 import type { ConnectLink } from '#core-model/connect/connect-input'
 import { Emitter } from '#core-model/emitter'
-import { errorWithText } from '#core-model/error-text'
+import { CONNECT_TEXT } from '#core-model/connect/connect-text'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { SessionOpenRequest } from '#core-model/connect/session-request'
@@ -161,7 +161,7 @@ export class SessionManager {
 
   /** The person has lost the access to a vault. What leads to one of its hosts, or through it, ends. */
   async endVault(vaultId: string): Promise<void> {
-    const error = toErrorData(errorWithText('ACCESS_ENDED'))
+    const error = toErrorData(new VelmarchError('ACCESS_ENDED', CONNECT_TEXT['reason.ACCESS_ENDED']))
     const ended = [...this.#sessions.values()].filter((session) => session.isIn(vaultId)).map((each) => each.end(error))
     await Promise.all([...ended, this.forwards.stopDeleted(), this.connections.closeVault(vaultId)])
   }
