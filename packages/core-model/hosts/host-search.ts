@@ -33,7 +33,7 @@ export function hostKeywords<Item extends Searched>(
   return [
     targetOf(host),
     ...tagIds.flatMap((id) => findIn(vaultId, tags, id)?.name ?? []),
-    ...(group ? pathOf(group, groups) : []),
+    ...(group ? namesUpFrom(group, groups) : []),
   ]
 }
 
@@ -83,12 +83,12 @@ const knownGroups = new WeakMap<ReadonlyMap<string, SearchedGroup>, SearchIndex>
 
 function groupIndex(groups: ReadonlyMap<string, SearchedGroup>): SearchIndex {
   let index = knownGroups.get(groups)
-  if (!index) knownGroups.set(groups, (index = indexTexts([...groups.values()], (group) => pathOf(group, groups))))
+  if (!index) knownGroups.set(groups, (index = indexTexts([...groups.values()], (group) => namesUpFrom(group, groups))))
   return index
 }
 
 /** The names from the group up to the top level. */
-function pathOf(group: SearchedGroup, groups: ReadonlyMap<string, SearchedGroup>): string[] {
+export function namesUpFrom(group: SearchedGroup, groups: ReadonlyMap<string, SearchedGroup>): string[] {
   const path = new Set<SearchedGroup>()
   for (let next: SearchedGroup | undefined = group; next && !path.has(next);) {
     path.add(next)

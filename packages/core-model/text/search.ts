@@ -12,8 +12,10 @@ export interface SearchIndex {
 export interface Found<Item> {
   /** Best match first, and equal ones in their order. */
   items: Item[]
-  /** How well the first of them matches. */
+  /** How well the first of them matches, by its worst word. */
   closeness: number
+  /** The same, by all words together. Comparable for one query only. */
+  score: number
 }
 
 /** 0 is no match, 1 an abbreviation. A word's score depends on where it is found. */
@@ -85,7 +87,7 @@ export function indexTexts<Item>(
  */
 export function search<Item>(query: string, items: readonly Item[], index: SearchIndex): Found<Item> {
   const words = wordsOf(query)
-  if (words.length === 0) return { items: [...items], closeness: 0 }
+  if (words.length === 0) return { items: [...items], closeness: 0, score: 0 }
   const exactly = scoresOf(index, words, placesOf)
   if (exactly) {
     // Words that are also next to each other, as typed.
@@ -97,7 +99,7 @@ export function search<Item>(query: string, items: readonly Item[], index: Searc
     addAbbreviations(texts, word, scores)
     return scores
   })
-  return roughly ? bestFirst(items, roughly) : { items: [], closeness: 0 }
+  return roughly ? bestFirst(items, roughly) : { items: [], closeness: 0, score: 0 }
 }
 
 interface Scores {
@@ -143,7 +145,8 @@ function bestFirst<Item>(items: readonly Item[], { sums, worst }: Scores, bonus?
   }
   const order = new Uint32Array(length)
   for (let at = 0; at < items.length; at++) if (total(at) > 0) order[next[total(at)]!++] = at
-  return { items: Array.from(order, (at) => items[at]!), closeness: worst[order[0]!] ?? 0 }
+  const best = order[0]!
+  return { items: Array.from(order, (at) => items[at]!), closeness: worst[best]!, score: total(best) }
 }
 
 /** Scores each item by the best position of the word in its texts. */

@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useEffect, useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { parseConnectInput, quickConnectLabel } from '#core-model/connect/connect-input'
+import { isValidIPv4, isValidIPv6 } from '#core-model/hosts/host-address'
 import { isSharedVault } from '#core-model/records/approvals'
 import { indexTexts, search } from '#core-model/text/search'
 import { platform } from '../../bridge.ts'
@@ -81,7 +82,7 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
     const isSaved = (wanted: string) =>
       saved.length > 0 && hosts.some(({ address, vaultId }) => address === wanted && !shared.has(vaultId))
     return closestFirst([
-      { ...rankItems(quickEntries(query, isSaved), ''), closeness: Infinity },
+      { ...rankItems(quickEntries(query, isSaved, saved.length > 0), ''), closeness: Infinity },
       saved,
       ...(isAll && getNav('hosts') ? [groupEntries(query, context)] : []),
       ofTabs,
@@ -93,13 +94,17 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
   return { entries, hosts, isLoading: areHostsLoading || areTemplatesLoading || areSnippetsLoading }
 }
 
-/** For a link, an ssh command, or user@address of no saved host. A single word is only a search. */
-function quickEntries(query: string, isSaved: (address: string) => boolean): PaletteEntry[] {
+/**
+ * For a link, an ssh command, or user@address of no saved host. A single word is only a search, unless it is the number
+ * of a machine that this finds nowhere.
+ */
+function quickEntries(query: string, isSaved: (address: string) => boolean, isHostFound: boolean): PaletteEntry[] {
   const text = query.trim()
   const parsed = parseConnectInput(text)
   if (!parsed.ok) return []
   const { link } = parsed
-  const isMeant = /:\/\/|\s/.test(text) || (link.username && !isSaved(link.address))
+  const isNumber = isValidIPv4(link.address) || isValidIPv6(link.address)
+  const isMeant = /:\/\/|\s/.test(text) || (link.username ? !isSaved(link.address) : isNumber && !isHostFound)
   if (!isMeant) return []
   const scheme = link.protocol === 'ssh' ? '' : `${link.protocol}://`
   const target = scheme + quickConnectLabel({ ...link, port: linkPort(link) })

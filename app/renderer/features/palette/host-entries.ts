@@ -1,5 +1,5 @@
 import type { EntityView } from '#contract/ipc/views/entities'
-import { type HostContext, searchGroups, searchHosts } from '#core-model/hosts/host-search'
+import { type HostContext, namesUpFrom, searchGroups, searchHosts } from '#core-model/hosts/host-search'
 import { wordsOf } from '#core-model/text/search'
 import { byLabel } from '../../format/collate.ts'
 import { navigateTo } from '../../frame/navigation.ts'
@@ -40,14 +40,14 @@ export function hostEntries(
 
 /** Each leads to the group's folder on the hosts screen. */
 export function groupEntries(query: string, { groups }: HostContext): EntryList {
-  return listOf(searchGroups(query, groups), 'folder:', ({ id, vaultId, name, parentGroupId }) => ({
-    id: `folder:${id}`,
+  return listOf(searchGroups(query, groups), 'folder:', (group) => ({
+    id: `folder:${group.id}`,
     group: 'folder',
-    label: name,
-    detail: groups.get(parentGroupId ?? '')?.name,
-    vaultId,
+    label: group.name,
+    detail: namesUpFrom(group, groups).slice(1).reverse().join(' › '),
+    vaultId: group.vaultId,
     run() {
-      requestIntent('hosts', { group: id })
+      requestIntent('hosts', { group: group.id })
       navigateTo('hosts')
     },
   }))

@@ -96,6 +96,7 @@ test.each([
   ['sign in', ['Go to Account & Sync']],
   ['ops@10.0.0.1', ['db']],
   ['me@10.0.0.1', ['Connect to me@10.0.0.1']],
+  ['10.0.0.9', ['Connect to 10.0.0.9']],
   ['me@other', ['Connect to me@other']],
   ['ssh -p 2200 db1', ['Connect to db1:2200']],
   ['telnet://router', ['Connect to telnet://router:23']],

@@ -144,11 +144,16 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
 
 const joined = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join(' · ')
 
-export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry }: EntryProps & FolderEntry) {
+interface FolderItemProps extends EntryProps, FolderEntry {
+  /** The groups above it, for one that a search has found. */
+  path: string | null
+}
+
+export const FolderItem = memo(function FolderItem({ group, hostCount, path, ...entry }: FolderItemProps) {
   const { t } = useTranslation('hosts')
   const getScreen = useGetScreen()
   const { isOver, dropProps } = useHostDrop(entry.viewOnly ? undefined : (ids) => dropHosts(getScreen(), ids, group))
-  const count = t('browse.folderHosts', { count: hostCount })
+  const count = joined(path, t('browse.folderHosts', { count: hostCount }))
   const vault = entry.hasVaults && <VaultBadge vaultId={group.vaultId} />
   const name = (
     <>
@@ -171,7 +176,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry 
             {name}
             {vault}
           </span>
-          <span className={`${CELL.status} text-xs text-muted`}>{count}</span>
+          <span className={cn(path === null && CELL.status, 'text-xs text-muted')}>{count}</span>
         </>
       ) : (
         <>

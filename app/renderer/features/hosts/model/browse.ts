@@ -2,6 +2,7 @@ import { type HostContext, searchGroups, searchHosts } from '#core-model/hosts/h
 import type { Group, Host, Tag, TagRule } from '#core-model/hosts/hosts'
 import { hostsForTagRule } from '#core-model/records/tags'
 import { isForeign } from '#core-model/records/vault-records'
+import type { Found } from '#core-model/text/search'
 import { byId } from '../../../state/entities.ts'
 import { oncePerList } from '../../../state/once-per-list.ts'
 import {
@@ -79,14 +80,14 @@ export function browse(library: Library, input: BrowseInput): BrowseResult {
   const flat = input.query.trim() !== '' || input.tagIds.length > 0
   const trail = groupTrail(input.openGroupId, index)
   const currentGroupId = trail.at(-1)?.id ?? null
-  const hosts = flat
-    ? findHosts(library, input)
-    : sortHosts(hostsDirectlyIn(currentGroupId, library.hosts, index), input.sort, input.lastUsed)
+  const found = flat ? findHosts(library, input) : undefined
+  const hosts =
+    found?.items ?? sortHosts(hostsDirectlyIn(currentGroupId, library.hosts, index), input.sort, input.lastUsed)
   return {
     flat,
     currentGroupId,
     trail,
-    folders: flat ? findFolders(library, input) : foldersIn(currentGroupId, index, hostCounts(library)),
+    folders: found ? findFolders(library, input, found.score) : foldersIn(currentGroupId, index, hostCounts(library)),
     ...(input.groupByTag ? groupByTag(hosts, library.tags) : { hosts, sections: [] }),
   }
 }
@@ -98,16 +99,19 @@ export function prepareSearch({ hosts, context }: Library, sort: HostSort, lastU
 
 const hostCounts = oncePerList(({ hosts, index }: Library) => subtreeHostCounts(hosts, index))
 
-/** A tag filter is about hosts. */
-function findFolders(library: Library, { query, tagIds }: BrowseInput): FolderEntry[] {
+/** None if the hosts match better: they would move down for nothing. A tag filter is about hosts only. */
+function findFolders(library: Library, { query, tagIds }: BrowseInput, hostScore: number): FolderEntry[] {
   if (query.trim() === '' || tagIds.length > 0) return []
-  return searchGroups(query, library.index.byId)
-    .items.slice(0, FOUND_FOLDERS_MAX)
+  const { items, score } = searchGroups(query, library.index.byId)
+  if (score < hostScore) return []
+  return items
+    .slice(0, FOUND_FOLDERS_MAX)
     .map((group) => ({ group, hostCount: hostCounts(library).get(group.id) ?? 0 }))
 }
 
 /** Best match first, and equal ones in the chosen order. */
-function findHosts(library: Library, { query, tagIds, tagMatch, sort, lastUsed }: BrowseInput): Host[] {
-  const found = searchHosts(query, inOrder(library.hosts, sort, lastUsed), library.context).items
-  return tagIds.length > 0 ? hostsForTagRule(found, { tagIds, match: tagMatch }, library.tagsById) : found
+function findHosts(library: Library, { query, tagIds, tagMatch, sort, lastUsed }: BrowseInput): Found<Host> {
+  const found = searchHosts(query, inOrder(library.hosts, sort, lastUsed), library.context)
+  if (tagIds.length === 0) return found
+  return { ...found, items: hostsForTagRule(found.items, { tagIds, match: tagMatch }, library.tagsById) }
 }

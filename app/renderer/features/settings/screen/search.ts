@@ -22,7 +22,7 @@ export function searchSettings(
   platform: string,
   helpOf: (settingKey: string) => string | undefined = () => undefined,
 ): Found<SearchHit> {
-  if (query.trim() === '') return { items: [], closeness: 0 }
+  if (query.trim() === '') return { items: [], closeness: 0, score: 0 }
   const all = CATEGORY_IDS.flatMap((category): SearchHit[] => {
     const categoryTitle = t(`categories.${category}`)
     const rows = Object.entries({ ...SETTINGS_PAGES[category], ...DEVICE_ROWS[category] })
