@@ -1,5 +1,7 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import type { PromptResponse } from '#core-model/connect/prompts'
 import { identityIn, keyIn } from '../../../test/profile/records.ts'
@@ -46,6 +48,48 @@ test('where a server allows one session to a connection, files and commands get 
   expect(await sessions.hostStatus(hostId, { connect: true })).toMatchObject({ state: 'ok' })
   await Promise.all(files.map(({ sftpId }) => sessions.sftps.close(sftpId)))
   expect(sessions.connections.list()).toHaveLength(1)
+})
+
+test('a lost channel of a file pane comes back under its id, and a host that refuses the login is left alone', async () => {
+  const own = await startSshServer()
+  onTestFinished(() => own.stop())
+  const { sessions, core, addHost } = await startSessions({ reconnect: { initialDelaySec: 0.01 } })
+  const host = await addHost(own)
+  const { sftpId, home: path } = await sessions.sftps.openFor(
+    { hostId: host.id },
+    { progressId: 'pane', returns: true },
+  )
+  const returned: string[] = []
+  sessions.sftps.onReturned((id) => returned.push(id))
+  own.dropConnections()
+  await eventually(() => returned.length > 0)
+  expect(returned).toEqual([sftpId])
+  await core.request('fs.list', { target: { kind: 'sftp', sftpId }, path })
+
+  const refusals = () => own.log().match(/^Connection (closed|reset) by authenticating user/gm)?.length ?? 0
+  writeFileSync(join(own.folder, 'authorized_keys'), '')
+  own.dropConnections()
+  await eventually(() => refusals() === 1)
+  // A terminal that the person opens brings the files back with it.
+  writeFileSync(join(own.folder, 'authorized_keys'), own.publicKey)
+  const other = await sessions.connections.open({ hostId: host.id })
+  await eventually(() => returned.length === 2)
+  expect([sessions.connections.list(), refusals()]).toEqual([[other], 1])
+  await sessions.sftps.close(sftpId)
+})
+
+test('a file pane that would have to ask something comes back with a terminal, which asks', async () => {
+  const { sessions, prompts, addHost } = await startSessions({ reconnect: { initialDelaySec: 0.01 } })
+  prompts.answers['hostkey-new'] = () => ({ accept: true, once: true })
+  const host = await addHost(server)
+  const { sftpId } = await sessions.sftps.openFor({ hostId: host.id }, { returns: true })
+  const tries = server.log().length
+  server.dropConnections()
+  await eventually(() => /Connection (closed|reset)/.test(server.log().slice(tries)))
+  expect(prompts.kinds).toEqual(['hostkey-new'])
+  await sessions.connections.open({ hostId: host.id })
+  await eventually(() => sessions.sftps.list().some((channel) => channel.sftpId === sftpId))
+  expect(prompts.kinds).toEqual(['hostkey-new', 'hostkey-new'])
 })
 
 test('the channels of a broken connection are removed', async () => {

@@ -161,14 +161,15 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
     isLoading,
   })
   /** Enter, pressed before all entries were there, and what was typed after it. */
-  const [early, setEarly] = useState<{ key: ChoosingKey; typeHeldKeys: () => Promise<void> }>()
-  useEffect(() => early && (() => void early.typeHeldKeys()), [early])
-  const chooseNow = useEffectEvent(enter)
-  useEffect(() => {
-    if (!early || isLoading) return
-    setEarly(undefined)
-    chooseNow(early.key)
-  }, [early, isLoading])
+  const early = useRef<{ key: ChoosingKey; typeHeldKeys: () => Promise<void> }>(undefined)
+  const takeEarly = useEffectEvent(() => {
+    const taken = early.current
+    early.current = undefined
+    if (taken && !isLoading) enter(taken.key)
+    void taken?.typeHeldKeys()
+  })
+  // Once React has finished, which could not close the palette before.
+  useEffect(() => () => queueMicrotask(() => takeEarly()), [isLoading])
   const isNewTab = mode === 'new-tab'
   const mod = shortcutPlatform() === 'darwin' ? '⌘' : 'Ctrl'
 
@@ -194,7 +195,7 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
   function enter(key: ChoosingKey): void {
     const { ctrlKey, metaKey, shiftKey } = key
     const highlighted = highlight.item
-    if (!highlighted && isLoading) setEarly({ key, typeHeldKeys: holdKeys() })
+    if (!highlighted && isLoading) early.current ??= { key, typeHeldKeys: holdKeys() }
     else if (isNewTab && (ctrlKey || metaKey)) {
       if (highlighted?.hostId) pick(highlighted.hostId)
     } else if (shiftKey && picked.length > 0) openPicked()
