@@ -378,12 +378,12 @@ export class Session {
     return this.isAttached && this.#line.asksForPasswordOf(account, isChosen)
   }
 
-  /** The records whose secrets may be typed here. Null also if the host leads elsewhere since it was edited. */
+  /** The records whose secrets may be typed here. Null also where it may not be the host that they are for. */
   async secretScope(): Promise<SecretScope | null> {
     const { hostId, origin } = this
     const { protocol } = this.request
     const resolved = this.#resolved
-    if (!resolved) return null
+    if (!resolved || origin?.isUnexpected) return null
     const before = protocol === 'telnet' ? { spec: telnetSpec(resolved), hops: [] } : origin?.built
     const isCurrent = before && (await stillLeads(this.#context.deps, hostId, before, { protocol }))
     return isCurrent ? secretScopeOf(resolved) : null

@@ -36,6 +36,7 @@ import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
 import { useScreenIntent } from '../../state/intents.ts'
+import { deleteRecords } from '../../workspace/deletion.ts'
 import { askToImport } from '../../workspace/dialogs.ts'
 import { useEntryList, useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
@@ -76,10 +77,10 @@ export function KnownHostsScreen() {
   }
 
   async function remove(doomed: readonly KnownHost[]) {
-    await invoke('entities.delete', { ids: doomed.map(({ id }) => id) })
+    const ids = doomed.map(({ id }) => id)
+    if (!(await deleteRecords(ids, t('toast.removed', removed)))) return
     askRemove(undefined)
     list.deselect()
-    toast({ title: t('toast.removed', removed), variant: 'success' })
   }
 
   async function importFile() {

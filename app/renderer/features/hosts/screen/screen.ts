@@ -147,7 +147,7 @@ export function patchHostsView(patch: Partial<Pick<Settings, 'hostsSort' | 'host
 /** The host that was last looked at. */
 let lastShownId: string | undefined
 
-export type LiveState = 'connected' | 'connecting'
+export type LiveState = 'connected' | 'connecting' | 'waiting'
 
 /** The terminal of this window for each host, by host id. */
 type LiveSessions = ReadonlyMap<string, { paneId: string; state: LiveState }>
@@ -188,7 +188,8 @@ function liveSessions(panes: Panes, statuses: Record<string, PaneStatus>, leftBe
   const live = new Map<string, { paneId: string; state: LiveState }>()
   for (const pane of Object.values(panes)) {
     const hostId = pane.kind === 'terminal' ? hostIdOf(pane) : null
-    const state = LIVE_STATES[statuses[pane.paneId]?.state ?? 'idle']
+    const status = statuses[pane.paneId]
+    const state = status?.asking ? 'waiting' : LIVE_STATES[status?.state ?? 'idle']
     if (hostId === null || !state || leftBehind.includes(sessionIdOf(pane) ?? '')) continue
     if (state === 'connected' || live.get(hostId)?.state !== 'connected')
       live.set(hostId, { paneId: pane.paneId, state })
