@@ -9,7 +9,6 @@ import { shownName } from './text/shown-name.ts'
  * connection have theirs in `CONNECT_TEXT`.
  */
 export const ERROR_TEXT = {
-  ACCESS_ENDED: 'You no longer have access to this host.',
   APP_TOO_OLD: 'This team requires a newer version of Velmarch. Update the app, then try again.',
   CHAIN_CYCLE: 'A host cannot be its own jump host, and none can be used twice.',
   CHAIN_MISSING: 'A jump host is missing. Choose the jump hosts again.',
@@ -128,7 +127,7 @@ export const ERROR_TEXT = {
 type ErrorTextKey = keyof typeof ERROR_TEXT
 
 /** What is said about these is true without knowing which host was meant. */
-const CONNECT_REASONS = ['CONNECTION_LOST', 'CORE_CRASHED'] as const
+const CONNECT_REASONS = ['CONNECTION_LOST', 'CORE_CRASHED', 'ACCESS_ENDED'] as const
 
 /** An error of any process, or its record. */
 export interface AnyError {

@@ -417,7 +417,7 @@ export const EVENTS = {
   'session.leftBehind': { lastBy: null },
   'prompt.request': 'dropped',
   'prompt.withdrawn': 'sent',
-  'sftp.lost': { lastBy: 'sftpId' },
+  'sftp.state': { lastBy: 'sftpId' },
   'fs.removing': 'dropped',
   'xfer.progress': 'dropped',
   'xfer.done': { lastBy: 'xferId' },

@@ -6,7 +6,6 @@ import type { Host } from '#core-model/hosts/hosts'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
 import { type Resolved, type ValueSource, holderOf } from '#core-model/hosts/resolve-host'
 import { findIn } from '#core-model/records/vault-records'
-import { hostTarget } from '../../../format/host-display.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
@@ -77,7 +76,7 @@ function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: numbe
             <DottedName>{host.label}</DottedName>
           </h2>
           <p className="font-mono text-sm wrap-anywhere text-muted select-text">
-            <DottedName>{hostTarget(host)}</DottedName>
+            <DottedName>{screen.library.targetOf(host)}</DottedName>
           </p>
           <div className="mt-0.5 flex max-w-full flex-wrap items-center gap-x-2 gap-y-1">
             <StateDot {...usageOf(live, screen.lastUsed.get(host.id), now)} />
@@ -106,7 +105,7 @@ function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: numbe
         {host.config.wakeMac && <Button onClick={() => void wakeHost(host)}>{t('menu.wake')}</Button>}
         <Button onClick={() => edit(screen, host)}>{t(viewOnly ? 'menu.view' : 'menu.edit')}</Button>
       </div>
-      <HostStatusCard key={host.id} host={host} live={live} now={now} />
+      <HostStatusCard key={host.id} hostId={host.id} target={screen.library.targetOf(host)} live={live} now={now} />
       <HostFacts host={host} library={screen.library} link={screen.link} />
       {!viewOnly && (
         <div className="mt-auto flex flex-col gap-2 @max-sm:hidden">
