@@ -345,7 +345,7 @@ function actionsOf(kind: string, isAtJump: boolean): FailureAction[] {
   if (isAtJump) return [...actions, 'edit-jump']
   if (kind.startsWith('AUTH_')) actions.push('key-file', 'agent')
   if (kind === 'ALGORITHM_NEGOTIATION_FAILED') actions.push('legacy')
-  if (LOGIN_KINDS.test(kind)) actions.push('credentials')
+  if (LOGIN_KINDS.test(kind) || kind.startsWith('MISSING_')) actions.push('credentials')
   else if (!BLAMELESS_KINDS.test(kind)) actions.push('edit-host')
   return actions
 }

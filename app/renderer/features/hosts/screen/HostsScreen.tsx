@@ -29,7 +29,7 @@ import { useHostDrop } from '../browser/host-drag.ts'
 import { HostBrowser } from '../browser/HostBrowser.tsx'
 import { HostDetail } from '../detail/HostDetail.tsx'
 import { followPresence } from '../detail/presence.tsx'
-import { entryCount, hostsWithIds } from '../model/entries.ts'
+import { entryCount, hiddenAmong, hostsWithIds } from '../model/entries.ts'
 import {
   ConfirmConnectMany,
   ConfirmDeleteGroup,
@@ -128,6 +128,8 @@ function followIntent(screen: Screen, intent: Intents['hosts']): boolean {
   if (screen.isLoading || screen.vaults.length === 0) return false
   if (intent.newHost) newHost(screen)
   if (intent.group) screen.set({ query: '', tagIds: [], openGroupId: intent.group })
+  const group = intent.edit && intent.group ? screen.library.index.byId.get(intent.group) : undefined
+  if (group) edit(screen, group)
   const host = screen.library.hosts.find(({ id }) => id === intent.select)
   if (!host) return true
   showHost(screen, host)
@@ -183,17 +185,14 @@ function Step({ screen, group, name }: { screen: Screen; group: Group | null; na
 /** For a single host, shown only if there is no room for the detail, which has the same actions. */
 function SelectionBar({ screen }: { screen: Screen }) {
   const { t } = useTranslation('hosts')
-  const { selected, selection, result, vaults, link } = screen
+  const { selected, result, vaults, link } = screen
   const count = selected.length
   const only = count === 1 ? selected[0] : undefined
   const { viewOnly, linked, deletable } = useMemo(
     () => rightsOver({ vaults, link }, selected),
     [vaults, link, selected],
   )
-  const hidden = useMemo(
-    () => (result.flat ? count - hostsWithIds(result.hosts, selection.ids).length : 0),
-    [count, result, selection],
-  )
+  const hidden = useMemo(() => hiddenAmong(result, selected), [result, selected])
   return (
     <div
       role="toolbar"

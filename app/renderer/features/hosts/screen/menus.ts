@@ -158,6 +158,9 @@ function changeEntries(screen: Screen, hosts: readonly Host[], only: Host | unde
   })
   return offered(
     only && entry('edit', t(viewOnly ? 'menu.view' : 'menu.edit'), () => edit(screen, only)),
+    !only &&
+      !viewOnly &&
+      entry('edit', t('select.edit'), () => openDialog(screen, { kind: 'bulkEdit', inputs: { hosts } })),
     only && !viewOnly && duplicateEntry(only),
     isMovable && moveEntry(screen, hosts),
     isMovable && vaultEntry('move'),
