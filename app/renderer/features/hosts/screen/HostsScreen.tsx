@@ -80,7 +80,7 @@ export function HostsScreen() {
   return (
     <ScreenContext value={getScreen}>
       <div className="@container/main flex size-full flex-col [--spacing-detail:clamp(19rem,31%,28rem)]">
-        <HostsHeader screen={screen} searchRef={search} />
+        <HostsHeader screen={screen} searchRef={search} isEmpty={isEmpty && !isLoading} />
         {/* Fixed height: if a bar pushed the list down, a double click could hit another host. */}
         <div hidden={isEmpty} className="flex h-10 shrink-0 items-center justify-between gap-3 border-b pr-3 pl-2">
           {result.flat ? (
