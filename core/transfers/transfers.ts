@@ -20,16 +20,14 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
   return {
     methods: {
       'xfer.start'(request) {
-        const ends = { src: filesOf(request.src.target), dst: filesOf(request.dst.target) }
-        const transfer = new Transfer(app, ends, request, () => live.delete(xferId))
+        const transfer = new Transfer(app, filesOf, request, () => live.delete(xferId))
         const { xferId } = transfer
         live.set(xferId, transfer)
         // What there is to copy is found out while the first files are copied.
         return { xferId, totalBytes: 0, totalFiles: 0 }
       },
       'xfer.pause': ({ xferId }) => get(xferId).pause(),
-      'xfer.resume': ({ xferId, src, dst }) =>
-        get(xferId).resume({ ...(src && { src: filesOf(src) }), ...(dst && { dst: filesOf(dst) }) }),
+      'xfer.resume': ({ xferId, ...targets }) => get(xferId).resume(targets),
       'xfer.cancel': ({ xferId, keepPart }) => void get(xferId).cancel({ keepPart }),
       async 'fs.part'({ target, path, name }) {
         const files = filesOf(target)

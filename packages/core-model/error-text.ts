@@ -9,7 +9,6 @@ import { shownName } from './text/shown-name.ts'
  * connection have theirs in `CONNECT_TEXT`.
  */
 export const ERROR_TEXT = {
-  ACCESS_ENDED: 'You no longer have access to this host.',
   APP_TOO_OLD: 'This team requires a newer version of Velmarch. Update the app, then try again.',
   CHAIN_CYCLE: 'A host cannot be its own jump host, and none can be used twice.',
   CHAIN_MISSING: 'A jump host is missing. Choose the jump hosts again.',
@@ -55,8 +54,8 @@ export const ERROR_TEXT = {
   NOT_CONNECTED_elsewhere: 'The host now leads to another machine or account than this transfer did. Start a new copy.',
   NOT_CONNECTED_notOpen:
     'No files are open on the machine that this one came from. Once you open them (SFTP), you are asked again.',
-  NOT_FOUND_move: 'This move can no longer be undone.',
   NOT_FOUND_record: 'This item no longer exists.',
+  NOT_FOUND_undo: 'This can no longer be undone.',
   PERMISSION_DENIED_pin: 'Current PIN is incorrect',
   PERMISSION_DENIED_viewOnly: 'The vault “{{vault}}” is view-only.',
   POLICY_LOCKED_appLock: 'A team policy requires the app lock.',
@@ -128,7 +127,7 @@ export const ERROR_TEXT = {
 type ErrorTextKey = keyof typeof ERROR_TEXT
 
 /** What is said about these is true without knowing which host was meant. */
-const CONNECT_REASONS = ['CONNECTION_LOST', 'CORE_CRASHED'] as const
+const CONNECT_REASONS = ['CONNECTION_LOST', 'CORE_CRASHED', 'ACCESS_ENDED'] as const
 
 /** An error of any process, or its record. */
 export interface AnyError {

@@ -153,6 +153,7 @@ export const CONNECT_TEXT = {
     '{{host}} now leads to another machine or account than this file came from, so nothing was saved there.',
   'reason.TEAM_HOST_CHANGED': '{{host}} was changed by another member. Open it once to review the change.',
   'reason.CANCELLED': 'The connection was cancelled.',
+  'reason.ACCESS_ENDED': 'You no longer have access to this host.',
   'reason.CORE_CRASHED': "Velmarch's connection engine stopped. It restarts when you try again.",
   'reason.other': 'The connection failed.',
   'retry.in': 'Next try in {{seconds}} s',

@@ -96,13 +96,24 @@ export class TransferService {
     if (view.status === 'paused') this.#update(view, { status: 'running' })
   }
 
+  /** Never rejects. A transfer whose other channel is still missing goes on waiting. */
+  async resumeCutOff(): Promise<void> {
+    for (const [xferId, { view }] of this.#queue) {
+      if (view.status !== 'paused' || !view.isCutOff) continue
+      await this.resume(xferId).catch((error: unknown) => {
+        if (errorKind(error) === 'NOT_CONNECTED') return
+        logger.warn('resuming a transfer failed', { xferId, error: toErrorData(error) })
+      })
+    }
+  }
+
   /** The view changes once the core reports the end of the transfer. */
   async cancel(xferId: string): Promise<void> {
     const view = this.#queue.get(xferId)?.view
     if (!view || isLive(view)) await this.#deps.core.request('xfer.cancel', { xferId })
   }
 
-  /** The saved hosts of an ended transfer whose files are no longer open. */
+  /** The saved hosts of an ended or paused transfer whose files are no longer open. */
   closedHosts(xferId: string): string[] {
     const { src, dst } = this.#queued(xferId).params
     return this.#closedAmong([src, dst].map(({ target }) => placeOf(this.#channels, target)))
@@ -128,9 +139,11 @@ export class TransferService {
     return inTurn(this.list().filter(isMoving), (xferId) => this.pause(xferId))
   }
 
-  resumeAll(): Promise<XferBulkResult> {
-    const paused = this.list().filter(({ status }) => status === 'paused')
-    return inTurn(paused, (xferId) => this.resume(xferId))
+  resumeAll(resume = (xferId: string) => this.resume(xferId)): Promise<XferBulkResult> {
+    return inTurn(
+      this.list().filter(({ status }) => status === 'paused'),
+      resume,
+    )
   }
 
   list(): XferView[] {
@@ -251,7 +264,13 @@ export class TransferService {
       preserveMode: input.preserveMode ?? true,
       checksum: input.checksum ?? settings['sftp.verifyResumed'],
       ...((verify ?? isHostToHost) && { verify: true }),
+      outlivesChannels: this.#canWait(input),
     }
+  }
+
+  /** Whether lost channels of the transfer are opened again. */
+  #canWait({ src, dst }: Pick<Request, 'src' | 'dst'>): boolean {
+    return [src, dst].every(({ target }) => target.kind === 'local' || this.#channels.returns(target.sftpId))
   }
 
   /**
@@ -308,11 +327,15 @@ export class TransferService {
     if (!isLive(view)) return
     if ('status' in note) return this.#end(queued, note)
     const { paused, partPath, ...progress } = note
+    // Not if the channel was closed on purpose.
+    const isCutOff = note.isCutOff === true && this.#canWait(queued.params)
     const isNewPart = partPath !== queued.partPath
     queued.partPath = partPath
-    this.#update(view, { ...progress, status: paused ? 'paused' : 'running' })
+    this.#update(view, { ...progress, isCutOff, status: paused ? 'paused' : 'running' })
     // Nothing else would tell of it after a crash.
     if (paused || isNewPart) this.#remember([queued])
+    // The channel may be open again already.
+    if (isCutOff) void this.resumeCutOff()
   }
 
   #end(queued: Queued, { partPath, ...outcome }: Params<'xfer.done'>): void {

@@ -5,7 +5,6 @@ import { useTranslation } from 'react-i18next'
 import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
 import { hostTabColor } from '#core-model/hosts/tab-color'
-import { hostTarget } from '../../../format/host-display.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
@@ -87,7 +86,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
     )
   }
 
-  const target = hostTarget(host)
+  const target = library.targetOf(host)
   const system = resolveOs(host)?.label
   const path = props.showsPath ? groupPath(host.parentGroupId, library.index) : null
   const where = joined(path, ...tagNamesOf(host, library.tagsById))
@@ -95,7 +94,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
     <>
       <TabColorMark color={hostTabColor(host, library.index.byId)} />
       <EntryName text={host.label} />
-      {props.showsReach && <Reach host={host} />}
+      {props.showsReach && <Reach hostId={host.id} target={target} />}
     </>
   )
   const vault = props.hasVaults && <VaultBadge vaultId={host.vaultId} />
@@ -163,11 +162,16 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
 
 const joined = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join(' · ')
 
-export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry }: EntryProps & FolderEntry) {
+interface FolderItemProps extends EntryProps, FolderEntry {
+  /** The groups above it, for one that a search has found. */
+  path: string | null
+}
+
+export const FolderItem = memo(function FolderItem({ group, hostCount, path, ...entry }: FolderItemProps) {
   const { t } = useTranslation('hosts')
   const getScreen = useGetScreen()
   const { isOver, dropProps } = useHostDrop(entry.viewOnly ? undefined : (ids) => dropHosts(getScreen(), ids, group))
-  const count = t('browse.folderHosts', { count: hostCount })
+  const count = joined(path, t('browse.folderHosts', { count: hostCount }))
   const vault = entry.hasVaults && <VaultBadge vaultId={group.vaultId} />
   const name = (
     <>
@@ -191,7 +195,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry 
             {name}
             {vault}
           </span>
-          <span className={`${CELL.status} text-xs text-muted`}>{count}</span>
+          <span className={cn(path === null && CELL.status, 'text-xs text-muted')}>{count}</span>
         </>
       ) : (
         <>
@@ -303,9 +307,9 @@ function EntryFrame(props: EntryFrameProps) {
 }
 
 /** How fast it answers, and no sign, since that would say "Connected". The host is checked while this is mounted. */
-function Reach({ host }: { host: Host }) {
+function Reach({ hostId, target }: { hostId: string; target: string }) {
   const { t } = useTranslation('hosts')
-  const view = useReachability(host)
+  const view = useReachability(hostId, target)
   if (!view) return null
   const label = reachLabel(t, view)
   if (view.state === 'down') return <StateDot compact tone="error" label={label} />

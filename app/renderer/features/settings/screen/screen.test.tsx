@@ -30,14 +30,14 @@ test.for([
   ['ｈｉｄｄｅｎ sftp', ['sftp.showHidden']],
   ['option as meta', []],
 ] as const)('the search for "%s"', ([query, keys]) => {
-  expect(searchSettings(t, query, 'linux').map(({ key }) => key)).toEqual(keys)
+  expect(searchSettings(t, query, 'linux').items.map(({ key }) => key)).toEqual(keys)
 })
 
 test.for(CATEGORY_IDS)('the page %s has a row for each setting that the search finds on it', async (category) => {
   await openSettings(category)
   await button('Advanced').all()[0]?.click()
   const found = Object.keys(SETTINGS_PAGES[category] ?? {}).filter((key) =>
-    searchSettings(t, key, 'linux').some((hit) => hit.key === key),
+    searchSettings(t, key, 'linux').items.some((hit) => hit.key === key),
   )
   const missing = () => found.filter((key) => !document.getElementById(`setting-${key}`))
   await expect.poll(missing).toEqual([])

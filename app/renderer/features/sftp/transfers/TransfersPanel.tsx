@@ -203,7 +203,7 @@ function TransferCard({ xferId, ...reveal }: RevealProps & { xferId: string }) {
           </span>
         )}
       </p>
-      {status === 'paused' && <p>{t('transfers.pausedNote')}</p>}
+      {status === 'paused' && <p>{t(item.isCutOff ? 'transfers.cutOffNote' : 'transfers.pausedNote')}</p>}
       {status === 'ok' && verified && (
         <p>{t(`transfers.${item.verifyAll ? 'verifiedAll' : 'verified'}.${verified}`)}</p>
       )}
