@@ -19,6 +19,7 @@ import {
   SearchIcon,
   WarningIcon,
 } from '../../../kit/icons.tsx'
+import { Menu } from '../../../kit/layers/Menu.tsx'
 import { MasterDetail } from '../../../kit/screens/MasterDetail.tsx'
 import { useNow } from '../../../state/clock.ts'
 import { isViewOnly } from '../../../state/entities.ts'
@@ -44,7 +45,6 @@ import {
   askToDeleteHosts,
   dropHosts,
   edit,
-  importFromOthers,
   importHosts,
   newHost,
   openDialog,
@@ -53,6 +53,7 @@ import {
 } from './actions.ts'
 import type { DialogKind, HostsDialogProps, OpenDialog } from './dialog-props.ts'
 import { HostsHeader } from './HostsHeader.tsx'
+import { importMenu } from './menus.ts'
 import { useScreenKeys } from './keys.ts'
 import { rightsOver } from './rights.ts'
 import { DamageNotice } from '../../profile/DamageNotice.tsx'
@@ -298,7 +299,7 @@ function EmptyBody({ screen }: { screen: Screen }) {
           )}
           {addHost}
           <Button onClick={() => importHosts(screen)}>{t('toolbar.importSshConfig')}</Button>
-          <Button onClick={importFromOthers}>{t('toolbar.importOther')}</Button>
+          <Menu items={importMenu} trigger={<Button>{t('toolbar.importOther')}</Button>} />
         </>
       }
     />
