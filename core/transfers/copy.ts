@@ -137,7 +137,7 @@ export class Copy {
     if (this.#request.preserveMode) await this.#finishFolders()
   }
 
-  /** Ends the copy for good. Removes the part files, except for `keep`. Those that cannot be reached remain. */
+  /** Ends the copy for good. Removes the part files, except for `keep`. Of those that cannot be reached, `partPath` has one. */
   async discardParts(keep?: string): Promise<void> {
     await Promise.all([...this.#begun].map((item) => this.#discardPart(item, keep)))
   }
@@ -340,9 +340,14 @@ export class Copy {
   async #discardPart(item: Item, keep?: string): Promise<void> {
     const { part, written, incomplete } = item
     if (incomplete) this.#leaveOut(item.from, incomplete)
-    else if (part !== undefined && part !== keep && written !== undefined)
-      await this.ends.dst.unlink(part).catch(() => {})
+    const remove = (): Promise<boolean> =>
+      unlessMissing(this.ends.dst.unlink(part!)).then(
+        () => true,
+        () => false,
+      )
+    const isGone = !incomplete && part !== keep && (written === undefined || (await remove()))
     this.#release(item)
+    if (!isGone) this.#begun.add(item)
   }
 
   #release(item: Item): void {

@@ -70,7 +70,8 @@ export class Transfer {
     this.#stop(error)
     if (keepPart) this.#copy.release()
     else await Promise.race([this.#pass.then(() => this.#copy.discardParts()), delay(CANCEL_MS)])
-    this.#finish({ status: 'cancelled', error: error.toData() })
+    // A later copy goes on from it, or deletes it.
+    this.#finish({ status: 'cancelled', error: error.toData(), partPath: this.#copy.partPath })
   }
 
   /** Throws if a channel has closed. */
@@ -115,11 +116,10 @@ export class Transfer {
     this.#report()
     this.#stop(error)
     // A disk that has run full may stop everything else on its machine.
-    const partPath = isFull(error) ? undefined : this.#copy.partPath
-    await this.#copy.discardParts(partPath)
+    await this.#copy.discardParts(isFull(error) ? undefined : this.#copy.partPath)
     const isOfFiles = /^(?:SFTP|TRANSFER)_/.test(error.kind)
     const reported = isOfFiles ? error : new RpcError('TRANSFER_FAILED', error.message, { cause: error.toData() })
-    this.#finish({ status: 'failed', error: reported.toData(), partPath })
+    this.#finish({ status: 'failed', error: reported.toData(), partPath: this.#copy.partPath })
   }
 
   #stop(reason?: RpcError): void {

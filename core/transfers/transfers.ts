@@ -7,7 +7,7 @@ import { fileError, type FileSystem } from '../files/file-system.ts'
 import type { FilesOf } from '../files/files.ts'
 import { ownPath } from '../files/walk.ts'
 import { Copy } from './copy.ts'
-import { createPart, replaceContent, resemble } from './put-in-place.ts'
+import { createPart, discardPart, replaceContent, resemble } from './put-in-place.ts'
 import { Transfer } from './transfer.ts'
 
 export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
@@ -29,6 +29,7 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
       'xfer.pause': ({ xferId }) => get(xferId).pause(),
       'xfer.resume': ({ xferId, ...targets }) => get(xferId).resume(targets),
       'xfer.cancel': ({ xferId, keepPart }) => void get(xferId).cancel({ keepPart }),
+      'xfer.discard': ({ target, partPath }) => discardPart(filesOf(target), partPath),
       async 'fs.part'({ target, path, name }) {
         const files = filesOf(target)
         // A rename would also replace a file that we may not write.

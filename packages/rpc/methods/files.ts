@@ -114,6 +114,8 @@ export const fileMethods = {
   },
   /** With `keepPart` the transfer ends immediately, and a later one can resume from its part file. */
   'xfer.cancel': { params: Transfer.extend({ keepPart: z.boolean().optional() }), result: Empty },
+  /** Deletes what an ended transfer has left. A file that it wrote in part has its old content again. */
+  'xfer.discard': { params: z.strictObject({ target: FsTarget, partPath: Text }), result: Empty },
   'xfer.pause': { params: Transfer, result: Empty },
   'xfer.resume': {
     params: z.strictObject({ xferId: Id, src: FsTarget.optional(), dst: FsTarget.optional() }),

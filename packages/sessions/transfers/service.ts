@@ -1,6 +1,6 @@
 import type { XferBulkResult, XferView } from '#contract/ipc/views/transfers'
 import { Emitter } from '#core-model/emitter'
-import { unlessMissing, VelmarchError } from '#core-model/errors'
+import { VelmarchError } from '#core-model/errors'
 import { endedLongAgo } from '#core-model/files/transfer-queue'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
@@ -189,12 +189,11 @@ export class TransferService {
 
   async discardUnfinished(id: string): Promise<void> {
     const entry = await this.#unfinished.get(id)
-    const { partPath: path, dst } = entry
+    const { partPath, dst } = entry
     // The part file lies where the host no longer leads.
     if (!leadsElsewhere(this.#channels, dst.place)) {
       const target = targetOf(this.#channels, dst.place)
-      if (!this.#isPartWanted(entry))
-        await unlessMissing(this.#deps.core.request('fs.remove', { target, path, recursive: false }))
+      if (!this.#isPartWanted(entry)) await this.#deps.core.request('xfer.discard', { target, partPath })
     }
     this.#unfinished.forget(id)
     await this.#unfinished.saved
@@ -340,8 +339,8 @@ export class TransferService {
 
   #end(queued: Queued, { partPath, ...outcome }: Params<'xfer.done'>): void {
     const { view } = queued
-    queued.partPath = outcome.status === 'failed' ? partPath : undefined
-    if (queued.partPath === undefined) this.#unfinished.forget(view.xferId)
+    queued.partPath = partPath
+    if (partPath === undefined) this.#unfinished.forget(view.xferId)
     else this.#remember([queued])
     const whole = outcome.status === 'ok' && {
       bytesDone: view.totalBytes,

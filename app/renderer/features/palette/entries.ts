@@ -13,7 +13,7 @@ import { openSetting } from '../../frame/navigation.ts'
 import { getNav } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { otherNames } from '../../i18n/other-names.ts'
-import { useHosts, useVaults } from '../../state/entities.ts'
+import { useGroups, useHosts, useVaults } from '../../state/entities.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
 import { oncePerList } from '../../state/once-per-list.ts'
 import { entitiesQuery, useEntities } from '../../state/queries.ts'
@@ -68,6 +68,7 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
     [mode, templates],
   )
   const { data: vaults } = useVaults()
+  const { isLoading: areGroupsLoading } = useGroups()
   const context = useHostContext()
   const entries = useMemo(() => {
     const isAll = mode === 'all' && query.trim() !== ''
@@ -91,7 +92,7 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
       ...ofSettings,
     ])
   }, [query, mode, hasTerminals, hosts, context, tabsOpen, snippets, others, vaults])
-  return { entries, hosts, isLoading: areHostsLoading || areTemplatesLoading || areSnippetsLoading }
+  return { entries, hosts, isLoading: areHostsLoading || areGroupsLoading || areTemplatesLoading || areSnippetsLoading }
 }
 
 /**

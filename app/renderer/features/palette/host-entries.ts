@@ -1,6 +1,6 @@
 import type { EntityView } from '#contract/ipc/views/entities'
 import { type HostContext, namesUpFrom, searchGroups, searchHosts } from '#core-model/hosts/host-search'
-import { wordsOf } from '#core-model/text/search'
+import { CLOSENESS, wordsOf } from '#core-model/text/search'
 import { byLabel } from '../../format/collate.ts'
 import { navigateTo } from '../../frame/navigation.ts'
 import { i18n } from '../../i18n/i18n.ts'
@@ -35,7 +35,8 @@ export function hostEntries(
   const words = wordsOf(query)
   const others = words.filter((word) => word.length < TELNET_MIN || !'telnet'.startsWith(word))
   const overTelnet = others.length === words.length ? found : searchHosts(others.join(' '), sorted, context)
-  return joined(overSsh, listOf(overTelnet, 'telnet:', telnetEntry))
+  const closeness = others.length === 0 ? CLOSENESS.own : overTelnet.closeness
+  return joined(overSsh, listOf({ ...overTelnet, closeness }, 'telnet:', telnetEntry))
 }
 
 /** Each leads to the group's folder on the hosts screen. */

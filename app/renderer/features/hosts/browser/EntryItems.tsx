@@ -171,7 +171,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, path, ...
   const { t } = useTranslation('hosts')
   const getScreen = useGetScreen()
   const { isOver, dropProps } = useHostDrop(entry.viewOnly ? undefined : (ids) => dropHosts(getScreen(), ids, group))
-  const count = joined(path, t('browse.folderHosts', { count: hostCount }))
+  const count = t('browse.folderHosts', { count: hostCount })
   const vault = entry.hasVaults && <VaultBadge vaultId={group.vaultId} />
   const name = (
     <>
@@ -195,7 +195,8 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, path, ...
             {name}
             {vault}
           </span>
-          <span className={cn(path === null && CELL.status, 'text-xs text-muted')}>{count}</span>
+          {path && <span className={`${CELL.address} text-sm text-muted`}>{path}</span>}
+          <span className={`${CELL.status} text-xs text-muted`}>{count}</span>
         </>
       ) : (
         <>
@@ -203,7 +204,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, path, ...
           <span className="-my-0.5 flex min-w-0 flex-col">
             <span className="flex items-center gap-1.5 pr-5">{name}</span>
             <span className="flex flex-wrap items-center gap-x-1.5 gap-y-1 text-sm text-muted">
-              {count}
+              {joined(path, count)}
               {vault}
             </span>
           </span>

@@ -24,8 +24,8 @@ const lastUsed = new Map([
   [hosts[2]!.id, 9],
   [hosts[1]!.id, 5],
 ])
-const browsed = (input: Partial<BrowseInput>) =>
-  browse(library, {
+const browsed = (input: Partial<BrowseInput>, from = library) =>
+  browse(from, {
     query: ' ',
     tagIds: [],
     tagMatch: 'all',
@@ -55,6 +55,13 @@ test.each<[string, Partial<BrowseInput>, string]>([
   const result = browsed(input)
   const folders = result.folders.map(({ group, hostCount }) => `${group.name} (${hostCount})`)
   expect([...folders, ...result.hosts.map(({ label }) => label)].join(', ')).toBe(shown)
+})
+
+test('a found group is left out if a host matches better', () => {
+  const named = hostIn(vault, { label: 'prod-edge-1' })
+  const from = libraryOf([named], [edge, prod], [], ({ address }) => address)
+  const found = (query: string) => browsed({ query }, from).folders.map(({ group }) => group.name)
+  expect([found('edge'), found('prod edge')]).toEqual([['Edge'], []])
 })
 
 test('groups in a cycle, and those below them, are shown at the top level', () => {

@@ -209,7 +209,8 @@ function TransferCard({ xferId, ...reveal }: RevealProps & { xferId: string }) {
       )}
       {note && <p>{note}</p>}
       {status === 'failed' && <ErrorText>{failureText(item)}</ErrorText>}
-      {item.leftOut && item.leftOut.count > 1 && <LeftOutFiles {...item.leftOut} />}
+      {/* The error of a failed transfer names a single one already. */}
+      {item.leftOut && (item.leftOut.count > 1 || status === 'cancelled') && <LeftOutFiles {...item.leftOut} />}
     </Card>
   )
 }
