@@ -19,6 +19,7 @@ import {
   SearchIcon,
   WarningIcon,
 } from '../../../kit/icons.tsx'
+import { Menu } from '../../../kit/layers/Menu.tsx'
 import { MasterDetail } from '../../../kit/screens/MasterDetail.tsx'
 import { useNow } from '../../../state/clock.ts'
 import { isViewOnly } from '../../../state/entities.ts'
@@ -44,7 +45,6 @@ import {
   askToDeleteHosts,
   dropHosts,
   edit,
-  importFromOthers,
   importHosts,
   newHost,
   openDialog,
@@ -53,6 +53,7 @@ import {
 } from './actions.ts'
 import type { DialogKind, HostsDialogProps, OpenDialog } from './dialog-props.ts'
 import { HostsHeader } from './HostsHeader.tsx'
+import { importMenu } from './menus.ts'
 import { useScreenKeys } from './keys.ts'
 import { rightsOver } from './rights.ts'
 import { DamageNotice } from '../../profile/DamageNotice.tsx'
@@ -80,7 +81,7 @@ export function HostsScreen() {
   return (
     <ScreenContext value={getScreen}>
       <div className="@container/main flex size-full flex-col [--spacing-detail:clamp(19rem,31%,28rem)]">
-        <HostsHeader screen={screen} searchRef={search} />
+        <HostsHeader screen={screen} searchRef={search} isEmpty={isEmpty && !isLoading} />
         {/* Fixed height: if a bar pushed the list down, a double click could hit another host. */}
         <div hidden={isEmpty} className="flex h-10 shrink-0 items-center justify-between gap-3 border-b pr-3 pl-2">
           {result.flat ? (
@@ -297,7 +298,7 @@ function EmptyBody({ screen }: { screen: Screen }) {
           )}
           {addHost}
           <Button onClick={() => importHosts(screen)}>{t('toolbar.importSshConfig')}</Button>
-          <Button onClick={importFromOthers}>{t('toolbar.importOther')}</Button>
+          <Menu items={importMenu} trigger={<Button>{t('toolbar.importOther')}</Button>} />
         </>
       }
     />

@@ -1,5 +1,6 @@
 import type { ConnectLink } from '#core-model/connect/connect-input'
 import type { Group, Host } from '#core-model/hosts/hosts'
+import type { ImportKind } from '#core-model/records/import-records'
 import { invoke } from '../../../bridge.ts'
 import { hostSshCommand, hostSshUrl } from '../../../format/ssh-text.ts'
 import { openSettingsSection } from '../../../frame/navigation.ts'
@@ -82,9 +83,8 @@ export function importHosts(screen: Screen): void {
   if (vault) void importSshConfig(vault)
 }
 
-/** Lists, and the files of other programs. */
-export function importFromOthers(): void {
-  requestIntent('importExport', { kind: 'csv' })
+export function importFrom(kind: ImportKind): void {
+  requestIntent('importExport', { kind })
   openSettingsSection('importExport')
 }
 
