@@ -54,8 +54,8 @@ export const ERROR_TEXT = {
   NOT_CONNECTED_elsewhere: 'The host now leads to another machine or account than this transfer did. Start a new copy.',
   NOT_CONNECTED_notOpen:
     'No files are open on the machine that this one came from. Once you open them (SFTP), you are asked again.',
-  NOT_FOUND_move: 'This move can no longer be undone.',
   NOT_FOUND_record: 'This item no longer exists.',
+  NOT_FOUND_undo: 'This can no longer be undone.',
   PERMISSION_DENIED_pin: 'Current PIN is incorrect',
   PERMISSION_DENIED_viewOnly: 'The vault “{{vault}}” is view-only.',
   POLICY_LOCKED_appLock: 'A team policy requires the app lock.',

@@ -87,8 +87,8 @@ export class DraftBuilder {
   }
 
   /** The innermost group of a path. Missing groups are created once. */
-  groupAt(path: string, separator: string, parentId: string | null = null): string | null {
-    return partsOf(path, separator).reduce((parent, name) => {
+  groupAt(path: readonly string[], parentId: string | null = null): string | null {
+    return path.reduce((parent, name) => {
       const key = `${parent} ${name}`
       const known = this.#groupIds.get(key)
       if (known) return known

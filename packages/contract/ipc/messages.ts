@@ -74,6 +74,7 @@ const events = {
     steady: z.boolean().optional(),
     endedAt: z.number().optional(),
     exitCode: z.int().optional(),
+    exitSignal: z.string().optional(),
     cwd: z.string().optional(),
     title: z.string().optional(),
   }),

@@ -194,6 +194,7 @@ export const CONNECT_TEXT = {
   'end.ended': 'The session ended',
   'end.endedBody': '{{host}} closed it. Nothing went wrong: this is what a shell does after exit or logout.',
   'end.endedStatus': '{{host}} closed it with exit status {{code}}.',
+  'end.endedSignal': 'The shell was ended by the signal {{signal}}.',
   'end.closed': 'You closed this session',
   'end.closedBody': 'It was disconnected here. The text above is what it had shown.',
   'end.lost': 'The connection to {{host}} was lost',

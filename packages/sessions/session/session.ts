@@ -90,6 +90,7 @@ export class Session {
   #state: SessionState = 'connecting'
   #error: RpcErrorData | undefined
   #exitCode: number | undefined
+  #exitSignal: string | undefined
   #resolved: ResolvedTarget | undefined
   #sid: string | null = null
   #attached: (Opened & { watch: PromptWatch; show: (bytes: Uint8Array) => Promise<unknown> | undefined }) | undefined
@@ -378,12 +379,12 @@ export class Session {
     return this.isAttached && this.#line.asksForPasswordOf(account, isChosen)
   }
 
-  /** The records whose secrets may be typed here. Null also if the host leads elsewhere since it was edited. */
+  /** The records whose secrets may be typed here. Null also where it may not be the host that they are for. */
   async secretScope(): Promise<SecretScope | null> {
     const { hostId, origin } = this
     const { protocol } = this.request
     const resolved = this.#resolved
-    if (!resolved) return null
+    if (!resolved || origin?.isUnexpected) return null
     const before = protocol === 'telnet' ? { spec: telnetSpec(resolved), hops: [] } : origin?.built
     const isCurrent = before && (await stillLeads(this.#context.deps, hostId, before, { protocol }))
     return isCurrent ? secretScopeOf(resolved) : null
@@ -557,11 +558,12 @@ export class Session {
     void stream.exited.then((exit) => signal.aborted || this.#onExit(exit, opened))
   }
 
-  #onExit({ reason, exitCode, error }: ExitInfo, { connection }: Opened): void {
+  #onExit({ reason, exitCode, signal, error }: ExitInfo, { connection }: Opened): void {
     this.#endGeneration()
     if (connection) void this.#context.pool.release(connection.connId)
     this.#context.status.setError(this.id, true)
     this.#exitCode = exitCode
+    this.#exitSignal = signal
     if (reason === 'exited') return this.#finish('closed', error)
     this.#error = error ?? connectionLost(`Session ended (${reason})`).toData()
     this.#soonLost = performance.now() - this.#attachedAt < LASTING_MS ? this.#soonLost + 1 : 0
@@ -648,6 +650,7 @@ export class Session {
       ...(this.hasEnded && {
         endedAt: deps.clock(),
         ...(this.#exitCode !== undefined && { exitCode: this.#exitCode }),
+        ...(this.#exitSignal && { exitSignal: this.#exitSignal }),
       }),
     })
   }

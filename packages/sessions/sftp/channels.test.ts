@@ -163,6 +163,25 @@ describe('as administrator', () => {
   })
 
   asRoot(
+    'a machine whose host key is not the expected one gets no saved password, here and in its terminal',
+    async () => {
+      const { sessions, prompts, addHost, openTerminal, save, entities } = await startSessions()
+      const { id: hostId } = await addHost(server, { password: TEST_PASSWORD })
+      const terminal = await openTerminal({ hostId })
+      expect(await sessions.session(terminal.id).secretScope()).not.toBeNull()
+      await sessions.close(terminal.id)
+      const [key] = await entities.listAll('known_host')
+      await save({ ...key!, keyType: 'ssh-rsa', publicKey: 'AAAA' })
+      prompts.answers['hostkey-new'] = () => ({ accept: true, once: true })
+      const suspect = await openTerminal({ hostId })
+      expect(await sessions.session(suspect.id).secretScope()).toBeNull()
+      await sessions.openSftp(suspect.id, { asRoot: true })
+      expect(prompts.asked.at(-1)).toMatchObject({ kind: 'auth', payload: { sudo: true, canSave: false } })
+      expect(prompts.asked.at(-1)!.payload).not.toHaveProperty('canUseSaved')
+    },
+  )
+
+  asRoot(
     'a saved password is offered, not tried; one that works is saved on the host, not on its identity',
     async () => {
       const { sessions, prompts, addHost, save, entities, personal } = await startSessions()

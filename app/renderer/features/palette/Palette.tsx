@@ -1,4 +1,3 @@
-import { useQueryClient } from '@tanstack/react-query'
 import { Dialog } from 'radix-ui'
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
@@ -14,10 +13,12 @@ import { Button } from '../../kit/controls/Button.tsx'
 import { optionId, useHighlight } from '../../kit/controls/highlight.ts'
 import {
   ChevronIcon,
+  FolderIcon,
   HostsIcon,
   PlugIcon,
   SearchIcon,
   SessionsIcon,
+  SettingsIcon,
   SnippetsIcon,
   SplitIcon,
 } from '../../kit/icons.tsx'
@@ -33,7 +34,7 @@ import { useUiStore } from '../../state/ui.ts'
 import { UI_SCALE_ROOT_PX, useUiScale } from '../../theme/scale.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
-import { type PaletteMode, prepareHosts, usePaletteEntries } from './entries.ts'
+import { type PaletteMode, HostsAhead, usePaletteEntries } from './entries.ts'
 import type { PaletteEntry } from './ranking.ts'
 
 const ROW_REM = 2
@@ -41,10 +42,12 @@ const ROW_REM = 2
 const GROUPS = {
   quick: { heading: 'groups.quick', Icon: PlugIcon },
   host: { heading: 'groups.hosts', Icon: HostsIcon },
+  folder: { heading: 'groups.folders', Icon: FolderIcon },
   tab: { heading: 'groups.tabs', Icon: SessionsIcon },
   snippet: { heading: 'groups.snippets', Icon: SnippetsIcon },
   workspace: { heading: 'groups.workspaces', Icon: SplitIcon },
   action: { heading: 'groups.actions', Icon: ChevronIcon },
+  setting: { heading: 'groups.settings', Icon: SettingsIcon },
 } as const
 
 const usePaletteMode = create<{ mode: PaletteMode }>(() => ({ mode: 'all' }))
@@ -74,16 +77,18 @@ function PaletteOverlay() {
     if (isAppBlocked && isOpen) closePalette()
   }, [isAppBlocked, isOpen])
 
-  const client = useQueryClient()
+  const [isIdle, setIdle] = useState(false)
   useEffect(() => {
-    if (isAppBlocked || !hasTerminals) return undefined
-    const idle = requestIdleCallback(() => void prepareHosts(client))
+    const idle = requestIdleCallback(() => setIdle(true))
     return () => cancelIdleCallback(idle)
-  }, [client, isAppBlocked, hasTerminals])
+  }, [])
 
+  if (isAppBlocked) return null
   return (
-    isOpen &&
-    !isAppBlocked && <PaletteDialog key={mode} mode={mode} hasTerminals={hasTerminals} onClose={closePalette} />
+    <>
+      {isIdle && hasTerminals && <HostsAhead />}
+      {isOpen && <PaletteDialog key={mode} mode={mode} hasTerminals={hasTerminals} onClose={closePalette} />}
+    </>
   )
 }
 
