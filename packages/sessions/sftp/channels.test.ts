@@ -110,6 +110,7 @@ test('a file pane that would have to ask something comes back with a terminal, w
   const tries = server.log().length
   server.dropConnections()
   await eventually(() => /Connection (closed|reset)/.test(server.log().slice(tries)))
+  await eventually(() => !sessions.sftps.isReturning(sftpId))
   expect(prompts.kinds).toEqual(['hostkey-new'])
   await sessions.connections.open({ hostId: host.id })
   await eventually(() => sessions.sftps.list().some((channel) => channel.sftpId === sftpId))

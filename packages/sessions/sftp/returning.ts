@@ -1,10 +1,11 @@
+import { RpcErrorData } from '#rpc/types'
 import { causeOf, toErrorData } from '../connect/errors.ts'
 import { LASTING_MS, NOT_RETRIED, reconnectsByItself, type ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 
 /** A host that is starting up may refuse a valid login, but repeated attempts could lock the account. */
-const RETRIED_ONCE = ['AUTH_FAILED', 'NEEDS_INPUT', 'SFTP_UNAVAILABLE']
+const RETRIED_ONCE = ['AUTH_FAILED', 'SFTP_UNAVAILABLE']
 
 /** Opens the channel again under its id. */
 type OpenAgain = (sftpId: string, before: ResolvedTarget, signal: AbortSignal) => Promise<unknown>
@@ -98,8 +99,11 @@ export class ReturningChannels {
       if (connect.signal.aborted) return
       kept.waiting = {}
       const error = toErrorData(failure)
-      const { kind } = causeOf(error) ?? error
-      const isRefused = RETRIED_ONCE.includes(kind)
+      const { kind, details } = causeOf(error) ?? error
+      const cause = RpcErrorData.safeParse(details?.['cause']).data
+      // After a refused key, the server would take a password, which nobody is asked for here.
+      const isUnasked = kind === 'NEEDS_INPUT' && cause && (causeOf(cause) ?? cause).kind.startsWith('AUTH_')
+      const isRefused = isUnasked || RETRIED_ONCE.includes(kind)
       if (isRefused ? kept.isRefused : NOT_RETRIED.includes(kind)) return this.#onGivenUp(sftpId)
       if (isRefused) {
         kept.isRefused = true
