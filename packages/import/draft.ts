@@ -9,7 +9,7 @@ import { validationError } from '#services/vault-rules'
 import { cutText } from '#core-model/text/cut-text'
 import { stripControlChars } from '#core-model/text/unsafe-text'
 import { forwardLabel, type ForwardSpec, type Target } from './addresses.ts'
-import { partsOf, portOf } from './text.ts'
+import { portOf } from './text.ts'
 
 export const MAX_IMPORT_BYTES = 10 * 2 ** 20
 const MAX_IMPORT_HOSTS = 20_000
