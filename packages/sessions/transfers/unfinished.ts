@@ -107,6 +107,7 @@ export function isSamePlace(one: Place, other: Place | undefined): boolean {
   return one.hostId === other.hostId && (one.route ?? other.route) === (other.route ?? one.route)
 }
 
+/** An entry that changes keeps its place: several transfers report their part files in any order. */
 function merged(older: readonly UnfinishedEntry[], newer: readonly UnfinishedEntry[]): UnfinishedEntry[] {
-  return [...older.filter(({ id }) => !newer.some((entry) => entry.id === id)), ...newer]
+  return [...new Map([...older, ...newer].map((entry) => [entry.id, entry])).values()]
 }
