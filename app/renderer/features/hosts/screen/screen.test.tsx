@@ -260,7 +260,7 @@ test('a chosen host that a search hides cannot be connected to by mistake', asyn
 
 test('the detail of a host warns that its jump host no longer exists', async () => {
   await openHostsScreen([{ ...jump, config: { hostChain: [inner.id] } }])
-  await expect.element(detail).toMatchTextContent('that no longer exists')
+  await expect.element(detail).toMatchTextContent('No longer exists: Host chain')
 })
 
 test('the status card logs in only on request, and shows why that failed', async () => {
