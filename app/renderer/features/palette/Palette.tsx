@@ -4,7 +4,7 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useId, useMemo, useRef, 
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
-import { isComposing } from '../../commands/accelerators.ts'
+import { formatAccelerator, isComposing } from '../../commands/accelerators.ts'
 import { registerAction } from '../../commands/actions.ts'
 import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
@@ -165,7 +165,7 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
     chooseNow(early.key)
   }, [early, isLoading])
   const isNewTab = mode === 'new-tab'
-  const mod = shortcutPlatform() === 'darwin' ? '⌘' : 'Ctrl'
+  const mod = formatAccelerator('CmdOrCtrl', shortcutPlatform())
 
   // A selected host may be deleted meanwhile, here or on another device.
   const picked = useMemo(
