@@ -1,6 +1,6 @@
 import { faultOf, faultText } from './connect/connect-fault.ts'
 import { CONNECT_TEXT, type ConnectTextKey } from './connect/connect-text.ts'
-import { VelmarchError } from './errors.ts'
+import { messageOf, VelmarchError } from './errors.ts'
 import { interpolate } from './i18n/messages.ts'
 import { shownName } from './text/shown-name.ts'
 
@@ -35,18 +35,55 @@ export const ERROR_TEXT = {
     'Several saved hosts are called “{{name}}”, and lead to different machines. Choose one in the list of hosts.',
   HOST_NAME_IN_CONFIG:
     '“{{name}}” is a saved host, but your ssh config gives this name to another machine. Choose the host in the list, or type the address.',
+  IMPORT_binary: 'This is not a text file; nothing imported',
+  IMPORT_chainLength: "Host '{{host}}' ProxyJump chain longer than {{max}} hops; truncated",
   IMPORT_columns: 'Columns that are not imported: {{names}}',
+  IMPORT_csvColumns: "CSV header has no mapping for the required 'label'/'address' columns",
+  IMPORT_csvCutOff: 'The file ends inside a quoted cell; this row is not imported',
+  IMPORT_csvRow: 'A row needs a label and an address; skipped',
+  IMPORT_cutOff: 'The file is cut off; hosts may be missing',
   IMPORT_duplicate: "Duplicate Host '{{host}}'; the blocks are merged and the first value of each setting is kept",
+  IMPORT_empty: 'No hosts of this format were found',
+  IMPORT_entry: "'{{name}}' has an unknown format; skipped",
+  IMPORT_field: "Invalid {{field}} for '{{name}}' (ignored)",
   IMPORT_ignored: '{{name}} is ignored (not imported)',
   IMPORT_include: "Include '{{pattern}}' matched no files",
+  IMPORT_includeDepth: 'Include recursion exceeds depth {{depth}}; skipped',
+  IMPORT_included: "Host '{{host}}' is imported, though its file is included only for other hosts",
+  IMPORT_invalid: "'{{name}}' not imported: invalid value for {{field}}",
+  IMPORT_json: 'Invalid JSON: {{reason}}',
+  IMPORT_jsonEntry: 'Skipped a JSON entry without an address',
   IMPORT_keyFile: "IdentityFile '{{path}}' for host '{{host}}' could not be read",
+  IMPORT_keyFileOf: "Key file '{{path}}' for '{{name}}' could not be read",
   IMPORT_keyFiles: "Host '{{host}}' has multiple IdentityFile directives; only the first is imported",
+  IMPORT_keyNotChosen: 'not selected',
   IMPORT_keyPassphrase: 'The key {{path}} needs its passphrase. Import it in the Keychain.',
+  IMPORT_keyRefused: 'Key file not imported: {{reason}}',
+  IMPORT_knownHosts: 'Malformed known_hosts line',
+  IMPORT_linked: 'Host "{{host}}" not replaced: it is linked to ~/.ssh/config',
+  IMPORT_lostHop: 'A jump host of "{{host}}" was not imported',
   IMPORT_lostWay:
     '{{host}} is reached through “{{way}}”, which cannot be imported. It connects nowhere until you have chosen its jump hosts or proxy.',
   IMPORT_match: '1 Match block is not supported and ignored; hosts may be missing settings from it',
   IMPORT_matches: '{{blocks}} Match blocks are not supported and ignored; hosts may be missing settings from them',
+  IMPORT_maxGroups: 'Only {{levels}} levels and {{max}} groups are imported',
+  IMPORT_maxHosts: 'Import truncated at {{max}} hosts',
+  IMPORT_maxKeys: 'Import truncated at {{max}} host keys',
+  IMPORT_maxRules: 'Import truncated at {{max}} forwarding rules',
+  IMPORT_maxWarnings: 'Only the first {{max}} warnings are listed',
+  IMPORT_noHost: "Session '{{name}}' has no host; skipped",
+  IMPORT_noSessions: "SecureCRT XML export has no 'Sessions' key; nothing imported",
+  IMPORT_notWritten: "'{{name}}' not imported: {{reason}}",
+  IMPORT_port: "Invalid port '{{port}}' for host '{{host}}'; defaulting to {{usual}}",
+  IMPORT_protocol: "Session '{{name}}' uses {{protocol}}, not SSH; imported using SSH defaults",
+  IMPORT_publicKey: 'Invalid public key for {{host}}',
+  IMPORT_savedPassword: "Session '{{name}}' has a saved password; it is encrypted by SecureCRT and was not imported",
+  IMPORT_serial: "Session '{{name}}' is a serial line, not a host; skipped",
+  IMPORT_sessionCutOff: "Session '{{name}}' is cut off; skipped",
   IMPORT_settings: 'Settings that are not imported: {{names}}',
+  IMPORT_unknownProtocol: "Unknown protocol '{{protocol}}' for host '{{host}}' (ignored)",
+  IMPORT_unread: 'Not read: {{path}} is a network or device path, which an import never opens',
+  IMPORT_unsupported: "{{name}} '{{value}}' is not supported; ignored",
   IMPORT_wildcards:
     "Host pattern '{{pattern}}' contains wildcards; it is not imported as a host, its settings are applied to the hosts it matches",
   MEMBER_NOT_VERIFIED: 'Verify their safety number first: a role that signs changes goes only to verified people.',
@@ -71,6 +108,9 @@ export const ERROR_TEXT = {
   POLICY_UNAVAILABLE:
     "This team's policy can't be read on this device right now, so this is refused. Log in and sync, then try again.",
   REPORT_TOO_LARGE: 'This report is too large for a PDF. Export it as CSV instead.',
+  RESTORE_foreign: '{{count}} items of team vaults not on this device were not restored (they stay in their team)',
+  RESTORE_refused: '{{name}} not restored: {{reason}}',
+  RESTORE_unreadable: '{{name}} not restored: it cannot be read',
   SFTP_EXISTS: 'The name exists already: {{path}}',
   SFTP_EXISTS_folder: 'A folder is not replaced by a file: {{path}}',
   SFTP_EXISTS_link: 'A file is not replaced by a link to itself: {{path}}',
@@ -116,6 +156,8 @@ export const ERROR_TEXT = {
     '{{path}} is incomplete: {{reason}}. All of its new content is in {{part}}, all of the old in {{old}}',
   VALIDATION_control:
     '{{names}} of this host has a control character in it, which a terminal would act on. Rename it to use it in a snippet.',
+  VALIDATION_importComplex: 'The file is too complex to import',
+  VALIDATION_importSize: 'The file is too large to import: {{mib}} MiB are the most',
   VALIDATION_intoItself: 'A folder cannot be copied into itself.',
   VALIDATION_place:
     '{{names}} of this host cannot be put in safely where the script has it. Move it, or use a plain name.',
@@ -176,10 +218,25 @@ export function reasonText(error: AnyError, translate: ErrorTranslator = ENGLISH
   return path && text.endsWith(path) ? text.slice(0, -path.length).replace(/[\s:]+$/, '') : text
 }
 
-/** Creates an error that people read in their language. Its message is the English text. */
-export function errorWithText(key: ErrorTextKey, details: Record<string, unknown> = {}): VelmarchError {
+/**
+ * Creates an error that people read in their language. Its message is the English text. If `details` has the error that
+ * caused it, that is the text's `reason`.
+ */
+export function errorWithText(
+  key: ErrorTextKey,
+  { cause, ...details }: Record<string, unknown> & { cause?: unknown } = {},
+): VelmarchError {
   const [code = key, variant] = key.split(/_(?=[a-z])/)
-  return new VelmarchError(code, interpolate(ERROR_TEXT[key], valuesIn(details)), { ...details, variant })
+  const reason = cause === undefined ? undefined : recordOf(cause)
+  const values = { ...valuesIn(details), ...(reason && { reason: reasonText(reason) }) }
+  const all = { ...details, ...(reason && { cause: reason }), variant }
+  return new VelmarchError(code, interpolate(ERROR_TEXT[key], values), all)
+}
+
+/** An error as a plain record, which can be sent to another process. */
+function recordOf(error: unknown): AnyError {
+  const { kind, code, details }: { kind?: string; code?: unknown; details?: unknown } = Object(error)
+  return { message: messageOf(error), ...(kind && { kind }), code, details }
 }
 
 const isErrorTextKey = (key: string): key is ErrorTextKey => Object.hasOwn(ERROR_TEXT, key)
