@@ -343,5 +343,5 @@ export class SessionManager {
 }
 
 function sessionNotFound(sessionId: string): VelmarchError {
-  return new VelmarchError('NOT_FOUND', `Session ${sessionId} not found`, { sessionId })
+  return errorWithText('NOT_FOUND_record', { id: sessionId })
 }

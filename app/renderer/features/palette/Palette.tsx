@@ -4,7 +4,8 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useId, useMemo, useRef, 
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
-import { formatAccelerator, isComposing } from '../../commands/accelerators.ts'
+import { isComposing } from '../../commands/accelerators.ts'
+import { keyName } from '../../commands/key-names.ts'
 import { registerAction } from '../../commands/actions.ts'
 import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
@@ -165,7 +166,7 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
     chooseNow(early.key)
   }, [early, isLoading])
   const isNewTab = mode === 'new-tab'
-  const mod = formatAccelerator('CmdOrCtrl', shortcutPlatform())
+  const mod = shortcutPlatform() === 'darwin' ? '⌘' : keyName('Ctrl')
 
   // A selected host may be deleted meanwhile, here or on another device.
   const picked = useMemo(
