@@ -37,6 +37,7 @@ put(`${HOME}/package.json`, JSON.stringify({ name: 'velmarch', version, type: 'm
 
 copy('dist/renderer', `${HOME}/dist/renderer`)
 copy('packages/cli/tool', `${HOME}/packages/cli/tool`)
+put(`${HOME}/packages/core-model/version.ts`, `export const VERSION = '${version}'\n`)
 copy('packages/cli/link/endpoint.js', `${HOME}/packages/cli/link/endpoint.js`)
 copy('resources/cli/velmarch-cli', `${HOME}/resources/cli/velmarch-cli`)
 const core = `resources/bin/${platform}/velmarch-core`

@@ -1,3 +1,4 @@
+import { nameWithAddress } from '#core-model/account/member-name'
 import type { ServerContext } from './handler.ts'
 
 interface AuditEvent {
@@ -12,14 +13,26 @@ interface AuditEvent {
 export function audit({ database, now }: ServerContext, teamId: string, event: AuditEvent): void {
   const { type, actorId, userId = null, meta = {} } = event
   database.run(
-    'INSERT INTO audit (team_id, user_id, actor_id, type, meta, at) VALUES (?, ?, ?, ?, ?, ?)',
+    `INSERT INTO audit (team_id, user_id, actor_id, type, meta, at, actor_name, user_name)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
     teamId,
     userId,
     actorId,
     type,
     JSON.stringify(meta),
     now(),
+    nameNow({ database }, actorId),
+    userId === null ? null : nameNow({ database }, userId),
   )
+}
+
+/** What an account is called now, with its address. Null for one that was purged. */
+export function nameNow({ database }: Pick<ServerContext, 'database'>, userId: string): string | null {
+  const user = database.get<{ name: string; email: string | null }>(
+    'SELECT name, email FROM users WHERE id = ?',
+    userId,
+  )
+  return user?.email ? nameWithAddress({ name: user.name, email: user.email }) : null
 }
 
 interface ItemChange {

@@ -6,11 +6,12 @@ import { emailKey } from './accounts/users.ts'
 import type { ServerConfig } from './config.ts'
 import { Database } from './database.ts'
 
-type Command = (database: Database, userId: string) => void
+type Command = (database: Database, userId: string) => unknown
 
 /** For people who are locked out. Each takes an email address, and works while the server runs. */
 const COMMANDS: Partial<Record<string, Command>> = {
   'two-factor-off': (database, userId) => dropTwoFactor({ database }, userId),
+  'passkeys-off': (database, userId) => database.run('DELETE FROM passkeys WHERE user_id = ?', userId),
   'delete-account': (database, userId) => {
     const teams = database.all<{ name: string }>(
       'SELECT name FROM teams JOIN members ON team_id = id WHERE user_id = ?',

@@ -324,6 +324,11 @@ const MIGRATIONS = [
     SELECT id FROM vaults WHERE NOT EXISTS (
       SELECT 1 FROM statements WHERE statements.team_id = vaults.team_id AND owner_revision > 0));
   `,
+  `
+  -- What people were called then: anybody can rename their account.
+  ALTER TABLE audit ADD COLUMN actor_name TEXT;
+  ALTER TABLE audit ADD COLUMN user_name TEXT;
+  `,
 ]
 
 export function migrate(sqlite: DatabaseSync): void {

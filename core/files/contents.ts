@@ -11,7 +11,7 @@ import {
 } from './file-system.ts'
 
 /** Up to this size, reading a file back is faster than computing its hash on the host. */
-export const READ_BACK_BYTES = 256 * 1024
+const READ_BACK_BYTES = 256 * 1024
 
 /** SHA-256 of the first `maxBytes` bytes, in hex. Read here if the host cannot compute it. */
 export async function checksum(
@@ -23,6 +23,18 @@ export async function checksum(
   const { size } = await files.stat(path)
   const known = size > READ_BACK_BYTES && (await files.sha256(path, Math.min(size, maxBytes), signal))
   return known || hash('sha256', (await readContents(files, path, 0, maxBytes)).bytes)
+}
+
+/** Of the first `size` bytes, in hex. Undefined if the host cannot tell. */
+export async function hashOf(
+  files: FileSystem,
+  path: string,
+  size: number,
+  signal: AbortSignal = new AbortController().signal,
+): Promise<string | undefined> {
+  if (size > READ_BACK_BYTES) return files.sha256(path, size, signal)
+  const { bytes } = await readContents(files, path, 0, size)
+  return hash('sha256', bytes)
 }
 
 export async function readContents(

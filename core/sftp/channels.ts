@@ -19,11 +19,10 @@ export class SftpChannels {
   readonly capabilities = ['sftp'] as const
 
   readonly methods: Area['methods'] = {
-    'sftp.open': async ({ connId, sudo }, { signal }) => {
+    'sftp.open': async ({ connId, sudo, sftpId = newId() }, { signal }) => {
       const channel = await openSftp(this.#connections.get(connId), sudo, signal)
-      const sftpId = newId()
       this.#open.set(sftpId, channel)
-      void channel.ended.then(() => this.#open.delete(sftpId))
+      void channel.ended.then(() => this.#open.get(sftpId) === channel && this.#open.delete(sftpId))
       return { sftpId, home: channel.files.home, transport: channel.transport, ...(sudo && { asRoot: true }) }
     },
     'sftp.close': ({ sftpId }) => this.#get(sftpId).close(),

@@ -67,6 +67,7 @@ export function openHop(request: HopRequest): Promise<Hop> {
 
   return new Promise((resolve, reject) => {
     let hostKey: HostKey | undefined
+    let isExpected = true
     let greeting: Buffer = Buffer.alloc(0)
     /** A server that refuses a login may have said why before. */
     let banner = ''
@@ -101,7 +102,7 @@ export function openHop(request: HopRequest): Promise<Hop> {
       signal.removeEventListener('abort', abort)
       if (sock instanceof Socket) sock.setKeepAlive(false)
       login.succeeded()
-      if (serveAgent) forwardAgent(client, () => serveAgent(login.current?.identity))
+      if (serveAgent && isExpected) forwardAgent(client, () => serveAgent(login.current?.identity))
       resolve({ label: spec.label, client, login, hostKeyFingerprint: sha256Fingerprint(hostKey!.publicKey) })
     })
     // The listener stays: after a failed handshake the library reports a second error.
@@ -141,7 +142,10 @@ export function openHop(request: HopRequest): Promise<Hop> {
         if (hostKey) return hostKey.publicKey.equals(presented.publicKey)
         hostKey = presented
         callbacks.verifyHostKey(presented).then(({ accept, isUnexpected }) => {
-          if (isUnexpected) login.forgetPassword()
+          if (isUnexpected) {
+            isExpected = false
+            login.forgetPassword()
+          }
           if (accept) done(true)
           else fail(new RpcError('HOSTKEY_REJECTED', 'The host key was not accepted'))
         }, fail)

@@ -196,6 +196,15 @@ test('an agent logs in, but a terminal gets only keys that are not in it', async
     // The agent signs with all of them, and ssh-add verifies the signatures.
     expect(await run(`ssh-add -T ${files.join(' ')} && echo fine`)).toBe('fine')
   }
+  core.setReverseHandler('hostkey.verify', () => ({ accept: true, isUnexpected: true }))
+  const suspect = await open(
+    server,
+    { useSystemAgent: true, agentPath },
+    { agentForward: { mode: 'all-keys', extraKeys } },
+  )
+  await core.methods['shell.open']({ connId: suspect.connId, cols: 80, rows: 24, termType: 'xterm' })
+  const { stdout } = await core.methods['exec.run']({ connId: suspect.connId, command: 'echo "<$SSH_AUTH_SOCK>"' })
+  expect(atob(stdout)).toBe('<>\n')
   // Its file would need a passphrase, which the agent does not.
   keygen('-p', '-P', '', '-N', 'sesame', '-f', join(server.folder, 'login_ed25519'))
   core.setReverseHandler('auth.passphrase', () => ({ cancel: true }))

@@ -1,8 +1,7 @@
-import { createHash } from 'node:crypto'
 import { unlessMissing } from '#core-model/errors'
 import { aboutFile, RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
-import { READ_BACK_BYTES, readContents, withFile } from '../files/contents.ts'
+import { hashOf, withFile } from '../files/contents.ts'
 import { type Facts, type FileSystem, hasKind, type OpenFile, typeOf } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
@@ -175,16 +174,4 @@ function create(files: FileSystem, item: Item, place: Place): Promise<OpenFile> 
   }
   // A file that is replaced may be more private than its new content.
   return createPart(files, place.path, place.existing !== undefined, partOf, replacedBy(place) ? 0 : item.facts.mode)
-}
-
-/** Of the copied beginning: a log may have grown meanwhile. */
-async function hashOf(
-  files: FileSystem,
-  path: string,
-  size: number,
-  signal = new AbortController().signal,
-): Promise<string | undefined> {
-  if (size > READ_BACK_BYTES) return files.sha256(path, size, signal)
-  const { bytes } = await readContents(files, path, 0, size)
-  return createHash('sha256').update(bytes).digest('hex')
 }

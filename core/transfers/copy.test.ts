@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { RpcError } from '#rpc/errors'
 import { temporaryFolder } from '../../test/system/folder.ts'
 import { fileError } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
@@ -25,4 +26,24 @@ test('a copy whose destination is lost while its source is listed can go on with
   await second
   expect(readFileSync(`${here}/copy/site/page`, 'utf8')).toBe('text')
   expect(copy.plan.totalFiles).toBe(2)
+})
+
+test('a file that was put in place when its connection was lost is not copied again', async () => {
+  const here = temporaryFolder()
+  writeFileSync(`${here}/notes`, 'text')
+  const lost = {
+    ...localFiles,
+    async rename(from: string, to: string) {
+      await localFiles.rename(from, to)
+      throw new RpcError('CONNECTION_LOST', 'lost')
+    },
+  }
+  const request = { sources: [{ path: `${here}/notes` }], dir: `${here}/copy`, preserveMode: true }
+  const copy = new Copy({ src: localFiles, dst: lost }, request, async () => 'keepBoth')
+  const { signal } = new AbortController()
+  await expect(copy.run(signal)).rejects.toThrow('lost')
+  copy.ends = { src: localFiles, dst: localFiles }
+  await copy.run(signal)
+  expect(readdirSync(`${here}/copy`)).toEqual(['notes'])
+  expect([copy.bytesDone, copy.filesDone]).toEqual([4, 1])
 })

@@ -137,7 +137,7 @@ export class Copy {
     if (this.#request.preserveMode) await this.#finishFolders()
   }
 
-  /** Ends the copy for good. Removes the part files, except for `keep`. Those that cannot be reached remain. */
+  /** Ends the copy for good. Removes the part files, except for `keep`. Of those that cannot be reached, `partPath` has one. */
   async discardParts(keep?: string): Promise<void> {
     await Promise.all([...this.#begun].map((item) => this.#discardPart(item, keep)))
   }
@@ -182,11 +182,13 @@ export class Copy {
 
   async #copyItem(item: Item, halt: AbortSignal): Promise<void> {
     try {
+      if (await this.#hasArrived(item)) item.place = 'finished'
       const place = (item.place ??= await this.#placeOf(item))
       // If it cannot be made, the whole copy fails.
       if (!(await this.#isDirThere)) return
       if (place instanceof RpcError) throw place
-      if (!isPlace(place)) this.bytesDone += sizeOf(item)
+      item.isBegun = !isFolder(item)
+      if (!isPlace(place)) this.bytesDone += sizeOf(item) - (item.written ?? 0)
       else if (isFolder(item)) await this.#makeFolder(item, place)
       else if (typeOf(item.facts) === 'file') await this.#copyFile(item, place, halt)
       else await this.#copyLink(item, place)
@@ -205,6 +207,12 @@ export class Copy {
       this.#leaveOut(item.from, error)
     }
     item.isDone = true
+  }
+
+  /** Whether the file was put in place before a pause, but the reply was lost with its channel. */
+  async #hasArrived(item: Item): Promise<boolean> {
+    const { isBegun, place } = item
+    return isBegun === true && isPlace(place) && !place.existing && (await this.#isFinished(item, place.path))
   }
 
   async #placeOf(item: Item): Promise<NonNullable<Item['place']>> {
@@ -332,9 +340,14 @@ export class Copy {
   async #discardPart(item: Item, keep?: string): Promise<void> {
     const { part, written, incomplete } = item
     if (incomplete) this.#leaveOut(item.from, incomplete)
-    else if (part !== undefined && part !== keep && written !== undefined)
-      await this.ends.dst.unlink(part).catch(() => {})
+    const remove = (): Promise<boolean> =>
+      unlessMissing(this.ends.dst.unlink(part!)).then(
+        () => true,
+        () => false,
+      )
+    const isGone = !incomplete && part !== keep && (written === undefined || (await remove()))
     this.#release(item)
+    if (!isGone) this.#begun.add(item)
   }
 
   #release(item: Item): void {

@@ -44,6 +44,8 @@ export interface Item {
   written?: number
   /** Set if only the part file has all of the content: see `replaceContent`. */
   incomplete?: RpcError
+  /** Whether copying it has begun. A lost channel may have taken the reply with it. */
+  isBegun?: boolean
   /** The part file is complete. */
   isFilled?: boolean
   isDone?: true

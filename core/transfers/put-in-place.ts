@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { unlessMissing } from '#core-model/errors'
 import { aboutFile, RpcError, toRpcError } from '#rpc/errors'
-import { withFile } from '../files/contents.ts'
+import { hashOf, withFile } from '../files/contents.ts'
 import { type Facts, type FileSystem, hasKind, type OpenFile, PERMISSION_BITS, reasonOf } from '../files/file-system.ts'
 import { pathBytes, shownName } from '../files/names.ts'
 import { Pace } from './pace.ts'
@@ -15,6 +15,8 @@ export const PART_SUFFIX = '.velmarchpart'
 const KEPT_SUFFIX = '.velmarchbackup'
 /** Each attempt that a drop has ended leaves one. */
 const MOST_KEPT = 9
+/** The mode of such a file once all of the old content is in it. */
+const WHOLE = 0o400
 /** The setuid, setgid and sticky bits are not copied: the copy may have another owner. */
 export const COPIED_BITS = 0o777
 const OWNER_MAY_WRITE = 0o600
@@ -106,8 +108,9 @@ export async function replaceContent(
     // Writing removes special bits. Only the owner may set the mode and the date.
     if (isLocked || hasSpecialBits) await files.change(path, { mode }).catch(() => {})
   }
-  if (mtime !== undefined) await files.change(path, { mtime }).catch(() => {})
   await unlessMissing(files.unlink(part))
+  // Comes last: a file with this date counts as copied.
+  if (mtime !== undefined) await files.change(path, { mtime }).catch(() => {})
 }
 
 async function isReadOnly(files: FileSystem, path: string): Promise<boolean> {
@@ -122,14 +125,8 @@ async function isReadOnly(files: FileSystem, path: string): Promise<boolean> {
 
 /** Keeps the old content until the new one is complete. */
 async function writeItself(files: FileSystem, part: string, path: string): Promise<void> {
-  const kept = await createKept(files, path)
+  const kept = await keepContent(files, part, path)
   const old = kept.at(-1)!
-  try {
-    await copyContent(files, path, old)
-  } catch (error) {
-    await files.unlink(old).catch(() => {})
-    throw aboutFile(error, old, path)
-  }
   try {
     await copyContent(files, part, path)
   } catch (error) {
@@ -138,36 +135,84 @@ async function writeItself(files: FileSystem, part: string, path: string): Promi
       () => true,
       () => false,
     )
-    if (!isRestored) {
-      const cause = toRpcError(error)
-      const places = `All of its new content is in ${shownName(part)}, all of the old in ${shownName(old)}`
-      const message = `${shownName(path)} is incomplete (${reasonOf(cause)}). ${places}`
-      throw new RpcError('TRANSFER_INCOMPLETE', message, { path, part, old, cause: cause.toData() })
-    }
+    // If an earlier attempt has kept another version, nobody has been told of that.
+    if (!isRestored || kept.length > 1) throw incomplete(part, path, kept, toRpcError(error))
     await files.unlink(old).catch(() => {})
     throw error
   }
   for (const name of kept) await unlessMissing(files.unlink(name))
 }
 
+function incomplete(part: string, path: string, kept: readonly string[], cause: RpcError): RpcError {
+  const old = kept.join(', ')
+  const places = `All of its new content is in ${shownName(part)}, all of the old in ${shownName(old)}`
+  const message = `${shownName(path)} is incomplete (${reasonOf(cause)}). ${places}`
+  return new RpcError('TRANSFER_INCOMPLETE', message, { path, part, old, cause: cause.toData() })
+}
+
 /**
- * Creates a file for the old content. Also returns those of earlier attempts, which may hold the last complete version
- * and go only once there is a new one.
+ * Deletes the part file of a copy that will not go on. If a drop has ended that copy while it wrote the file itself, the
+ * file gets its old content back.
  */
+export async function discardPart(files: FileSystem, part: string): Promise<void> {
+  const path = part.replace(/(?:\.\d+)?\.velmarchpart$/, '')
+  const kept: string[] = []
+  for (const name of keptNames(path)) if (await unlessMissing(files.lstat(name))) kept.push(name)
+  const old = kept.at(-1)
+  if (old !== undefined && (await isWhole(files, old))) {
+    const isOurs = await isBeginning(files, path, part).catch(() => false)
+    if (!isOurs) throw incomplete(part, path, kept, new RpcError('TRANSFER_FAILED', 'Its copy was cut off'))
+    await copyContent(files, old, path)
+  }
+  for (const name of [...kept, part]) await unlessMissing(files.unlink(name))
+}
+
+/** Returns the files that hold the old content, the newest last. Those of earlier attempts go only once there is a new one. */
+async function keepContent(files: FileSystem, part: string, path: string): Promise<string[]> {
+  const kept = await createKept(files, path)
+  const [own, earlier] = kept.toReversed() as [string, string?]
+  try {
+    // A drop has ended an earlier attempt while it wrote the file, which is only the beginning of the new content.
+    if (earlier !== undefined && (await isWhole(files, earlier)) && (await isBeginning(files, path, part))) {
+      await files.unlink(own)
+      return kept.slice(0, -1)
+    }
+    await copyContent(files, path, own)
+    await files.change(own, { mode: WHOLE })
+    return kept
+  } catch (error) {
+    await files.unlink(own).catch(() => {})
+    throw aboutFile(error, own, path)
+  }
+}
+
+async function isWhole(files: FileSystem, kept: string): Promise<boolean> {
+  return ((await files.lstat(kept)).mode & COPIED_BITS) === WHOLE
+}
+
+async function isBeginning(files: FileSystem, path: string, part: string): Promise<boolean> {
+  const { size } = await files.stat(path)
+  const [begun, whole] = await Promise.all([path, part].map((name) => hashOf(files, name, size)))
+  return begun !== undefined && begun === whole
+}
+
+function keptNames(stem: string): string[] {
+  return Array.from({ length: MOST_KEPT }, (_, index) => stem + (index === 0 ? '' : `.${index + 1}`) + KEPT_SUFFIX)
+}
+
+/** Creates a file for the old content. Also returns those of earlier attempts. */
 function createKept(files: FileSystem, path: string): Promise<string[]> {
   return besideOrAtHome(files, path, async (place) => {
-    const kept: string[] = []
-    for (;;) {
-      const number = kept.length === 0 ? '' : `.${kept.length + 1}`
-      const name = partStem(files, place) + number + KEPT_SUFFIX
-      kept.push(name)
+    const names = keptNames(partStem(files, place))
+    for (const [index, name] of names.entries()) {
       try {
         await (await files.open(name, 'create', OWNER_MAY_WRITE)).close()
-        return kept
+        return names.slice(0, index + 1)
       } catch (error) {
-        if (!hasKind(error, 'SFTP_EXISTS') || kept.length === MOST_KEPT) throw aboutFile(error, name, path)
+        if (!hasKind(error, 'SFTP_EXISTS') || index === names.length - 1) throw aboutFile(error, name, path)
       }
     }
+    return names
   })
 }
 

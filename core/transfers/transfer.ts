@@ -4,8 +4,9 @@ import { newId } from '#core-model/ids'
 import { RpcError, toRpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import type { JsonRpcPeer } from '#rpc/peer'
-import type { ConflictPolicy } from '#rpc/types'
+import type { ConflictPolicy, FsTarget } from '#rpc/types'
 import { describe } from '../files/entries.ts'
+import type { FilesOf } from '../files/files.ts'
 import { Copy, isFull, type OnClash } from './copy.ts'
 import type { Ends } from './plan.ts'
 
@@ -20,6 +21,10 @@ const CANCEL_MS = 3000
 export class Transfer {
   readonly xferId = newId()
   readonly #app: JsonRpcPeer
+  readonly #filesOf: FilesOf
+  #targets: Record<keyof Ends, FsTarget>
+  readonly #outlivesChannels: boolean
+  #isCutOff = false
   readonly #copy: Copy
   readonly #onEnd: () => void
   readonly #ended = new AbortController()
@@ -32,11 +37,14 @@ export class Transfer {
   #timer: NodeJS.Timeout | undefined
   #samples: { at: number; bytes: number }[] = []
 
-  constructor(app: JsonRpcPeer, ends: Ends, request: Params<'xfer.start'>, onEnd: () => void) {
+  constructor(app: JsonRpcPeer, filesOf: FilesOf, request: Params<'xfer.start'>, onEnd: () => void) {
     this.#app = app
-    const { src, dst, ...options } = request
+    this.#filesOf = filesOf
+    const { src, dst, outlivesChannels = false, ...options } = request
+    this.#targets = { src: src.target, dst: dst.target }
+    this.#outlivesChannels = outlivesChannels
     const sources = src.paths.map((path) => ({ path }))
-    this.#copy = new Copy(ends, { ...options, sources, dir: dst.dir }, this.#onClash)
+    this.#copy = new Copy(this.#ends(), { ...options, sources, dir: dst.dir }, this.#onClash)
     this.#policy = request.conflict
     this.#onEnd = onEnd
     this.#start()
@@ -49,9 +57,11 @@ export class Transfer {
     this.#report()
   }
 
-  /** `ends` has new channels that replace closed ones. */
-  resume(ends: Partial<Ends>): void {
-    if (this.#halt.signal.aborted && !this.#ended.signal.aborted) this.#start(ends)
+  /** `targets` has new channels that replace closed ones. */
+  resume(targets: { [End in keyof Ends]?: FsTarget | undefined }): void {
+    if (!this.#halt.signal.aborted || this.#ended.signal.aborted) return
+    this.#targets = { src: targets.src ?? this.#targets.src, dst: targets.dst ?? this.#targets.dst }
+    this.#start(this.#ends())
   }
 
   async cancel({ keepPart = false } = {}): Promise<void> {
@@ -60,21 +70,39 @@ export class Transfer {
     this.#stop(error)
     if (keepPart) this.#copy.release()
     else await Promise.race([this.#pass.then(() => this.#copy.discardParts()), delay(CANCEL_MS)])
-    this.#finish({ status: 'cancelled', error: error.toData() })
+    // A later copy goes on from it, or deletes it.
+    this.#finish({ status: 'cancelled', error: error.toData(), partPath: this.#copy.partPath })
   }
 
-  #start(ends?: Partial<Ends>): void {
+  /** Throws if a channel has closed. */
+  #ends(): Ends {
+    return { src: this.#filesOf(this.#targets.src), dst: this.#filesOf(this.#targets.dst) }
+  }
+
+  #hasChannels(): boolean {
+    try {
+      return this.#ends() !== undefined
+    } catch {
+      return false
+    }
+  }
+
+  #start(ends?: Ends): void {
+    this.#isCutOff = false
     this.#halt = new AbortController()
     const { signal } = this.#halt
     this.#samples = [{ at: performance.now(), bytes: this.#copy.bytesMoved }]
     this.#timer = setInterval(() => this.#report(), PROGRESS_MS)
     this.#pass = this.#pass.then(async () => {
-      this.#copy.ends = { ...this.#copy.ends, ...ends }
+      if (ends) this.#copy.ends = ends
       try {
         await this.#copy.run(signal)
       } catch (error) {
         // A channel that closes during a pause is not a failure either: the transfer resumes with another one.
-        return signal.aborted ? this.#report() : this.#fail(toRpcError(error))
+        if (signal.aborted) return this.#report()
+        if (!this.#outlivesChannels || this.#hasChannels()) return this.#fail(toRpcError(error))
+        this.#isCutOff = true
+        return this.pause()
       }
       if (this.#ended.signal.aborted) return
       this.#report()
@@ -88,11 +116,10 @@ export class Transfer {
     this.#report()
     this.#stop(error)
     // A disk that has run full may stop everything else on its machine.
-    const partPath = isFull(error) ? undefined : this.#copy.partPath
-    await this.#copy.discardParts(partPath)
+    await this.#copy.discardParts(isFull(error) ? undefined : this.#copy.partPath)
     const isOfFiles = /^(?:SFTP|TRANSFER)_/.test(error.kind)
     const reported = isOfFiles ? error : new RpcError('TRANSFER_FAILED', error.message, { cause: error.toData() })
-    this.#finish({ status: 'failed', error: reported.toData(), partPath })
+    this.#finish({ status: 'failed', error: reported.toData(), partPath: this.#copy.partPath })
   }
 
   #stop(reason?: RpcError): void {
@@ -129,7 +156,11 @@ export class Transfer {
     const { xferId } = this
     const { totalFiles } = plan
     const snapshot = { xferId, bytesDone, totalBytes, filesDone, totalFiles, currentPath, rateBps, etaMs, partPath }
-    this.#app.notify('xfer.progress', { ...snapshot, ...(isPaused && { paused: true }) })
+    this.#app.notify('xfer.progress', {
+      ...snapshot,
+      ...(isPaused && { paused: true }),
+      ...(this.#isCutOff && { isCutOff: true }),
+    })
   }
 
   readonly #onClash: OnClash = (...clash) =>

@@ -368,22 +368,27 @@ test('a destination that runs out of space keeps an exact beginning of the file'
 
 describe('a file that only its owner may replace, without commands on the host,', () => {
   const content = LARGE.subarray(0, 300_000)
+  beforeEach(() => {
+    writeFileSync(`${from}/page`, content)
+    writeFileSync(`${to}/page`, 'old')
+    execFileSync('sh', ['-c', 'chown 0:0 page; chmod 666 page'], { cwd: to })
+  })
 
   /** Resolves when the file itself is being written. */
-  async function begin(): Promise<Awaited<ReturnType<typeof startTransfer>> & { host: SshServer }> {
-    const host = await startSshServer({ config: ['ForceCommand internal-sftp'], sharedWith: server })
+  async function begin(
+    more?: Partial<Request>,
+  ): Promise<Awaited<ReturnType<typeof startTransfer>> & { host: SshServer }> {
+    const host = await startSshServer({ config: ['ForceCommand internal-sftp -P copy-data'], sharedWith: server })
     const line = await startSlowLine(host.port, 500_000)
     onTestFinished(async () => {
       line.stop()
       await host.stop()
     })
-    writeFileSync(`${from}/page`, content)
-    writeFileSync(`${to}/page`, 'old')
-    execFileSync('sh', ['-c', 'chown 0:0 page; chmod 666 page'], { cwd: to })
+    const { size } = statSync(`${to}/page`)
     const target = await filesOf(core, { ...host, port: line.port })
-    const dst = { target, dir: to }
-    const transfer = await startTransfer(core, request(LOCAL, remote, ['page'], { dst, conflict: 'replace' }))
-    await expect.poll(() => statSync(`${to}/page`).size, { interval: 5 }).not.toBe(3)
+    const options = { dst: { target, dir: to }, conflict: 'replace', resume: true, ...more } as const
+    const transfer = await startTransfer(core, request(LOCAL, remote, ['page'], options))
+    await expect.poll(() => statSync(`${to}/page`).size, { interval: 5 }).not.toBe(size)
     return { ...transfer, host }
   }
 
@@ -394,15 +399,33 @@ describe('a file that only its owner may replace, without commands on the host,'
     expect(readFileSync(`${to}/page`).equals(content)).toBe(true)
   })
 
-  asRoot('has its new content beside it after a drop, which is said', async () => {
-    const { done, host } = await begin()
-    host.dropConnections()
+  asRoot('has its new and its old content beside it after each drop, which is said', async () => {
     const part = `${to}/page.velmarchpart`
-    const error = { kind: 'TRANSFER_INCOMPLETE', details: { path: `${to}/page`, part } }
-    expect(await done).toMatchObject({ status: 'failed', error, partPath: part })
-    expect(readFileSync(part).equals(content)).toBe(true)
+    for (let drop = 0; drop < 2; drop++) {
+      const { done, host } = await begin()
+      host.dropConnections()
+      const old = `${to}/page.velmarchbackup`
+      const error = { kind: 'TRANSFER_INCOMPLETE', details: { path: `${to}/page`, part, old } }
+      expect(await done).toMatchObject({ status: 'failed', error, partPath: part })
+      expect([readFileSync(part).equals(content), readFileSync(old, 'utf8')]).toEqual([true, 'old'])
+    }
     expect(await upload(['page'], { resume: true, conflict: 'replace' })).toMatchObject({ status: 'ok' })
     expect([readdirSync(to), readFileSync(`${to}/page`).equals(content)]).toEqual([['page'], true])
+  })
+
+  asRoot('has its old content again once a copy that was cancelled after a drop is given up', async () => {
+    const { xferId, done, host } = await begin({ outlivesChannels: true })
+    const isCutOff = new Promise<void>((resolve) =>
+      onTestFinished(core.onNotification('xfer.progress', (note) => note.isCutOff && resolve())),
+    )
+    host.dropConnections()
+    await isCutOff
+    await core.methods['xfer.cancel']({ xferId })
+    const partPath = `${to}/page.velmarchpart`
+    const leftOut = { count: 1, files: [{ error: { kind: 'TRANSFER_INCOMPLETE' } }] }
+    expect(await done).toMatchObject({ status: 'cancelled', partPath, leftOut })
+    await core.methods['xfer.discard']({ target: remote, partPath })
+    expect(contents(to)).toEqual({ page: 'old' })
   })
 })
 

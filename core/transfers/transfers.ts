@@ -7,7 +7,7 @@ import { fileError, type FileSystem } from '../files/file-system.ts'
 import type { FilesOf } from '../files/files.ts'
 import { ownPath } from '../files/walk.ts'
 import { Copy } from './copy.ts'
-import { createPart, replaceContent, resemble } from './put-in-place.ts'
+import { createPart, discardPart, replaceContent, resemble } from './put-in-place.ts'
 import { Transfer } from './transfer.ts'
 
 export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
@@ -20,17 +20,16 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
   return {
     methods: {
       'xfer.start'(request) {
-        const ends = { src: filesOf(request.src.target), dst: filesOf(request.dst.target) }
-        const transfer = new Transfer(app, ends, request, () => live.delete(xferId))
+        const transfer = new Transfer(app, filesOf, request, () => live.delete(xferId))
         const { xferId } = transfer
         live.set(xferId, transfer)
         // What there is to copy is found out while the first files are copied.
         return { xferId, totalBytes: 0, totalFiles: 0 }
       },
       'xfer.pause': ({ xferId }) => get(xferId).pause(),
-      'xfer.resume': ({ xferId, src, dst }) =>
-        get(xferId).resume({ ...(src && { src: filesOf(src) }), ...(dst && { dst: filesOf(dst) }) }),
+      'xfer.resume': ({ xferId, ...targets }) => get(xferId).resume(targets),
       'xfer.cancel': ({ xferId, keepPart }) => void get(xferId).cancel({ keepPart }),
+      'xfer.discard': ({ target, partPath }) => discardPart(filesOf(target), partPath),
       async 'fs.part'({ target, path, name }) {
         const files = filesOf(target)
         // A rename would also replace a file that we may not write.

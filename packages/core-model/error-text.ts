@@ -9,7 +9,6 @@ import { shownName } from './text/shown-name.ts'
  * connection have theirs in `CONNECT_TEXT`.
  */
 export const ERROR_TEXT = {
-  ACCESS_ENDED: 'You no longer have access to this host.',
   ACCOUNT_DELETED: 'The account was deleted',
   AI_BAD_RESPONSE_long: 'The answer of the AI provider is too long to be one. It was discarded.',
   AI_BAD_RESPONSE_other:
@@ -161,12 +160,12 @@ export const ERROR_TEXT = {
   NOT_FOUND_forwardHost:
     'The host of the port forwarding rule “{{rule}}” is missing in its vault. Choose another host.',
   NOT_FOUND_invite: 'This invite is not for this account, was used, or has expired',
-  NOT_FOUND_move: 'This move can no longer be undone.',
   NOT_FOUND_noFolderSync: 'This folder has no folder sync to join',
   NOT_FOUND_record: 'This item no longer exists.',
   NOT_FOUND_session: 'This session is closed.',
   NOT_FOUND_snapshot: 'That snapshot is no longer there',
   NOT_FOUND_terminal: 'That terminal is not connected',
+  NOT_FOUND_undo: 'This can no longer be undone.',
   NOT_SIGNED_IN: 'You are not logged in to an account',
   NOT_SIGNED_IN_share: 'Log in to a Velmarch server to share sessions',
   PASSKEY_INVALID: 'The passkey was not accepted',
@@ -300,6 +299,7 @@ type ErrorTextKey = keyof typeof ERROR_TEXT
 const CONNECT_REASONS = [
   'CONNECTION_LOST',
   'CORE_CRASHED',
+  'ACCESS_ENDED',
   'KEY_PARSE_FAILED',
   'KEY_PASSPHRASE_REQUIRED',
   'KEY_PASSPHRASE_WRONG',

@@ -13,7 +13,9 @@ export function readableLink(raw: string): { host: string; link: string } {
   const url = URL.parse(raw)
   if (!url) return { host: '', link: raw }
   const typed = /^\w+:\/\/(?:[^/?#\\]*@)?([^/?#\\:%]+)/.exec(raw)?.[1] ?? ''
-  const isClear = readableAddress(typed) === typed && URL.parse(`https://${typed}`)?.hostname === url.hostname
+  // A number is an address in disguise.
+  const isName = url.hostname.includes('xn--') && URL.parse(`https://${typed}`)?.hostname === url.hostname
+  const isClear = isName && readableAddress(typed) === typed
   const host = url.host.replace(url.hostname, () => (isClear ? typed : url.hostname))
   const link = url.href.replace(url.host, () => host).replace(/(?:%[89a-f][\da-f])+/gi, decoded)
   return { host, link }

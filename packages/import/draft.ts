@@ -8,7 +8,7 @@ import type { ImportInput, ReadFile } from '#services/context'
 import { cutText } from '#core-model/text/cut-text'
 import { stripControlChars } from '#core-model/text/unsafe-text'
 import { forwardLabel, type ForwardSpec, type Target } from './addresses.ts'
-import { partsOf, portOf } from './text.ts'
+import { portOf } from './text.ts'
 
 export const MAX_IMPORT_BYTES = 10 * 2 ** 20
 const MAX_IMPORT_HOSTS = 20_000
@@ -85,8 +85,8 @@ export class DraftBuilder {
   }
 
   /** The innermost group of a path. Missing groups are created once. */
-  groupAt(path: string, separator: string, parentId: string | null = null): string | null {
-    return partsOf(path, separator).reduce((parent, name) => {
+  groupAt(path: readonly string[], parentId: string | null = null): string | null {
+    return path.reduce((parent, name) => {
       const key = `${parent} ${name}`
       const known = this.#groupIds.get(key)
       if (known) return known

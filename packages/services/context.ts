@@ -46,6 +46,17 @@ export interface SaveOptions {
   mayWait?: boolean
 }
 
+/** What a deletion needs to be undone. It contains passwords. */
+export interface Deletion {
+  deleted: readonly StoredRecord[]
+  /** The deleted records as they are synced, with the fields that only a newer version knows. */
+  whole: ReadonlyMap<string, Entity>
+  /** The records that have lost a tag, or were in a deleted group. */
+  changed: readonly { before: StoredRecord; after: StoredRecord }[]
+  /** The credentials of cloud accounts, by name. */
+  secrets: ReadonlyMap<string, string>
+}
+
 /**
  * The only access to the records of a profile. Records are returned with their secrets, are never changed in place, and
  * exclude those of hidden vaults.
@@ -77,7 +88,7 @@ export interface EntityService {
    * Also deletes records that belong to a deleted one. The content of a deleted group moves one level up, unless
    * `cascade` deletes it too.
    */
-  delete(ids: readonly string[], options?: { cascade?: boolean }): Promise<void>
+  delete(ids: readonly string[], options?: { cascade?: boolean }): Promise<Deletion>
   /** Creates a copy next to the original, with another name. */
   duplicate(id: string): Promise<StoredRecord>
   /**

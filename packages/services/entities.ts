@@ -12,7 +12,7 @@ import { yieldIfOverdue } from '#store/time-slice'
 import type { RecordOf, StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from './cloud-secrets.ts'
 import { noteOwnEdit } from './approvals/own-edits.ts'
-import type { Author, EntityService, SaveOptions, ServiceContext } from './context.ts'
+import type { Author, Deletion, EntityService, SaveOptions, ServiceContext } from './context.ts'
 import { CREDENTIAL_TYPES, credentialPolicyActive, isBoundToDevice } from './credential-policy.ts'
 import { type CredentialSecrets, secretsOf, withoutSecrets } from './credential-secrets.ts'
 import { dependantsIn, outlivingRecords, ownerIdOf } from './dependants.ts'
@@ -114,7 +114,7 @@ class Entities implements EntityService {
     return saved
   }
 
-  async delete(ids: readonly string[], { cascade = false }: { cascade?: boolean } = {}): Promise<void> {
+  async delete(ids: readonly string[], { cascade = false }: { cascade?: boolean } = {}): Promise<Deletion> {
     if (!this.#isInner) return this.transaction((inner) => inner.delete(ids, { cascade }))
     const { context } = this
     const { store } = context
@@ -133,17 +133,31 @@ class Entities implements EntityService {
       for (const dependant of outlived ? [] : await dependantsOf(record)) doomed.set(dependant.id, dependant)
     }
 
+    const changed = []
     for (const record of await outlivingRecords(this, doomed)) {
       const route = 'config' in record && (await this.#routeLeftBehind(record, { isChosen: false }))
-      await this.save(route ? { ...record, config: { ...record.config, ...route } } : record)
+      const before = await this.require(record.id)
+      const after = await this.save(route ? { ...record, config: { ...record.config, ...route } } : record)
+      changed.push({ before, after })
+    }
+    const whole = new Map<string, Entity>()
+    for (const id of doomed.keys()) {
+      const item = await store.getWhole(id)
+      if (item) whole.set(id, item.entity)
     }
     await store.deleteItems([...doomed.keys()].map((id) => ({ id })))
+    const secrets = new Map<string, string>()
     for (const { id, type } of doomed.values()) {
       await yieldIfOverdue()
       await this.#secrets.replace(id, {})
-      if (type === 'group') for (const name of cloudCredentialSecretNames(id)) await store.secrets.delete(name)
+      for (const name of type === 'group' ? cloudCredentialSecretNames(id) : []) {
+        const secret = await store.secrets.get(name)
+        if (secret !== null) secrets.set(name, secret)
+        await store.secrets.delete(name)
+      }
       if (type === 'session_log') await store.logChunks.deleteLog(id)
     }
+    return { deleted: [...doomed.values()], whole, changed, secrets }
   }
 
   duplicate(id: string): Promise<StoredRecord> {

@@ -3,17 +3,18 @@ import type { EntityType } from '#core-model/base'
 import type { Certificate, Identity, PersonalCredential, SshKey } from '#core-model/keys/credentials'
 import { validateHostChain } from '#core-model/records/entity-rules'
 import { VelmarchError } from '#core-model/errors'
-import { searchHosts } from '#core-model/hosts/host-search'
+import { type HostContext, searchHosts } from '#core-model/hosts/host-search'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import {
   type ConnectContext,
   type ConnectLeg,
   hostResolver,
+  placeResolver,
   type MissingRef,
   type Resolvable,
   type ResolvedHostConfig,
 } from '#core-model/hosts/resolve-host'
-import { routeOf } from '#core-model/hosts/route'
+import { placeOf, placeText, routeOf } from '#core-model/hosts/route'
 import type { Vault } from '#core-model/records/entities'
 import { findIn } from '#core-model/records/vault-records'
 import type { Snippet } from '#core-model/snippets/snippets'
@@ -110,8 +111,8 @@ async function snapshotOf(
 
 export class HostService {
   readonly #entities: EntityService
-  /** Reused for the next key press, because the search index is cached for this array. */
-  #searched: readonly Host[] = []
+  /** Reused for the next key press, because the search index is cached for these objects. */
+  #searched: { records: readonly StoredRecord[]; hosts: readonly Host[]; context: HostContext } | undefined
 
   constructor(entities: EntityService) {
     this.#entities = entities
@@ -140,12 +141,24 @@ export class HostService {
     const inScope = groupIds
       ? hosts.filter(({ parentGroupId, vaultId }) => vaultId === group.vaultId && groupIds.has(parentGroupId))
       : hosts
-    const tags = byId(await this.#entities.listAll('tag'))
+    const [tags, groups] = [byId(await this.#entities.listAll('tag')), byId(await this.#entities.listAll('group'))]
+    const identities = byId(await this.#entities.listAll('identity'))
     const tagged = tagIds.length > 0 ? hostsForTagRule(inScope, { tagIds, match: 'all' }, tags) : inScope
-    const isUnchanged =
-      tagged.length === this.#searched.length && tagged.every((host, at) => host === this.#searched[at])
-    if (!isUnchanged) this.#searched = tagged
-    return searchHosts(query, this.#searched, tags).map(({ id }) => id)
+    const records = [...tagged, ...tags.values(), ...groups.values(), ...identities.values()]
+    const last = this.#searched
+    if (last?.records.length !== records.length || !records.every((record, at) => record === last.records[at])) {
+      const credentials = await personalCredentialsOf(this.#entities)
+      const resolve = placeResolver({
+        groupsById: groups,
+        identitiesById: identities,
+        keysById: new Map(),
+        defaults: context.settings(),
+        personalCredentialFor: (hostId) => credentials.get(hostId),
+      })
+      const targetOf = (host: Host) => placeText(placeOf(host, resolve(host)))
+      this.#searched = { records, hosts: tagged, context: { tags, groups, targetOf } }
+    }
+    return searchHosts(query, this.#searched!.hosts, this.#searched!.context).items.map(({ id }) => id)
   }
 
   /** Everything that a connection to the host needs, including secrets in plain text. */

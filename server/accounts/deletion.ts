@@ -66,6 +66,13 @@ export function deleteLostAccount(context: Pick<ServerContext, 'database' | 'now
 function purgeAccount(context: Pick<ServerContext, 'database'>, id: string): void {
   const { database } = context
   dropPersonalVaults(context, id)
+  // The names of others in the same events stay.
+  database.run(
+    `UPDATE audit SET actor_name = iif(actor_id = ?1, NULL, actor_name), user_name = iif(user_id = ?1, NULL, user_name),
+       meta = iif(type = 'account.renamed', '{}', meta)
+     WHERE actor_id = ?1 OR user_id = ?1`,
+    id,
+  )
   for (const table of ['recovery_codes', 'passkeys', 'identities', 'pushes'])
     database.run(`DELETE FROM ${table} WHERE user_id = ?`, id)
   database.run(`UPDATE devices SET name = '', platform = '', app_version = NULL, ssh_keys = '[]' WHERE user_id = ?`, id)

@@ -1,4 +1,5 @@
 import type { UserView } from '#contract/api/account'
+import { auditAccount, nameNow } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse, refuseWithText } from '../refusal.ts'
 import { proveOwnKey } from './sign-in.ts'
@@ -12,6 +13,7 @@ export function updateProfile(
   const { userId } = session
   const { name, authKey } = body
   const user = viewUser(context, userId)
+  const before = nameNow(context, userId)
   const email = body.email === user.email ? undefined : body.email
   const handle = body.handle === user.handle ? undefined : body.handle
   if (email !== undefined || handle !== undefined) proveOwnKey(context, session, authKey, address)
@@ -26,6 +28,8 @@ export function updateProfile(
     )
     if (!isFree) refuseWithText('CONFLICT_address')
   }
+  const now = nameNow(context, userId)
+  if (now !== before) auditAccount(context, userId, 'account.renamed', { from: before, to: now })
   return viewUser(context, userId)
 }
 

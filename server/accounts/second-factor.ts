@@ -4,9 +4,11 @@ import { concatBytes, utf8 } from '#core-model/bytes'
 import type { SignInFactors } from '#contract/api/account'
 import { NONCE_BYTES } from '#crypto/envelope'
 import { SERVER_KEY_INFO } from '#crypto/labels'
-import type { ServerContext } from '../handler.ts'
+import { openVaults } from '../access.ts'
+import type { ServerContext, Session } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
+import { closedByPolicies } from '../teams/policies.ts'
 
 const STEP_S = 30
 /** Accepts clocks that are up to one step (30 seconds) off. */
@@ -36,6 +38,18 @@ export function checkSecondFactor(
   const code = totp?.trim() || recoveryCode?.trim()
   if (!code) refuse('TOTP_REQUIRED', 'Enter the code of your second factor')
   return checkCode(context, userId, code)
+}
+
+/**
+ * Where a team's vaults are closed to a session for lack of a second factor, the password alone must not be enough to
+ * replace the passkey that would open them.
+ */
+export function assertMayChangeFactors(context: ServerContext, session: Session): void {
+  const { userId, hasSecondFactor } = session
+  if (hasSecondFactor || !context.database.get('SELECT 1 FROM passkeys WHERE user_id = ?', userId)) return
+  const codes = new Set(closedByPolicies(context, session, openVaults(context, userId)).values())
+  if (codes.has('TEAM_2FA_REQUIRED') || codes.has('TEAM_PASSKEY_REQUIRED'))
+    refuse('TEAM_PASSKEY_REQUIRED', 'Sign in with your passkey first')
 }
 
 /** Checks a code from an authenticator, or a recovery code: people type both into the same field. */

@@ -3,7 +3,15 @@ import type { RouteResponse } from '#contract/api/routes'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
 import { noteSecondFactor } from '../sessions.ts'
-import { authenticatorOf, checkCode, digestOfRecoveryCode, refuseCode, sealSecret, stepOf } from './second-factor.ts'
+import {
+  assertMayChangeFactors,
+  authenticatorOf,
+  checkCode,
+  digestOfRecoveryCode,
+  refuseCode,
+  sealSecret,
+  stepOf,
+} from './second-factor.ts'
 import { viewUser } from './users.ts'
 
 const SECRET_BYTES = 20
@@ -13,8 +21,10 @@ const RECOVERY_CODE_BYTES = 10
 /** Creates a secret for the authenticator. It is used only after a first correct code. */
 export function setUpTwoFactor(
   context: ServerContext,
-  { session: { userId } }: ServerRequest<'account.twoFactor.setup'>,
+  { session }: ServerRequest<'account.twoFactor.setup'>,
 ): RouteResponse<'account.twoFactor.setup'> {
+  assertMayChangeFactors(context, session)
+  const { userId } = session
   const { email, totpEnabled } = viewUser(context, userId)
   if (totpEnabled) refuse('CONFLICT', 'Two-factor authentication is on already')
   const secret = new Uint8Array(randomBytes(SECRET_BYTES))
@@ -28,6 +38,7 @@ export function enableTwoFactor(
   context: ServerContext,
   { session, body: { code } }: ServerRequest<'account.twoFactor.enable'>,
 ): RouteResponse<'account.twoFactor.enable'> {
+  assertMayChangeFactors(context, session)
   const { userId } = session
   context.limits.check('failedSecondFactor', userId)
   const step = stepOf(context, userId, code.replaceAll(/\s/g, ''), 'totp_pending')

@@ -1,7 +1,7 @@
 import { utf8 } from '#core-model/bytes'
 import type { RouteResponse } from '#contract/api/routes'
 import type { PasskeyCeremonyStart, PasskeyReauth, PasskeyView } from '#contract/api/sign-in'
-import { checkSecondFactor } from '../accounts/second-factor.ts'
+import { assertMayChangeFactors, checkSecondFactor } from '../accounts/second-factor.ts'
 import { proveOwnKey } from '../accounts/sign-in.ts'
 import { kdfOf, viewUser } from '../accounts/users.ts'
 import { auditAccount } from '../audit.ts'
@@ -106,6 +106,7 @@ export function exchangePasskey(
 
 function assertReauth(context: ServerContext, session: Session, proof: PasskeyReauth, address: string): void {
   proveOwnKey(context, session, proof.authKey, address)
+  assertMayChangeFactors(context, session)
   const { totp, recoveryCode } = proof
   checkSecondFactor(context, session.userId, { totp, recoveryCode }).spend()
 }

@@ -4,6 +4,7 @@ import { IdentityProvider, ServiceProvider, setSchemaValidator } from 'samlify'
 import { expect, test } from 'vitest'
 import { pathOf } from '#contract/api/route'
 import { routes } from '#contract/api/routes'
+import { newId } from '#core-model/ids'
 import { createApiClient } from '#sync/client/api-client'
 import {
   type Person,
@@ -147,6 +148,43 @@ test("a team's members sign in through its identity provider, and through nothin
   await ada!.api['teams.saml.delete']({ params, body: {} })
   await signIn({ ...bob!, authKey: fresh.newAuthKey })
   await expect(start(server, 'ops')).rejects.toEqual(refusedWith('SSO_NOT_CONFIGURED'))
+})
+
+test("whoever is invited and signs up through the team's provider is in the team", async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const { teamId } = storeTeam(server, ada, [])
+  const provider = newProvider('idp')
+  const params = { id: teamId }
+  const settings = { organization: 'ops', metadataXml: provider.getMetadata(), requireSso: true }
+  await ada.api['teams.saml.put']({ params, body: settings })
+  const email = 'new@example.com'
+  await ada.api['teams.invites.create']({ params, body: { email } })
+
+  const { state, flowSecret, requestId } = await start(server, 'ops')
+  const code = await post(server, teamId, state, await answerOf(server, teamId, provider, requestId, email))
+  const api = createApiClient({ baseUrl: server.url })
+  const { ssoTicket } = await api['auth.saml.exchange']({ body: { state, code: code!, flowSecret } })
+  const { kdf } = await api['auth.prelogin']({ body: { email } })
+  const random = () => randomBytes(32).toString('base64url')
+  const userId = newId()
+  await api['auth.sso.signup']({
+    body: {
+      userId,
+      email,
+      name: 'New',
+      authKey: random(),
+      kdf,
+      device: { id: newId(), name: 'laptop', platform: 'linux' },
+      ssoTicket,
+      boxPk: random(),
+      signPk: random(),
+      wrappedUserKeys: random(),
+      personalVault: { id: newId(), encName: random(), wrappedKey: random() },
+    },
+  })
+  const { members } = await ada.api['teams.get']({ params })
+  expect(members).toContainEqual(expect.objectContaining({ userId }))
 })
 
 test('metadata that would keep the server busy is refused', async () => {

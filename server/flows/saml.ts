@@ -6,7 +6,7 @@ import { Email } from '#contract/api/values'
 import { emailKey } from '../accounts/users.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuse } from '../refusal.ts'
-import { isMember } from '../teams/membership.ts'
+import { isInvited, isMember } from '../teams/membership.ts'
 import type { Identity } from './identity.ts'
 import type { SamlAnswer } from './saml-answer.ts'
 import { providerOf, serviceProviderOf, type TeamProvider } from './saml-settings.ts'
@@ -106,13 +106,7 @@ function identityOf(
 
 /** Any team's owner can set up a provider that claims anything, so it is trusted only for the team's own members. */
 function assertOfTeam(context: ServerContext, identity: Identity): void {
-  const { database, now } = context
-  const isInvited = database.get(
-    'SELECT 1 FROM invites WHERE team_id = ? AND email_key = ? AND expires_at > ?',
-    identity.provider,
-    emailKey(identity.email),
-    now(),
-  )
-  if (!isMember(context, identity.provider, accountOf(context, identity) ?? '') && !isInvited)
+  const { provider, email } = identity
+  if (!isMember(context, provider, accountOf(context, identity) ?? '') && !isInvited(context, provider, email))
     throw new Error('the provider speaks of somebody who is not in the team')
 }

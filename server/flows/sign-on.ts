@@ -6,7 +6,9 @@ import { kdfOf, viewUser } from '../accounts/users.ts'
 import { admit, proveKey } from '../accounts/sign-in.ts'
 import { createAccount } from '../accounts/sign-up.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
+import { notifyTeam } from '../live/notify.ts'
 import { refuse } from '../refusal.ts'
+import { isInvited, joinTeam } from '../teams/membership.ts'
 import type { Identity } from './identity.ts'
 import { accountOf, linkIdentity, readTicket } from './sign-on-ticket.ts'
 
@@ -86,5 +88,9 @@ export function signUpBySignOn(
   const proof = { factor: identity.kind, hasSecondFactor: false, provider: identity.provider }
   const { token } = createAccount(context, body, proof, client, invitedBy)
   linkIdentity(context, body.userId, identity)
+  if (invitedBy !== undefined && isInvited(context, invitedBy, identity.email)) {
+    joinTeam(context, invitedBy, body.userId)
+    notifyTeam(context, invitedBy)
+  }
   return { token, user: viewUser(context, body.userId) }
 }

@@ -81,7 +81,9 @@ test('a guest receives nothing of a shared session before the host admits them',
   guest.say(frame(ada.userId, 0))
   guest.say({ t: 'control-request', userId: eve.userId })
   guest.say(frame(bob.userId, 0))
-  await expect.poll(() => host.heard.at(-1)).toEqual(frame(bob.userId, 0))
+  // Eve's socket may close only after the frame has arrived.
+  await expect.poll(() => host.heard).toHaveLength(5)
+  expect(host.heard).toContainEqual(frame(bob.userId, 0))
   const told = host.heard.map(({ t }) => String(t)).toSorted()
   expect(told).toEqual(['admit-request', 'admit-request', 'frame', 'join', 'leave'])
 

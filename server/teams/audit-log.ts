@@ -14,8 +14,9 @@ export function listAudit(
   { database }: ServerContext,
   { params: { id: teamId }, query }: ServerRequest<'teams.audit.get'>,
 ): { events: AuditEventView[] } {
-  const events = database.all<Row>(
-    `SELECT id, user_id AS userId, actor_id AS actorId, type, meta, at FROM audit
+  const events = database.all<Row & { actorName: string | null; userName: string | null }>(
+    `SELECT id, user_id AS userId, actor_id AS actorId, type, meta, at, actor_name AS actorName, user_name AS userName
+     FROM audit
      WHERE team_id = ? AND id < ? ORDER BY id DESC LIMIT ?`,
     // Without a valid cursor, reading starts with the newest entry.
     teamId,

@@ -1,3 +1,4 @@
+import { emailKey } from '../accounts/users.ts'
 import { audit } from '../audit.ts'
 import { applyAccess } from '../chain/access-rows.ts'
 import type { ServerContext } from '../handler.ts'
@@ -10,6 +11,16 @@ export function ownerOf({ database }: ServerContext, teamId: string): string | u
 /** The owner is a member too. */
 export function isMember({ database }: ServerContext, teamId: string, userId: string): boolean {
   return database.get('SELECT 1 FROM members WHERE team_id = ? AND user_id = ?', teamId, userId) !== undefined
+}
+
+export function isInvited({ database, now }: ServerContext, teamId: string, email: string): boolean {
+  const invite = database.get(
+    'SELECT 1 FROM invites WHERE team_id = ? AND email_key = ? AND expires_at > ?',
+    teamId,
+    emailKey(email),
+    now(),
+  )
+  return invite !== undefined
 }
 
 /** Uses up the account's invitations to the team. */

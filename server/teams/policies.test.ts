@@ -1,9 +1,12 @@
+import { join as joinPath } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import type { PolicyKey, PolicyValue } from '#core-model/policy/policy-catalogue'
 import { DAY_MS } from '#core-model/expiry'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../test/servers/account-server.ts'
 import { turnOnTwoFactor } from '../../test/servers/two-factor.ts'
 import { amend, codeOf, createSignedTeam, join, read, save, share, stepUp } from '../../test/servers/signed-team.ts'
+import { carryOut } from '../commands.ts'
 
 test('a vault is closed to members who do not meet a policy, after a day if the owner did not set it', async () => {
   const server = await startAccountServer()
@@ -62,4 +65,31 @@ test('a second factor counts on the devices where it was asked for', async () =>
   expect(await states()).toEqual(['ok', 'ok'])
   await ben.api['account.twoFactor.disable']({ body: { code: nextCode() } })
   expect(await states()).toEqual(['TEAM_2FA_REQUIRED', 'TEAM_2FA_REQUIRED'])
+})
+
+test('the password alone does not replace the passkey that opens a team', async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
+  await amend(ada, teamId, ({ policy }) => {
+    policy.items = [{ key: 'auth.require2fa', value: true, mode: 'locked' }]
+  })
+  const database = new DatabaseSync(joinPath(server.data, 'velmarch.db'))
+  database
+    .prepare(
+      `INSERT INTO passkeys (id, user_id, name, public_key, counter, synced, backed_up, device_id, created_at)
+       VALUES ('key', ?, 'Phone', x'', 0, 0, 0, ?, 0)`,
+    )
+    .run(ben.userId, ben.device.id)
+  database.close()
+
+  const { api, authKey } = await signInAgain(server, ben)
+  expect(await codeOf(api['account.twoFactor.setup']({ body: {} }))).toBe('TEAM_PASSKEY_REQUIRED')
+  const removal = api['account.passkeys.delete']({ params: { id: 'key' }, body: { authKey } })
+  expect(await codeOf(removal)).toBe('TEAM_PASSKEY_REQUIRED')
+  carryOut(server.config, ['passkeys-off', ben.email])
+  await turnOnTwoFactor(server, ben)
+  expect(await codeOf(save(ben, vault, 'bmV3'))).toBe('ok')
 })

@@ -83,6 +83,22 @@ test('members propose changes to the owner, and devices report what they apply',
   })
 })
 
+test('the audit log calls people what they were called then, and notes a renaming', async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
+  const { teamId } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  await ben.api['account.patch']({ body: { name: 'ada' } })
+  await ben.api['account.patch']({ body: { name: 'ada' } })
+  const { events } = await ada.api['teams.audit.get']({ params: { id: teamId }, query: {} })
+  const [from, to] = ['ben (ben@example.com)', 'ada (ben@example.com)']
+  expect(events.filter(({ userId }) => userId === ben.userId)).toMatchObject([
+    { type: 'account.renamed', meta: { from, to } },
+    { type: 'member.added', actorName: from },
+  ])
+  expect(events).toContainEqual(expect.objectContaining({ type: 'invite.created', meta: { email: ben.email } }))
+})
+
 test('the audit log is read backwards, exported forwards, and mailed as a digest', async () => {
   const { mails, smtp } = await startMailServer()
   const server = await startAccountServer({ mail: { smtp, from: 'velmarch@example.com' } })

@@ -27,6 +27,7 @@ test('the Debian package contains everything that the application needs, and ope
   await run('dpkg-deb', '-x', file, unpacked)
   const program = join(unpacked, 'usr/bin/velmarch')
   expect(await run(join(unpacked, 'usr/bin/velmarch-cli'), 'help')).toContain('velmarch-cli hosts')
+  expect(await run(join(unpacked, 'usr/bin/velmarch-cli'), '--version')).toMatch(/^Velmarch \d/)
 
   // As in an update, the installed files go while this version runs on.
   const scripts = temporaryFolder()

@@ -72,9 +72,13 @@ async function show(args: string[], { tie, signal }: DialogPlace): Promise<strin
   const env = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' }
   const child = spawn(DIALOG_PROGRAM, args, { env, signal, stdio: ['ignore', 'pipe', 'pipe'] })
   if (child.pid) tie?.(child.pid)
-  const ended = new Promise((resolve) => child.once('error', resolve).once('exit', resolve))
+  const ended = new Promise((resolve) =>
+    child.once('error', resolve).once('exit', (code, endedBy) => resolve(endedBy ?? code)),
+  )
   const [status, chosen, complaints] = await Promise.all([ended, text(child.stdout), text(child.stderr)])
   if (signal.aborted) return ''
   if (status === 0 || (status === CANCELLED && !/open display/.test(complaints))) return chosen.replace(/\n$/, '')
-  throw new Error(`${DIALOG_PROGRAM} could not show the dialog: ${complaints.trim() || String(status)}`)
+  // Whatever else a killed program has printed is no reason.
+  const reason = typeof status === 'string' ? status : complaints.trim() || String(status)
+  throw new Error(`${DIALOG_PROGRAM} could not show the dialog: ${reason}`)
 }

@@ -77,6 +77,25 @@ test('the vaults that a removed member could read get new keys, and what they go
   ])
 })
 
+test('whoever left by themselves and is invited again has to be confirmed again', async () => {
+  const server = await startAccountServer()
+  const [ada, ben] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben')])
+  const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
+  const vaultId = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!.id
+  await joinTeam(ada, teamId, ben)
+  await ada.invoke('teams.setVaultMember', { vaultId, userId: ben.userId, permission: 'edit' })
+  await ben.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
+  await ada.invoke('sync.now')
+
+  await joinTeam(ada, teamId, ben)
+  await ada.invoke('sync.now')
+  const [team] = await ada.invoke('teams.trust')
+  expect(team!.members).toContainEqual(expect.objectContaining({ userId: ben.userId, confirmed: false }))
+  expect(await ada.invoke('teams.vaultMembers', { vaultId })).not.toContainEqual(
+    expect.objectContaining({ userId: ben.userId }),
+  )
+})
+
 /** Ben is an admin of ada's team, and has its vault. */
 async function upgradedTeam(authz: 1 | 2 = 2) {
   const server = await startAccountServer()

@@ -194,7 +194,7 @@ test.each(['removed from the team', 'removed from the vault'])(
     else await ada.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
     const end = await ben.until('session.state', ({ state }) => state === 'error')
     expect(end).toMatchObject({ sessionId, error: { kind: 'ACCESS_ENDED' } })
-    await ben.until('sftp.lost', (lost) => lost.sftpId === sftpId)
+    await ben.until('sftp.state', (lost) => lost.sftpId === sftpId)
     await eventually(() => server.children().length === 0)
     expect(ben.heard('fwd.state').at(-1)).toMatchObject({ state: 'stopped' })
     await expect(ben.invoke('session.reconnect', { sessionId })).rejects.toMatchObject({ code: 'NOT_FOUND' })

@@ -14,9 +14,9 @@ import { SnippetService } from '../snippets/service.ts'
 import { createDiscovery } from './discovery.ts'
 import { ProfileLifecycle } from './lifecycle.ts'
 import { createLinks } from './links.ts'
-import { Moves } from './moves.ts'
 import { OpenTabsOfWindows } from './open-tabs.ts'
 import { createPresence } from './presence.ts'
+import { UndoableActions } from './undoable.ts'
 
 /**
  * The services of one profile, and the only way for handlers to reach them. A service is one line here: it takes a
@@ -24,7 +24,7 @@ import { createPresence } from './presence.ts'
  */
 export class AppContainer extends ProfileLifecycle {
   readonly saveGrants = new SaveGrants()
-  readonly moves = new Moves(this)
+  readonly undoable = new UndoableActions(this)
   readonly links = createLinks(this)
   readonly discovery = createDiscovery(this)
   readonly presence = createPresence(this)

@@ -235,7 +235,8 @@ export class SessionLayer {
       manager.connections.onConnected(() => {
         if (this.#leftBehind.sessionIds.length > 0) void this.#reportLeftBehind()
       }),
-      manager.sftps.onLost((sftpId) => events.emit('sftp.lost', { sftpId })),
+      manager.sftps.onLost((sftpId) => events.emit('sftp.state', { sftpId, isOpen: false })),
+      manager.sftps.onReturned((sftpId) => events.emit('sftp.state', { sftpId, isOpen: true })),
       manager.forwards.onStatus((status) => events.emit('fwd.state', status)),
       manager.connections.auth.onUnsaved((label) => events.emitFocused('auth.unsaved', { label })),
       core.onNotification('auth.touch', (touch) => {

@@ -8,6 +8,7 @@ import { EDIT_MAX_BYTES } from '#core-model/files/file-limits'
 import type { PromptResponse } from '#core-model/connect/prompts'
 import type { TestOptions } from '../../../test/main/container.ts'
 import { containerWithHosts } from '../../../test/main/files.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { eventually } from '../../../test/core/sessions.ts'
 import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
@@ -175,6 +176,30 @@ test('a connection that drops during a save leaves the file complete; the change
   await eventually(() => read(path) === `${large}!`)
   await main.close()
   expect([copies(), kept(), fs.readdirSync(there)]).toEqual([[], [], ['data.txt']])
+})
+
+asRoot('a file that a drop left half written is sent again without a question', async () => {
+  const host = await startSshServer({ config: ['ForceCommand internal-sftp -P copy-data'], sharedWith: server })
+  onTestFinished(() => host.stop())
+  const { addSlowHost, container, desktop, there, remote, openFiles, edit, save, answer, kept } = await setUp()
+  const path = remote('data.txt', 'old', 0o666)
+  fs.chownSync(path, 0, 0)
+  fs.chmodSync(path, 0o666)
+  const { hostId, line } = await addSlowHost(host)
+  await edit(await openFiles(hostId), path)
+  const large = randomBytes(150_000).toString('hex')
+  save(large)
+  await answer('replace', true)
+  await eventually(() => fs.statSync(path).size !== 3)
+  host.dropConnections()
+  await eventually(() => desktop.dialogs.length > 0)
+  expect(desktop.dialogs).toMatchObject([{ detail: expect.stringContaining(`${path}.velmarchbackup`) }])
+
+  line.open()
+  await openFiles(hostId)
+  await eventually(() => read(path) === large)
+  await eventually(() => kept().length === 0)
+  expect([container.prompts.openPrompts(), fs.readdirSync(there)]).toEqual([[], ['data.txt']])
 })
 
 test('an unsent change is kept when quitting, and reported until the person has opened it', async () => {

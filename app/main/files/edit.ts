@@ -17,7 +17,7 @@ import type { SftpChannelInfo } from '#sessions/sftp/channels'
 import { toIpcError } from '../ipc/errors.ts'
 import { fileStamp } from '../profile/paths.ts'
 import { type CorePorts, waitForCleanup } from './copying.ts'
-import { existingEntry, type RemoteFile, replaceRemote, versionOf, versionWith } from './remote-file.ts'
+import { existingEntry, type RemoteFile, replaceRemote, versionLeftBy, versionOf, versionWith } from './remote-file.ts'
 import { noteSent, removeCopy } from './left-copies.ts'
 import type { PersonPorts, UnsentEdits } from './unsent-edits.ts'
 
@@ -61,6 +61,8 @@ export class Edit {
   #autoUpload = false
   /** The version on the host that may be replaced: the person has seen it in a question, or it came from here. */
   #seen: string | undefined
+  /** What was last sent, until the host has confirmed it. */
+  #unconfirmed: Buffer | undefined
   /** The latest save has not reached the host. */
   #isWaiting = false
   #isTellingOfFailure = false
@@ -124,6 +126,7 @@ export class Edit {
     await this.#keep(await readFile(this.#tempPath)).catch((error: unknown) => {
       logger.warn('keeping an unsent change failed', { error })
     })
+    await this.#findUnconfirmed()
     // Saved again during the last question or upload, whose answer has sent this version, too.
     if (await this.#isOnHost()) return this.#ports.unsent.drop(this.#unsentFolder)
     const action = await unlessCancelled(this.#decide(), signal)
@@ -140,11 +143,26 @@ export class Edit {
       this.#seen = await versionOf(file)
       await file.core.request('fs.duplicate', { target: file.target, path: file.path })
     }
+    this.#unconfirmed = bytes
     await replaceRemote(file, bytes, `.velmarch-${this.#id}.tmp`, this.#seen)
+    this.#unconfirmed = undefined
     this.#seen = versionWith(bytes)
-    await this.setSent(bytes).catch((error: unknown) => logger.warn('noting an upload failed', { error }))
+    await this.#noteSent(bytes)
     // If the edit has ended meanwhile, the folder may hold a later save.
     if (!signal.aborted) await this.#ports.unsent.drop(this.#unsentFolder)
+  }
+
+  #noteSent(bytes: Uint8Array): Promise<void> {
+    return this.setSent(bytes).catch((error: unknown) => logger.warn('noting an upload failed', { error }))
+  }
+
+  /** What a drop has left of our own save is not somebody else's change. */
+  async #findUnconfirmed(): Promise<void> {
+    const sent = this.#unconfirmed
+    const left = sent && (await versionLeftBy(await this.#remoteFile(), sent))
+    if (!sent || left === undefined) return
+    if (left === versionWith(sent)) await this.#noteSent(sent)
+    this.#seen = this.#base = left
   }
 
   async #isOnHost(): Promise<boolean> {

@@ -45,6 +45,17 @@ export const versionOf = async ({ core, target, path }: RemoteFile): Promise<str
   (await unlessMissing(core.request('fs.checksum', { target, path, maxBytes: COMPARED_BYTES })))?.sha256
 
 /**
+ * The version on the host, if that is all or only the beginning of what a failed save has sent: the connection may have
+ * broken while the file itself was written, or just before the answer.
+ */
+export async function versionLeftBy(file: RemoteFile, sent: Uint8Array): Promise<string | undefined> {
+  const existing = await existingEntry(file)
+  if (!existing || existing.size > sent.length) return undefined
+  const version = versionWith(sent.subarray(0, existing.size))
+  return (await versionOf(file)) === version ? version : undefined
+}
+
+/**
  * The old content stays complete until the new one has arrived. `partName` names the new file until then. Fails with
  * "FILE_CHANGED" if the file is no longer the version that the person has seen: an upload may take minutes. If that is
  * none, the version at the start of the upload may be replaced.

@@ -4,7 +4,7 @@ import { VelmarchError, isVelmarchError, unlessMissing } from '#core-model/error
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
 import { decodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
-import { readRemote, type RemoteFile, replaceRemote, versionWith } from './remote-file.ts'
+import { type RemoteFile, replaceRemote, versionLeftBy, versionWith } from './remote-file.ts'
 
 /** Some Windows programs take a text for UTF-8 only if it begins with this. People edit the text without it. */
 const MARK = Buffer.from('\ufeff')
@@ -37,9 +37,9 @@ export async function expectText(
 ): Promise<string> {
   if (unfinished !== undefined) {
     const file: RemoteFile = { core, target: { kind: 'sftp', sftpId }, path }
-    const found = await unlessMissing(readRemote(file, SFTP_TEXT_MAX_BYTES))
-    const content = found && isMarked(found) ? found.subarray(MARK.length) : found
-    if (found && content?.equals(Buffer.from(unfinished).subarray(0, content.length))) return versionWith(found)
+    const sent = Buffer.from(unfinished)
+    const left = (await versionLeftBy(file, sent)) ?? (await versionLeftBy(file, Buffer.concat([MARK, sent])))
+    if (left !== undefined) return left
   }
   const current = await unlessMissing(readText(core, sftpId, path)).catch((error: unknown) => {
     if (isVelmarchError(error, 'FILE_TOO_LARGE') || isVelmarchError(error, 'NOT_TEXT')) return undefined

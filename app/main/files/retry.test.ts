@@ -6,7 +6,7 @@ import { containerWithHosts } from '../../../test/main/files.ts'
 import { makeFolder, startSshServer } from '../../../test/servers/sshd.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 
-test('a copy whose connection was lost is retried on a new one, which is closed at its end', async () => {
+test.each(['retried', 'resumed'])('a copy is %s on a new connection, which is closed at its end', async (way) => {
   const server = await startSshServer()
   onTestFinished(() => server.stop())
   const { invoke, addSlowHost } = await containerWithHosts()
@@ -22,12 +22,16 @@ test('a copy whose connection was lost is retried on a new one, which is closed 
   })
   const hasStatus = (id: string, status: string) =>
     eventually(async () => (await invoke('xfer.get', { xferId: id }))?.status === status)
-  server.dropConnections()
-  await hasStatus(xferId, 'failed')
+  const goOn = async () => {
+    if (way === 'retried') return (await invoke('xfer.retry', { xferId })).xferId
+    await invoke('xfer.resume', { xferId })
+    return xferId
+  }
+  await invoke(way === 'retried' ? 'xfer.cancel' : 'xfer.pause', { xferId })
+  await invoke('sftp.close', { sftpId })
   line.open()
 
-  const { xferId: next } = await invoke('xfer.retry', { xferId })
-  await hasStatus(next, 'ok')
+  await hasStatus(await goOn(), 'ok')
   expect(readFileSync(join(local, 'file'), 'utf8') === content).toBe(true)
   await eventually(() => server.children().length === 0)
 })

@@ -1,19 +1,26 @@
 import { createLogger } from '#core-model/logger'
 import type { SessionManager } from '#sessions/session/manager'
-import { isLive, type TransferService } from '#sessions/transfers/service'
+import { isLive } from '#sessions/transfers/service'
 
 const logger = createLogger('files')
 
-type Started = ReturnType<TransferService['retry']>
-
 /** Starts an ended transfer again. */
-export function retryTransfer(sessions: SessionManager, xferId: string): Started {
+export function retryTransfer(sessions: SessionManager, xferId: string) {
   const { transfers } = sessions
   return startConnected(sessions, transfers.closedHosts(xferId), () => transfers.retry(xferId))
 }
 
+/** Goes on with a paused transfer. */
+export async function resumeTransfer(sessions: SessionManager, xferId: string): Promise<void> {
+  const { transfers } = sessions
+  await startConnected(sessions, transfers.closedHosts(xferId), async () => {
+    await transfers.resume(xferId)
+    return { xferId }
+  })
+}
+
 /** Goes on with a transfer of which a part file is left. */
-export async function resumeUnfinished(sessions: SessionManager, id: string): Started {
+export async function resumeUnfinished(sessions: SessionManager, id: string) {
   const { transfers } = sessions
   return startConnected(sessions, await transfers.closedHostsOfUnfinished(id), () => transfers.resumeUnfinished(id))
 }
@@ -26,7 +33,11 @@ export async function discardUnfinished(sessions: SessionManager, id: string): P
 }
 
 /** The hosts' files are not open, as after a lost connection. They are connected for the transfer, and closed at its end. */
-async function startConnected(sessions: SessionManager, hostIds: string[], start: () => Started): Started {
+async function startConnected<Started extends { xferId: string }>(
+  sessions: SessionManager,
+  hostIds: string[],
+  start: () => Promise<Started>,
+): Promise<Started> {
   const { transfers } = sessions
   const close = await openHosts(sessions, hostIds)
   try {
@@ -54,7 +65,7 @@ async function openHosts({ sftps }: SessionManager, hostIds: string[]): Promise<
       sftps.close(sftpId).catch((error: unknown) => logger.warn('closing a channel failed', { sftpId, error }))
   }
   try {
-    for (const hostId of hostIds) opened.push((await sftps.openFor({ hostId })).sftpId)
+    for (const hostId of hostIds) opened.push((await sftps.openFor({ hostId }, { returns: true })).sftpId)
     return close
   } catch (error) {
     close()

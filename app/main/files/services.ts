@@ -73,6 +73,9 @@ export class FileServices {
     this.terminalBackground = new TerminalBackground(paths.terminalBackground)
 
     context.on('pageReady', () => unsent.remind())
+    context.on('sessionsMade', ({ manager, offs }) =>
+      offs.push(manager.sftps.onReturned(() => this.editInPlace.sendWaiting())),
+    )
     context.on('pageLost', (pageId) => this.filePreview.closeOwner(pageId))
     context.on('sftpClosing', (sftpId) => this.filePreview.closeSftp(sftpId))
     context.onClose('services', () => this.#dispose())

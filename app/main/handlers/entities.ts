@@ -24,11 +24,16 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     return newId ? records.get(newId) : record
   }
 
-  /** No record can hold a ProxyCommand, and without it a copy would lead to whatever has the same address here. */
-  async function checkWay(ids: readonly string[]): Promise<void> {
+  /** The hosts of ~/.ssh/config that are chosen, or are in a chosen group. */
+  async function linkedAmong(ids: readonly string[]) {
     const { hosts, groupId } = await container.sshConfig.state()
     const chosen = new Set<string | null>(ids)
-    const host = hosts.find(({ hostId, proxyCommand }) => proxyCommand && (chosen.has(hostId) || chosen.has(groupId)))
+    return hosts.filter(({ hostId }) => chosen.has(hostId) || chosen.has(groupId))
+  }
+
+  /** No record can hold a ProxyCommand, and without it a copy would lead to whatever has the same address here. */
+  async function checkWay(ids: readonly string[]): Promise<void> {
+    const host = (await linkedAmong(ids)).find(({ proxyCommand }) => proxyCommand)
     if (host) throw errorWithText('FORBIDDEN_proxyCommand', { host: host.alias })
   }
 
@@ -63,15 +68,19 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
     await checkWay([id])
     return redactEntity(await entities().duplicate(id))
   })
-  router.handle('entities.delete', ({ ids }) => entities().delete(ids))
-  router.handle('tags.deleteGlobal', ({ tagId }) => entities().delete([tagId]))
+  router.handle('entities.delete', async ({ ids }) => {
+    const isLinked = (await linkedAmong(ids)).length > 0
+    const undoId = await container.undoable.delete(ids)
+    // Their entries in ~/.ssh/config are deleted too, and no record holds all that they say.
+    return isLinked ? undefined : undoId
+  })
 
   router.handle('entities.move', async (input) => {
     await checkWay(input.ids)
     await checkCopyOut(container.app, input.ids, input.targetVaultId)
-    return container.moves.move(input)
+    return container.undoable.move(input)
   })
-  router.handle('entities.undoMove', ({ moveId }) => container.moves.undo(moveId))
+  router.handle('entities.undoById', ({ undoId }) => container.undoable.undo(undoId))
   router.handle('entities.copy', async (input) => {
     await checkWay(input.ids)
     await checkCopyOut(container.app, input.ids, input.targetVaultId)

@@ -23,7 +23,7 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
     const sessions = await container.sessions()
     pageSignal.throwIfAborted()
     if ('progressId' in input && input.progressId) sessionLayer.progressOwners.set(input.progressId, senderId)
-    const options = { ...input, signal: pageSignal }
+    const options = { ...input, returns: true, signal: pageSignal }
     const channel = await ('sessionId' in input
       ? sessions.openSftp(input.sessionId, options)
       : sessions.sftps.openFor('quick' in input ? { quick: input.quick } : { hostId: input.hostId }, options))

@@ -26,7 +26,9 @@ export function registerLogHandlers(router: Router, container: AppContainer): vo
     return { bytes: text.length }
   })
   router.handle('logs.bookmark', ({ logId, ...mark }) => bookmarkLog(container.app, logId, mark))
-  router.handle('logs.delete', ({ logIds }) => container.app.entities.delete(logIds))
+  router.handle('logs.delete', async ({ logIds }) => {
+    await container.app.entities.delete(logIds)
+  })
   router.handle('logs.setVaultLogging', async ({ vaultId, enabled }) => {
     await container.app.vaults.setLogging(vaultId, enabled)
     if (!enabled) await recordings.logs.endVault(vaultId)

@@ -133,6 +133,22 @@ test('reports and the audit log are written only to the file that the person has
   expect(existsSync(other)).toBe(false)
 })
 
+test('an exported audit log names vaults', async () => {
+  const { owner, teamId } = await startTeam()
+  const { id: vaultId } = await owner.invoke('teams.createVault', { teamId, name: 'Lab "1"' })
+  const meta = { vaultId, vaultName: 'Lab "1"' }
+  const path = join(temporaryFolder(), 'audit')
+  const exported = async (format: 'csv' | 'ndjson') => {
+    owner.desktop.picks.push(path)
+    await owner.invoke('dialog.saveFile', { title: '' })
+    await owner.invoke('teams.audit.export', { teamId, format, types: ['vault.created'], path })
+    return readFileSync(path, 'utf8').trim().split('\n').at(-1)!
+  }
+  expect(JSON.parse(await exported('ndjson'))).toMatchObject({ meta })
+  const cell = /"(\{.*\})"/.exec(await exported('csv'))![1]!
+  expect(JSON.parse(cell.replaceAll('""', '"'))).toEqual(meta)
+})
+
 test("a team's digest and single sign-on settings are read from the server, and metadata only over https", async () => {
   const { owner, teamId } = await startTeam()
   const { invoke } = owner

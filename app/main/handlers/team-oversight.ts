@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises'
 import { VelmarchError } from '#core-model/errors'
 import { reportPage } from '../account/report-page.ts'
 import { fetchSamlMetadata } from '../account/saml-metadata.ts'
+import { withVaultNames } from '../account/vault-names.ts'
 import type { AppContainer } from '../container/container.ts'
 import { writeWhole } from '../disk/write-whole.ts'
 import type { Router } from '../ipc/router.ts'
@@ -39,7 +40,8 @@ export function registerTeamOversightHandlers(router: Router, container: AppCont
   router.handle('teams.audit', ({ teamId: id, ...query }) => account()['teams.audit.get']({ id }, query))
   router.handle('teams.audit.export', async ({ teamId, path, ...query }, { senderId }) => {
     const file = saveGrants.take(senderId, path)
-    await writeWhole(file, await account().exportTeamAudit(teamId, query))
+    const names = new Map((await container.app.vaults.list()).map(({ id, name }) => [id, name]))
+    await writeWhole(file, withVaultNames(await account().exportTeamAudit(teamId, query), names))
     return { bytes: (await stat(file)).size }
   })
 

@@ -1,11 +1,12 @@
 import type { UnfinishedXfer, XferPlaceView } from '#contract/ipc/views/transfers'
 import type { Place } from '#sessions/transfers/unfinished'
 import type { AppContainer } from '../container/container.ts'
-import { discardUnfinished, resumeUnfinished, retryTransfer } from '../files/retry.ts'
+import { discardUnfinished, resumeTransfer, resumeUnfinished, retryTransfer } from '../files/retry.ts'
 import type { Router } from '../ipc/router.ts'
 
 export function registerTransferHandlers(router: Router, container: AppContainer): void {
   const transfers = async () => (await container.sessions()).transfers
+  const resume = async (xferId: string) => resumeTransfer(await container.sessions(), xferId)
 
   router.handle('xfer.start', async (input) => (await transfers()).start(input))
   router.handle('xfer.cancel', async ({ xferId }) => {
@@ -14,9 +15,9 @@ export function registerTransferHandlers(router: Router, container: AppContainer
   })
   router.handle('xfer.retry', async ({ xferId }) => retryTransfer(await container.sessions(), xferId))
   router.handle('xfer.pause', async ({ xferId }) => (await transfers()).pause(xferId))
-  router.handle('xfer.resume', async ({ xferId }) => (await transfers()).resume(xferId))
+  router.handle('xfer.resume', ({ xferId }) => resume(xferId))
   router.handle('xfer.pauseAll', async () => (await transfers()).pauseAll())
-  router.handle('xfer.resumeAll', async () => (await transfers()).resumeAll())
+  router.handle('xfer.resumeAll', async () => (await transfers()).resumeAll(resume))
   router.handle('xfer.list', () => container.liveSessions?.transfers.list() ?? [])
   router.handle('xfer.get', ({ xferId }) => container.liveSessions?.transfers.get(xferId) ?? null)
   router.handle('xfer.clearFinished', () => container.liveSessions?.transfers.clearFinished())

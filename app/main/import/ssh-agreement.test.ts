@@ -5,7 +5,7 @@ import { newId } from '#core-model/ids'
 import { parseUserHostPort } from '#import/addresses'
 import { askSsh, writeFiles } from '../../../test/import/ssh.ts'
 import { containerForTest, type TestContainer } from '../../../test/main/container.ts'
-import { groupIn, hostIn } from '../../../test/profile/records.ts'
+import { groupIn, hostIn, tagIn } from '../../../test/profile/records.ts'
 import { loginName } from './login-name.ts'
 
 /** "DIR" stands for the test's folder: ssh would look for a relative Include in the real home folder. */
@@ -216,4 +216,19 @@ test('no value of a record can become a directive, a pattern or a command in an 
   expect(askSsh(file, 'web-2')['port']).toEqual(['9'])
   expect(askSsh(file, 'other')['hostname']).toEqual(['other'])
   for (const name of ['web', 'x']) expect(askSsh(file, name)).not.toHaveProperty('proxycommand')
+})
+
+test('a CSV keeps groups and tags whose names contain its separators', async () => {
+  const main = await containerForTest()
+  const vault = await main.container.app.vaults.personal()
+  const [group, tag] = [groupIn(vault, { name: 'Kunden / Müller' }), tagIn(vault, 'a;b')]
+  const inner = groupIn(vault, { name: 'inner', parentGroupId: group.id })
+  for (const record of [group, inner, tag, hostIn(vault, { parentGroupId: inner.id, tagIds: [tag.id] })])
+    await main.container.app.entities.save(record)
+
+  const other = await containerForTest()
+  await importFile(other, await exportTo(main, 'csv'), 'csv')
+  const { entities } = other.container.app
+  const named = async (type: 'group' | 'tag') => (await entities.listAll(type)).map(({ name }) => name)
+  expect([await named('group'), await named('tag')]).toEqual([['Kunden / Müller', 'inner'], ['a;b']])
 })

@@ -255,3 +255,11 @@ test('a jump host without a block of its own logs in as its patterns say, and ev
   ]
   expect(await main.invoke('session.target', typed)).toEqual({ target: { quick: { ...login, address: 'web', jump } } })
 })
+
+test('an entry that was deleted offers no way back, since no record holds all that it says', async () => {
+  const { main, host, groupId, text } = await link()
+  const { id } = (await host('web'))!
+  expect(await main.invoke('entities.delete', { ids: [id] })).toBeUndefined()
+  await expect.poll(text).not.toContain('Host web')
+  expect(await main.invoke('entities.delete', { ids: [groupId!] })).toBeUndefined()
+})

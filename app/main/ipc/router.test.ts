@@ -14,7 +14,7 @@ test('a request is checked for its name, by the gate, for a handler and by its s
   ])
   router.setGate(undefined)
   expect((await ask('entities.delete')).code).toBe('NOT_IMPLEMENTED')
-  router.handle('entities.delete', () => {})
+  router.handle('entities.delete', () => undefined)
   expect(await ask('entities.delete')).toMatchObject({
     code: 'VALIDATION',
     details: { issues: [{ path: ['ids', '0'] }] },

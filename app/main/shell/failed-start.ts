@@ -34,9 +34,13 @@ export async function tellFailedStart(error: unknown, desktop: DesktopShell): Pr
   await desktop.messageBox(box).catch(() => {})
 }
 
-async function reasonFor(folder: string): Promise<keyof typeof NOTIFY_TEXT> {
+export function hasDisplay(): boolean {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env
-  if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY) return 'start.noDisplay'
+  return process.platform !== 'linux' || Boolean(DISPLAY || WAYLAND_DISPLAY)
+}
+
+async function reasonFor(folder: string): Promise<keyof typeof NOTIFY_TEXT> {
+  if (!hasDisplay()) return 'start.noDisplay'
   try {
     await access(folder, constants.W_OK)
     const { bavail, bsize } = await statfs(folder)

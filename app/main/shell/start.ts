@@ -30,8 +30,10 @@ export async function start(launch: Launch): Promise<void> {
   try {
     await startIn(desktop, launch)
   } catch (error) {
-    if (launch.smokeMode !== 'off') throw error
-    const { tellFailedStart } = await import('./failed-start.ts')
+    const { hasDisplay, tellFailedStart } = await import('./failed-start.ts')
+    // Whoever checks the parts needs the whole error, unless only the display is missing.
+    const isCheck = launch.smokeMode !== 'off'
+    if (launch.smokeMode === 'headless' || (isCheck && hasDisplay())) throw error
     await tellFailedStart(error, desktop)
     desktop.exit(1)
   }

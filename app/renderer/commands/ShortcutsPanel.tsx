@@ -9,6 +9,7 @@ import {
   shortcutOverrides,
   splitShortcutOverrides,
 } from '#core-model/settings/shortcuts'
+import { matcherOf } from '#core-model/text/search'
 import { labelled } from '../format/labelled.ts'
 import { Button } from '../kit/controls/Button.tsx'
 import { SearchField } from '../kit/controls/SearchField.tsx'
@@ -38,7 +39,8 @@ export function ShortcutsPanel() {
   const overrides = shortcutOverrides(settings)
   const keys = effectiveShortcuts(settings, platform)
   const nameOf = (id: ActionId) => t(`actions.${id}`)
-  const listed = ACTION_IDS.filter((id) => nameOf(id).toLowerCase().includes(filter.trim().toLowerCase()))
+  const matches = matcherOf(filter)
+  const listed = ACTION_IDS.filter((id) => matches(nameOf(id)))
 
   function assign({ id, accelerator, others }: Conflict): void {
     setConflict(undefined)

@@ -13,6 +13,7 @@ test.each([
   ],
   [ruleToSshCommand({ ...forward, kind: 'dynamic', bindAddress: '' }, { address: '::1' }), 'ssh -N -D 8080 ::1'],
   [hostSshCommand({ username: "o'neil", address: 'web1', port: 22 }), `ssh 'o'\\''neil@web1'`],
+  [hostSshCommand({ username: '=ls', address: 'web1', port: 22 }), "ssh '=ls@web1'"],
   [hostSshUrl({ username: 'a b', address: 'fe80::1', port: 22 }), 'ssh://a%20b@[fe80::1]'],
   [hostSshUrl(web), 'ssh://admin@web1:2222'],
   [linkTargetLabel({ protocol: 'telnet', address: '::1', port: null }), '[::1]:23'],

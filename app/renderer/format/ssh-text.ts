@@ -55,8 +55,11 @@ function sshCommand(options: string[], host: SshTarget, jump: readonly SshTarget
   return ['ssh', ...options, ...route, ...(target.startsWith('-') ? ['--'] : []), target].map(quoted).join(' ')
 }
 
-/** Quotes a word for the shell if needed, such as an address in brackets, which zsh takes for a pattern. */
-const quoted = (word: string): string => (/^[\w@%+=:,./-]+$/.test(word) ? word : shellWord(word))
+/**
+ * Quotes a word for the shell if needed, such as an address in brackets, which zsh takes for a pattern, or a name that
+ * begins with "=", which it takes for a command.
+ */
+const quoted = (word: string): string => (/^(?!=)[\w@%+=:,./-]+$/.test(word) ? word : shellWord(word))
 
 const userPart = (username: SshTarget['username']): string => (username ? `${username}@` : '')
 const portPart = ({ port }: SshTarget): string => (port && port !== SSH_PORT ? `:${port}` : '')

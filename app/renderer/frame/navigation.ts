@@ -37,6 +37,11 @@ export function openSettingsSection(sectionId: string): void {
   navigateTo('settings')
 }
 
+export function openSetting(sectionId: string, key: string | undefined): void {
+  requestIntent('settings', key === undefined ? undefined : { key })
+  openSettingsSection(sectionId)
+}
+
 /** `page` is a sub-page of the account page. */
 export function openAccountPage(page: string): void {
   requestIntent('account', { sub: page })

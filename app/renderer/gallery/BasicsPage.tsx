@@ -69,7 +69,9 @@ export function BasicsPage() {
         <StateDot tone="on" label="Connected" />
         <StateDot tone="busy" label="Syncing" />
         <StateDot tone="off" label="Stopped" />
+        <StateDot tone="waiting" label="Waiting for input" />
         <StateDot tone="error" label="Failed" />
+        <StateDot tone="news" label="New output" />
         <StateDot tone="on" label="Compact" compact />
       </Specimen>
       <FormSection title="Progress">

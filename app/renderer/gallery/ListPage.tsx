@@ -1,5 +1,4 @@
 import { useMemo, useState } from 'react'
-import { hostTarget } from '../format/host-display.ts'
 import { Button } from '../kit/controls/Button.tsx'
 import { Badge } from '../kit/display/Badge.tsx'
 import { EmptyState } from '../kit/display/EmptyState.tsx'
@@ -50,7 +49,7 @@ export function ListPage() {
             {...row}
             density="dense"
             title={host.label}
-            subtitle={hostTarget(host)}
+            subtitle={host.address}
             monoSubtitle
             leading={<HostGlyph host={host} />}
           />

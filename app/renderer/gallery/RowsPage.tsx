@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { hostTarget } from '../format/host-display.ts'
 import { HostGlyph } from '../kit/display/HostGlyph.tsx'
 import { FormSection } from '../kit/forms/FormSection.tsx'
 import { FLAT_ROW_HEIGHT, FlatRow } from '../kit/screens/FlatRow.tsx'
@@ -19,7 +18,7 @@ export function RowsPage() {
           <ListRow
             key={host.id}
             title={host.label}
-            subtitle={hostTarget(host)}
+            subtitle={host.address}
             monoSubtitle
             leading={<HostGlyph host={host} />}
             menu={MENU}

@@ -16,6 +16,7 @@ interface Catalogues {
   lock: typeof import('./en/lock.json')
   logs: typeof import('./en/logs.json')
   notifications: typeof import('./en/notifications.json')
+  otherNames: typeof import('./en/otherNames.json')
   palette: typeof import('./en/palette.json')
   profile: typeof import('./en/profile.json')
   prompts: typeof import('./en/prompts.json')

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { button, draw } from '../../../test/window/kit.tsx'
 import { CodeBlock } from '../kit/display/CodeBlock.tsx'
+import { OutsideText } from '../kit/display/OutsideText.tsx'
 import { ConfirmDialog } from '../kit/layers/ConfirmDialog.tsx'
 
 const ignore = () => {}
@@ -32,4 +33,15 @@ test('signs of a command keep their order between Hebrew words', async () => {
   await draw(<CodeBlock>{'א;1;ב'}</CodeBlock>)
   const [first, second] = page.getByText(/^[אב]$/).elements()
   expect(first!.getBoundingClientRect().right).toBeLessThan(second!.getBoundingClientRect().left)
+})
+
+test('a Persian word in a command is one word', async () => {
+  await draw(<CodeBlock>{'echo می\u200cخواهم'}</CodeBlock>)
+  await expect.element(page.getByText('می\u200cخواهم', { exact: true })).toBeVisible()
+})
+
+test('blanks push no part of a command out of sight', async () => {
+  await draw(<OutsideText isCommand>{`ls${'\xa0'.repeat(9000)};${'\n \n'.repeat(99)}id`}</OutsideText>)
+  const { scrollHeight, clientHeight } = page.getByText(/^ls\s+;\s+id$/).element()
+  expect(scrollHeight).toBe(clientHeight)
 })

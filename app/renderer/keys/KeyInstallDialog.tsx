@@ -8,6 +8,7 @@ import { HelpText } from '../kit/display/HelpText.tsx'
 import { Field } from '../kit/forms/Field.tsx'
 import { Dialog } from '../kit/layers/Dialog.tsx'
 import { byId, useHosts, useKeysList } from '../state/entities.ts'
+import { useHostContext } from '../state/host-resolver.ts'
 import { type InstallCounts, type InstallResult, installOnHosts } from './install.ts'
 import { InstallResults } from './InstallResults.tsx'
 import { hasPublicKey, keyTypeLabel } from './key-facts.ts'
@@ -34,10 +35,11 @@ export function KeyInstallDialog({ keyId, hostIds = [], onClose }: KeyInstallDia
     [keys],
   )
   const named = useHostOptions(hosts)
+  const { targetOf } = useHostContext()
   const hostOptions = useMemo(() => {
     const hostsById = byId(hosts)
-    return hosts && named.map((option) => ({ ...option, detail: hostsById.get(option.value)?.address }))
-  }, [hosts, named])
+    return hosts && named.map((option) => ({ ...option, detail: targetOf(hostsById.get(option.value)!) }))
+  }, [hosts, named, targetOf])
   const key = keyOptions?.find(({ value }) => (chosenKeyId ? value === chosenKeyId : keyOptions.length === 1))?.key
   const isReady = key !== undefined && chosenHostIds.length > 0
   const failedIds = chosenHostIds.filter((hostId) => results.get(hostId)?.state === 'failed')

@@ -13,6 +13,8 @@ export interface Intents {
   knownhosts: { action: 'import' }
   snippets: { select: string }
   account: { sub: string }
+  /** The setting to go to, on the page that is shown. */
+  settings: { key: string }
 }
 
 export const useIntents = create<{ pending: Partial<Intents> }>(() => ({ pending: {} }))

@@ -1,15 +1,16 @@
 import { useTranslation } from 'react-i18next'
+import { StateSign } from '../kit/display/StateDot.tsx'
 import { type StatusDot as Dot, statusDot, useWorkspaceStatus, worstDot } from './status.ts'
 import { useTabsStore } from './tabs-store.ts'
 
 const TONES = {
-  none: 'border border-subtle',
-  connecting: 'animate-pulse bg-primary',
-  ready: 'bg-subtle',
-  unread: 'bg-success',
-  awaiting: 'bg-warning',
-  error: 'bg-danger',
-}
+  none: 'off',
+  connecting: 'busy',
+  ready: 'on',
+  unread: 'news',
+  awaiting: 'waiting',
+  error: 'error',
+} as const
 
 /**
  * The status of a pane, or the worst of several. Only terminals have one: a file pane must not show "Not connected".
@@ -20,12 +21,9 @@ export function StatusDot({ paneIds }: { paneIds: readonly string[] }) {
   if (!dot) return null
   const label = t(`status.${dot}`)
   return (
-    <span
-      role="img"
-      aria-label={label}
-      title={label}
-      className={`size-2 shrink-0 rounded-full forced-color-adjust-none ${TONES[dot]}`}
-    />
+    <span role="img" aria-label={label} title={label} className="shrink-0">
+      <StateSign tone={TONES[dot]} />
+    </span>
   )
 }
 

@@ -57,7 +57,7 @@ export async function chooseProtocol(paneId: string, host: SavedHost): Promise<v
   const isWaiting = () => paneStatus(paneId).state === 'connecting' && tabs.getPane(paneId) !== undefined
   try {
     const resolved = await invoke('hosts.resolve', { hostId: host.id })
-    if (!resolved.moshEnabled.value && isTelnetHost(resolved) && !(await hasUsedSsh(host))) {
+    if (isTelnetHost(resolved) && !(await hasUsedSsh(host))) {
       // Asks before the first connection, which may be declined.
       if (isWaiting()) tabs.closePane(paneId)
       return await openTelnet(host)

@@ -34,6 +34,7 @@ export interface PaneStatus {
   connectedAt?: number
   endedAt?: number
   exitCode?: number
+  exitSignal?: string
   byUser?: boolean
 }
 
@@ -124,9 +125,10 @@ export function applyEvent(paneId: string, event: SessionStateEvent): void {
   const hasEnded = state === 'closed' || state === 'error'
   if (hasEnded) {
     const endedAt = event.endedAt ?? Date.now()
-    Object.assign(patch, { awaitingInput: false, endedAt, exitCode: event.exitCode, byUser: false })
+    const { exitCode, exitSignal } = event
+    Object.assign(patch, { awaitingInput: false, endedAt, exitCode, exitSignal, byUser: false })
   } else if (state === 'ready' || state === 'connecting') {
-    Object.assign(patch, { error: undefined, endedAt: undefined, exitCode: undefined, byUser: undefined })
+    for (const key of ['error', 'endedAt', 'exitCode', 'exitSignal', 'byUser'] as const) patch[key] = undefined
   }
   if (state !== 'ready') patch.running = false
   if (hasEnded || state === 'connecting') patch.connectedAt = undefined

@@ -3,7 +3,9 @@ import type { EntityView } from '#contract/ipc/views/entities'
 import { VelmarchError } from '#core-model/errors'
 import type { WorkspaceTab } from '#core-model/records/workspace'
 import { invoke } from '../bridge.ts'
+import { i18n } from '../i18n/i18n.ts'
 import { newPersonalRecord, saveWritten, updateEntity } from '../state/entities.ts'
+import { deleteRecords } from './deletion.ts'
 import { leafIds } from './layout.ts'
 import { isSavableTab, openWorkspaceTabs, toSavableWorkspaceTab, toWorkspaceTab } from './saved-tabs.ts'
 import { useWorkspaceStatus } from './status.ts'
@@ -46,10 +48,10 @@ export async function renameTemplate(template: Template, name: string): Promise<
 }
 
 /** Its tabs are unlinked, so saving one asks for a name again. */
-export async function deleteTemplate(templateId: string): Promise<void> {
-  await invoke('entities.delete', { ids: [templateId] })
+export async function deleteTemplate({ id, name }: Template): Promise<void> {
+  if (!(await deleteRecords([id], i18n.t('common:actions.deleted', { name })))) return
   for (const tab of useTabsStore.getState().tabs)
-    if (tab.template?.id === templateId) replaceTab({ ...tab, template: null, savedSnapshot: null })
+    if (tab.template?.id === id) replaceTab({ ...tab, template: null, savedSnapshot: null })
 }
 
 function hasUnsavedChanges(tab: Tab): boolean {

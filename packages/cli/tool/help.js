@@ -16,6 +16,7 @@ Options
   --var NAME=VALUE      Fill in a variable of the snippet, as one word; may be given again
   --overwrite           Replace a file that is there already; without it, that file stays and the copy fails
   --token-file FILE     Read the token from a file that only you can read
+  --version             Print the version
 
 Token
   Make one in Velmarch, in Settings › CLI tokens, and put it into VELMARCH_TOKEN or into a file.

@@ -66,6 +66,11 @@ const COMMANDS = {
   },
 
   help: () => process.stdout.write(HELP),
+
+  async version() {
+    const { VERSION } = await import('../../core-model/version.ts')
+    print(`Velmarch ${VERSION}`)
+  },
 }
 
 process.stdout.on('error', (error) => {
@@ -94,10 +99,12 @@ function readArguments() {
         overwrite: { type: 'boolean' },
         'token-file': { type: 'string' },
         help: { type: 'boolean', short: 'h' },
+        version: { type: 'boolean' },
       },
     })
     const [command = 'help', ...operands] = positionals
-    return { command: options.help ? 'help' : command, operands, options }
+    const question = (options.help && 'help') || (options.version && 'version')
+    return { command: question || command, operands, options }
   } catch (error) {
     // Removes advice about arguments that begin with a dash.
     throw wrong(messageOf(error).replace(/\.\s.*/s, ''))

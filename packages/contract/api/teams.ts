@@ -41,6 +41,9 @@ export const AuditEventView = z.object({
   /** The account that the event is about. */
   userId: Id.nullable(),
   actorId: Id,
+  /** What they were called then, with their addresses. Missing in older events. */
+  actorName: z.string().nullable().optional(),
+  userName: z.string().nullable().optional(),
   type: z.string(),
   meta: z.unknown(),
   at: EpochMs,

@@ -74,6 +74,7 @@ const events = {
     steady: z.boolean().optional(),
     endedAt: z.number().optional(),
     exitCode: z.int().optional(),
+    exitSignal: z.string().optional(),
     cwd: z.string().optional(),
     title: z.string().optional(),
   }),
@@ -102,8 +103,8 @@ const events = {
   'terminal.upload': TerminalUploadEvent,
   'terminal.menuAction': z.object({ paneId: boundedText(200).min(1), id: boundedText(32).min(1) }),
 
-  /** A file channel has ended with its connection. */
-  'sftp.lost': z.object({ sftpId: z.string().min(1) }),
+  /** A file channel has ended with its connection, or is open again. */
+  'sftp.state': z.object({ sftpId: z.string().min(1), isOpen: z.boolean() }),
   'fs.removing': coreNotifications['fs.removing'].params,
   'xfer.progress': coreNotifications['xfer.progress'].params,
   'xfer.done': coreNotifications['xfer.done'].params,

@@ -81,3 +81,9 @@ export type HelpId = keyof typeof FIELD_HELP
 export function fieldHelp(id: HelpId): FieldHelpEntry {
   return FIELD_HELP[id]
 }
+
+/** What the help says about a setting, if it has its own. */
+export function settingHelp(settingKey: string): string | undefined {
+  const entries: Readonly<Partial<Record<string, FieldHelpEntry>>> = FIELD_HELP
+  return entries[`settings.${settingKey}`]?.summary
+}

@@ -1,13 +1,25 @@
 import { expect, test } from 'vitest'
-import { searchHosts } from './host-search.ts'
+import { searchGroups, searchHosts } from './host-search.ts'
 
-const host = (label: string, address = 'a.example.com', username?: string, tagIds: string[] = []) => ({
+const host = (
+  label: string,
+  address = 'a.example.com',
+  username = '',
+  tagIds: string[] = [],
+  parentGroupId: string | null = null,
+) => ({ vaultId: 'v', label, address, username, tagIds, parentGroupId })
+const group = (name: string, parentGroupId: string | null = null) => ({
+  id: name,
   vaultId: 'v',
-  label,
-  address,
-  tagIds,
-  config: { ...(username !== undefined && { username }) },
+  name,
+  parentGroupId,
 })
+const groups = new Map([
+  ['all', group('Customers')],
+  ['zurich', group('Zürich', 'all')],
+  ['loop', group('Łódź', 'loop')],
+  ['dmz', group('DMZ', 'zurich')],
+])
 const tags = new Map([
   ['t1', { vaultId: 'v', name: 'Production EU' }],
   ['t2', { vaultId: 'v', name: 'db' }],
@@ -21,7 +33,14 @@ const hosts = [
   host('web-prod-0012'),
   host('mail', 'mx.example.com', 'root', ['t1', 't2', 'gone', 'foreign']),
   host('ÜBUNG'),
+  host('edge 3', '10.2.0.1', '', [], 'dmz'),
+  host('edge 30', '10.2.0.10', '', [], 'loop'),
 ]
+const context = {
+  tags,
+  groups,
+  targetOf: ({ username, address }: (typeof hosts)[number]) => (username ? `${username}@${address}` : address),
+}
 
 test.each<[query: string, labels: string[]]>([
   ['  ', hosts.map(({ label }) => label)],
@@ -34,6 +53,13 @@ test.each<[query: string, labels: string[]]>([
   ['deploy', ['Web 10']],
   ['prod', ['web-prod-0012', 'mail']],
   ['root eu db', ['mail']],
+  ['uebung', []],
+  ['ubung', ['ÜBUNG']],
+  ['3 ZURICH customers', ['edge 3']],
+  ['lodz', ['edge 30']],
+  ['edge 3', ['edge 3', 'edge 30']],
+  ['10.2.0.1', ['edge 3', 'edge 30']],
+  ['deploy@10.0', ['Web 10']],
   // Abbreviations are used only if no host contains the query as typed.
   ['wp12', ['web-prod-0012']],
   ['web10', ['Web 10']],
@@ -41,5 +67,14 @@ test.each<[query: string, labels: string[]]>([
   ['mailmx', []],
   ['nothing', []],
 ])('%s', (query, labels) => {
-  expect(searchHosts(query, hosts, tags).map(({ label }) => label)).toEqual(labels)
+  expect(searchHosts(query, hosts, context).items.map(({ label }) => label)).toEqual(labels)
+})
+
+test.each([
+  ['zurich', ['Zürich']],
+  ['dmz cust', ['DMZ']],
+  ['cust', ['Customers']],
+  ['dmz nothing', []],
+])('the groups for %s', (query, names) => {
+  expect(searchGroups(query, groups).items.map(({ name }) => name)).toEqual(names)
 })

@@ -78,9 +78,37 @@ export function resolveHostConfig(host: Resolvable, context: ResolveContext): Re
  * personal identity, and have its password sent to an address of their choice.
  */
 export function hostResolver(context: ResolveContext): (host: Resolvable) => ResolvedHostConfig {
+  return resolverOf(context)
+}
+
+/** Only what says where a host leads and as whom, and what that depends on. */
+const PLACE_FIELDS = [
+  'sshPort',
+  'telnetPort',
+  'moshEnabled',
+  'username',
+  'password',
+  'identityId',
+  'keyId',
+  'credentialsFromPersonal',
+  'startupSnippetId',
+  'hostChain',
+] as const satisfies InheritableField[]
+
+export type ResolvedPlace = Pick<ResolvedHostConfig, 'sshPort' | 'telnetPort' | 'moshEnabled' | 'effectiveUsername'>
+
+/** A much faster `hostResolver` for long lists. */
+export function placeResolver(context: ResolveContext): (host: Resolvable) => ResolvedPlace {
+  return resolverOf(context, PLACE_FIELDS)
+}
+
+function resolverOf(
+  context: ResolveContext,
+  only?: readonly InheritableField[],
+): (host: Resolvable) => ResolvedHostConfig {
   const values = defaultConfigValues(context.defaults)
-  const fields = Object.keys(values) as InheritableField[]
-  const defaults = defaultLevel(values)
+  const fields = only ?? (Object.keys(values) as InheritableField[])
+  const defaults = defaultLevel(values, fields)
   const inherited = new Map<string, ResolvedHostConfig>()
 
   return (host) => {
@@ -175,11 +203,11 @@ function defaultConfigValues(settings: Settings): ConfigValues {
   }
 }
 
-function defaultLevel(values: ConfigValues): ResolvedHostConfig {
+function defaultLevel(values: ConfigValues, fields: readonly InheritableField[]): ResolvedHostConfig {
   const none = { value: null, source: DEFAULT_SOURCE }
-  const fields = Object.entries(values).map(([field, value]) => [field, { value, source: DEFAULT_SOURCE }])
+  const level = fields.map((field) => [field, { value: values[field], source: DEFAULT_SOURCE }])
   return {
-    ...Object.fromEntries(fields),
+    ...Object.fromEntries(level),
     effectiveUsername: none,
     effectivePassword: none,
     effectiveKeyId: none,

@@ -1,7 +1,9 @@
 import { findIn } from '../records/vault-records.ts'
+import { readableAddress } from '../text/shown-name.ts'
+import { bracketAddress } from './host-address.ts'
 import type { Host } from './hosts.ts'
 import type { ProxySpec } from './proxy.ts'
-import type { ResolvedHostConfig } from './resolve-host.ts'
+import type { ResolvedHostConfig, ResolvedPlace } from './resolve-host.ts'
 
 /** How a host is reached. Whatever leads there from elsewhere needs all of it, or leads to another machine. */
 export interface HostRoute {
@@ -27,7 +29,32 @@ export function routeOf(
   }
 }
 
+/** Where a host leads when somebody opens it, and as whom. */
+export interface HostPlace {
+  address: string
+  /** Undefined for the usual one. */
+  port: number | undefined
+  username: string | null
+}
+
+export function placeOf({ address, osId }: Pick<Host, 'address' | 'osId'>, resolved: ResolvedPlace): HostPlace {
+  // Only a connection over SSH detects the system.
+  const [{ value }, usual] = isTelnetHost(resolved) && !osId ? [resolved.telnetPort, 23] : [resolved.sshPort, 22]
+  return {
+    address,
+    port: value === usual ? undefined : (value ?? undefined),
+    username: resolved.effectiveUsername.value,
+  }
+}
+
+/** "user@address:port", without what is unknown or usual. */
+export function placeText({ address, port, username }: HostPlace): string {
+  const user = username ? `${username}@` : ''
+  const shown = readableAddress(address)
+  return port === undefined ? user + shown : `${user}${bracketAddress(shown)}:${port}`
+}
+
 /** Whether the host itself has only a telnet port, as old switches do in lists and other programs. */
-export function isTelnetHost({ telnetPort, sshPort }: Pick<ResolvedHostConfig, 'telnetPort' | 'sshPort'>): boolean {
-  return telnetPort.source.kind === 'host' && sshPort.source.kind === 'default'
+export function isTelnetHost({ telnetPort, sshPort, moshEnabled }: Omit<ResolvedPlace, 'effectiveUsername'>): boolean {
+  return telnetPort.source.kind === 'host' && sshPort.source.kind === 'default' && !moshEnabled.value
 }

@@ -13,5 +13,4 @@ test('a report counts only the types that were created', () => {
   const report = { created: { host: 2 }, updated: 0, skipped: 1, warnings: [] }
   expect(ImportReport.parse(report)).toEqual(report)
   expect(ImportReport.safeParse({ ...report, created: { hosts: 2 } }).success).toBe(false)
-  expect(ImportReport.safeParse({ ...report, hostsRepaired: 0 }).success).toBe(false)
 })

@@ -135,11 +135,5 @@ export const ImportReport = z.object({
   updated: Count,
   skipped: Count,
   warnings: z.array(ImportWarning),
-  /** The number of existing hosts to which missing jump hosts were added. */
-  chainsRepaired: Count.optional(),
-  /** The number of existing hosts to which any missing values were added. */
-  hostsRepaired: z.int().min(1).optional(),
-  usernamesFilled: Count.optional(),
-  portsFilled: Count.optional(),
 })
 export type ImportReport = z.infer<typeof ImportReport>

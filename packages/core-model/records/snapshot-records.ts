@@ -11,6 +11,7 @@ export const SNAPSHOT_REASONS = [
   'update',
   'sync',
   'sync-delete',
+  'delete',
   'vault-removed',
   'daily',
   'sign-out',

@@ -119,6 +119,21 @@ test.each([
   'unknown --query "select \'{{x}}\'"',
   'echo "$(unknown "ls {{x}}")"',
   'query="select {{x}}"; unknown "$query"',
+  'echo {{x}} | sh\necho done',
+  'echo {{x}} | sudo sh 2>/dev/null',
+  'echo {{x}} | \\sh',
+  'source <(echo ls {{x}})',
+  'echo ls {{x}} > file; sh file',
+  'value={{x}}; echo "it\'s $(eval "$value")"',
+  'value={{x}}; list[value]=1',
+  'printf %d {{x}}',
+  "sh -c '$1' _ {{x}}",
+  "find . -exec sh -c 'ls {}' ';' -name {{x}}",
+  'sed -n -e p -e {{x}} file',
+  "sed -i '' 's/a/{{x}}/' file",
+  "awk -v name={{x}} '{ system(name) }'",
+  'rsync -ae {{x}} source other:',
+  'rsync -a source "other:/srv/{{x}}"',
 ])('no value is inserted where %j might read it again', (script) => {
   const render = (x: string) => renderSnippet(script, { tool: 'eval', x }, { shell: 'posix' }, { quotesValues: true })
   expect(() => render('x;id')).toThrow('The value of {{x}} for this host has characters that this script might read')
@@ -127,6 +142,14 @@ test.each([
 
 test.each([
   ["echo 'hello {{x}}'", 'a b', "echo 'hello ''a b'''"],
+  ['echo "look at {{x}}"', 'a b', `echo "look at "'a b'""`],
+  ["sudo sed -i.bak -e 's/a$/b/' /srv/{{x}}", 'a b', "sudo sed -i.bak -e 's/a$/b/' /srv/'a b'"],
+  ["ls {{x}} | awk -F: '{print $1}' | sort", 'a b', "ls 'a b' | awk -F: '{print $1}' | sort"],
+  ["rsync -az -e 'ssh -p 22' {{x}}/ other:/srv/", 'a b', "rsync -az -e 'ssh -p 22' 'a b'/ other:/srv/"],
+  ["docker exec -u app web grep 'in {{x}}' log", 'a b', "docker exec -u app web grep 'in ''a b''' log"],
+  ['sudo sh -c \'ls "$1"\' _ {{x}}', 'a b', "sudo sh -c 'ls \"$1\"' _ 'a b'"],
+  ['systemctl reload ssh; mysql app < {{x}}', 'a b', "systemctl reload ssh; mysql app < 'a b'"],
+  ['curl -s {{x}} | python3 -m json.tool', 'http://a/?b&c', "curl -s 'http://a/?b&c' | python3 -m json.tool"],
   ['bash backup.sh "$HOME/{{x}}" # not with ssh', 'a b', `bash backup.sh "$HOME/"'a b'"" # not with ssh`],
   ['unknown {{x}} --name="{{x}}"', 'a b', `unknown 'a b' --name=""'a b'""`],
   ['tar cf a.tar -- {{x}}', '--to-command=id', "tar cf a.tar -- '--to-command=id'"],

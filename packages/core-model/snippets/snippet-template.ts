@@ -108,7 +108,8 @@ export function renderSnippet(
 ): string {
   requireBuiltins(script, builtins)
   const userValues = userValuesOf(script, values)
-  const quoting = new ShellQuoteState(interactive || builtins.shell === 'fish')
+  const isFish = interactive || builtins.shell === 'fish'
+  const quoting = new ShellQuoteState(isFish)
   /** The result with a mark for each quoted word. */
   let outline = ''
   const quoted: Data[] = []
@@ -127,7 +128,7 @@ export function renderSnippet(
     return text
   }
   const rendered = tokenize(script).map(render).join('')
-  if (quoted[0] && readsAgain(outline)) throw quoted[0].refusal('place', READ_AGAIN)
+  if (quoted[0] && readsAgain(outline, isFish)) throw quoted[0].refusal('place', READ_AGAIN)
   return rendered
 }
 

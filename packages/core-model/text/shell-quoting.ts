@@ -101,6 +101,11 @@ export class ShellQuoteState {
     return this.#stack.some((context) => QUOTES.includes(context))
   }
 
+  /** Whether every shell has read the quotes so far like this. */
+  get isCertain(): boolean {
+    return !this.#uncertain && !this.#heredoc
+  }
+
   inserted(): void {
     this.#escaped = false
     this.#dollars = 0

@@ -107,7 +107,10 @@ export async function toCsv(source: ExportSource): Promise<string> {
       username: resolved.effectiveUsername.value,
       password: resolved.effectivePassword.value,
       group: groupPath(host, groups),
-      tags: host.tagIds.flatMap((id) => tagNames.get(id) ?? []).join(';'),
+      tags: listOf(
+        host.tagIds.flatMap((id) => tagNames.get(id) ?? []),
+        ';',
+      ),
       vault: null,
       ...wayCells(host, source),
     }
@@ -155,8 +158,8 @@ function addRow(draft: DraftBuilder, cell: (column: Column) => string, place: Pl
     ...loginConfig({ user: cell('username'), password: cell('password') }),
     ...(cell('proxy') && { proxy: proxyOf(cell('proxy')) }),
   }
-  const parentDraftId = draft.groupAt(cell('group'), '/')
-  return draft.addHost({ parentDraftId, label, address, config, tagNames: partsOf(cell('tags'), ';') })
+  const parentDraftId = draft.groupAt(namesIn(cell('group'), '/'))
+  return draft.addHost({ parentDraftId, label, address, config, tagNames: namesIn(cell('tags'), ';') })
 }
 
 async function* rowsOf(text: string): AsyncGenerator<Row> {
@@ -233,5 +236,12 @@ function groupPath({ parentGroupId }: Host, groups: ReadonlyMap<string | null, G
     names.unshift(group.name)
     group = groups.get(group.parentGroupId)
   }
-  return names.join('/')
+  return listOf(names, '/')
 }
+
+/** A separator within a name follows a backslash. */
+const listOf = (names: readonly string[], separator: string): string =>
+  names.map((name) => name.replaceAll(separator, `\\${separator}`)).join(separator)
+
+const namesIn = (list: string, separator: string): string[] =>
+  partsOf(list, new RegExp(`(?<!\\\\)${separator}`)).map((name) => name.replaceAll(`\\${separator}`, separator))

@@ -47,7 +47,7 @@ async function walk(draft: DraftBuilder, value: unknown, groupId: string | null)
   const entry = entryOf(value)
   if (ADDRESS.some((key) => entry.has(key))) return addHost(draft, entry, groupId)
 
-  const folderId = draft.groupAt(textOf(entry, NAME) ?? '', '/', groupId)
+  const folderId = draft.groupAt(partsOf(textOf(entry, NAME) ?? '', '/'), groupId)
   const lists = listsOf(entry, FOLDER_LISTS)
   if (lists.length === 0) draft.skip(errorWithText('IMPORT_jsonEntry'))
   await walk(draft, lists, folderId)

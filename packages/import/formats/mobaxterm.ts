@@ -4,7 +4,7 @@ import type { ImportInput, ReadFile } from '#services/context'
 import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import { type ForwardSpec, LOOPBACK, type Target } from '../addresses.ts'
 import { DraftBuilder, type DraftHost, loginConfig } from '../draft.ts'
-import { linesOf, portOf, splitOnce } from '../text.ts'
+import { linesOf, partsOf, portOf, splitOnce } from '../text.ts'
 import { FORWARD_LETTERS, HostsByTarget } from './targets.ts'
 
 const SSH_PROTOCOL_ID = '109'
@@ -27,7 +27,7 @@ export async function parseMobaXterm(input: ImportInput, readFile?: ReadFile): P
   const sessions: Session[] = []
   for (const { name, entries } of sections.filter((section) => /^Bookmarks(?:_\d+)?$/.test(section.name))) {
     const folder = name === 'Bookmarks' ? undefined : entries.find(([key]) => key === 'SubRep')?.[1]
-    const groupId = draft.groupAt(folder ?? '', '\\')
+    const groupId = draft.groupAt(partsOf(folder ?? '', '\\'))
     for (const [key, value] of entries) {
       await yieldIfOverdue()
       const session = /^(?:SubRep|ImgNum\d*)$/.test(key) ? undefined : await addSession(draft, key, value, groupId)

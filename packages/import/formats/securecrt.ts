@@ -5,6 +5,7 @@ import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import { DraftBuilder, type DraftHost, fileOf, loginConfig } from '../draft.ts'
 import { parseXml } from '../xml.ts'
 import { findSessionsKey, readIniSession, readXmlSessions, type Session } from './securecrt-sessions.ts'
+import { partsOf } from '../text.ts'
 
 /** Longer than any list of jump hosts that can be saved, so that saving reports the problem. */
 const MAX_FOLLOWED_HOPS = 16
@@ -58,7 +59,7 @@ function addSession(draft: DraftBuilder, session: Session): DraftHost | void {
   if (!isTelnet && !/^ssh[12]?$/i.test(protocol))
     draft.warn(errorWithText('IMPORT_protocol', { name: label, protocol }), file)
 
-  const parentDraftId = draft.groupAt(folder, '/')
+  const parentDraftId = draft.groupAt(partsOf(folder, '/'))
   const user = texts.get('username')
   const config = isTelnet ? { ...loginConfig({ user }), telnetPort: port ?? 23 } : loginConfig({ user, port })
   return draft.addHost({ parentDraftId, label, address, notes: texts.get('description'), config })

@@ -81,6 +81,8 @@ export const coreNotifications = {
       rateBps: UInt,
       etaMs: UInt.nullable(),
       paused: z.boolean().optional(),
+      /** Paused because a channel was lost. */
+      isCutOff: z.boolean().optional(),
       /** The part file that would remain if the transfer ended now. */
       partPath: Text.optional(),
     }),

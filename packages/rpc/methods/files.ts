@@ -10,7 +10,12 @@ const Transfer = z.strictObject({ xferId: Id })
 /** SFTP channels, file operations, and transfers between two places. */
 export const fileMethods = {
   'sftp.open': {
-    params: z.strictObject({ connId: Id, sudo: z.strictObject({ password: Text.optional() }).optional() }),
+    params: z.strictObject({
+      connId: Id,
+      sudo: z.strictObject({ password: Text.optional() }).optional(),
+      /** The id of a channel that was lost, and which this one replaces for all who use it. */
+      sftpId: Id.optional(),
+    }),
     result: z.strictObject({
       sftpId: Id,
       home: Text,
@@ -102,11 +107,15 @@ export const fileMethods = {
       partPath: Text.optional(),
       checksum: z.boolean().optional(),
       verify: z.boolean().optional(),
+      /** If a channel is lost, the transfer pauses instead of failing. */
+      outlivesChannels: z.boolean().optional(),
     }),
     result: z.strictObject({ xferId: Id, totalBytes: UInt, totalFiles: UInt }),
   },
   /** With `keepPart` the transfer ends immediately, and a later one can resume from its part file. */
   'xfer.cancel': { params: Transfer.extend({ keepPart: z.boolean().optional() }), result: Empty },
+  /** Deletes what an ended transfer has left. A file that it wrote in part has its old content again. */
+  'xfer.discard': { params: z.strictObject({ target: FsTarget, partPath: Text }), result: Empty },
   'xfer.pause': { params: Transfer, result: Empty },
   'xfer.resume': {
     params: z.strictObject({ xferId: Id, src: FsTarget.optional(), dst: FsTarget.optional() }),

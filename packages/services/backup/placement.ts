@@ -100,7 +100,7 @@ async function selfContained(entities: EntityService, records: Entity[], isShare
 }
 
 /** Tag names are unique within a vault, so a tag is replaced by an existing one with the same name. */
-function mergeTags(targets: Entity[], stored: readonly Tag[]): Entity[] {
+export function mergeTags(targets: Entity[], stored: readonly Tag[]): Entity[] {
   const nameOf = ({ vaultId, name }: Tag) => `${vaultId} ${tagKey(name)}`
   const tags = targets.filter((record) => record.type === 'tag')
   const names = new Set(tags.map(nameOf))

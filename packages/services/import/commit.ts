@@ -9,6 +9,7 @@ import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import {
+  type ConflictChoice,
   type ImportChoices,
   type ImportDraft,
   type ImportPreview,
@@ -58,11 +59,11 @@ export async function commitDraft(
   choices: ImportChoices,
   keyFiles: KeyFile[],
 ): Promise<ImportReport> {
-  const commit = new Commit(entities, draft, choices)
+  const commit = new Commit(entities, draft, choices, new Map(conflicts.map((each) => [each.draftId, each.existingId])))
   await commit.keys(keyFiles)
   await commit.identities()
   await commit.groups()
-  await commit.hosts(new Map(conflicts.map(({ draftId, existingId }) => [draftId, existingId])))
+  await commit.hosts()
   await commit.chains()
   await commit.rules()
   await commit.knownHosts()
@@ -87,13 +88,20 @@ class Commit {
    */
   readonly #uninherited = new Map<string | null, ConfigOverrides>()
   readonly #written = new Map<string, Host>()
-  /** Existing hosts that are kept instead of the draft's. Only their missing values are filled in. */
+  /** The existing hosts by the ids of the draft's that are skipped for them. */
   readonly #retained = new Map<string, Host>()
-  #linkedIds: ReadonlySet<string> = new Set()
-  readonly #repairs = { hosts: new Set<string>(), usernames: 0, ports: 0, chains: 0 }
+  readonly #conflicts: ReadonlyMap<string, string>
+  readonly #answers: ReadonlyMap<string, ConflictChoice>
 
-  constructor(entities: EntityService, draft: ImportDraft, choices: ImportChoices) {
+  constructor(
+    entities: EntityService,
+    draft: ImportDraft,
+    choices: ImportChoices,
+    conflicts: ReadonlyMap<string, string>,
+  ) {
     this.#entities = entities
+    this.#conflicts = conflicts
+    this.#answers = new Map(Object.entries(choices.perConflict))
     this.#draft = draft
     this.#choices = choices
     this.#vaultId = choices.targetVaultId
@@ -169,25 +177,24 @@ class Commit {
         this.#uninherited.set(group.draftId, settingsLostIn(savedConfigs.get(id) ?? config, config, unset))
       })
     }
-    for (const { draftId } of this.#draft.groups) await place(draftId)
+    const skipped = this.#groupsOfSkipped()
+    for (const { draftId } of this.#draft.groups) if (!skipped.has(draftId)) await place(draftId)
   }
 
-  async hosts(conflicts: ReadonlyMap<string, string>): Promise<void> {
+  async hosts(): Promise<void> {
     const snapshot = await loadResolveSnapshot(this.#entities)
-    this.#linkedIds = await linkedHostIds(this.#entities)
-    const choices = new Map(Object.entries(this.#choices.perConflict))
+    const linkedIds = await linkedHostIds(this.#entities)
     const tagIds = new Map((await this.#entities.list('tag', this.#vaultId)).map(({ name, id }) => [tagKey(name), id]))
     for (const host of this.#draft.hosts) {
       await yieldIfOverdue()
-      const existingId = conflicts.get(host.draftId)
-      const choice = existingId ? (choices.get(host.draftId) ?? 'skip') : 'duplicate'
-      const existing = snapshot.hosts.get(existingId ?? '')
+      const choice = this.#choiceFor(host)
+      const existing = snapshot.hosts.get(this.#conflicts.get(host.draftId) ?? '')
       const saved = existing?.vaultId === this.#vaultId ? existing : undefined
-      const isLinked = saved !== undefined && this.#linkedIds.has(saved.id)
+      const isLinked = saved !== undefined && linkedIds.has(saved.id)
       if (choice === 'replace' && isLinked) this.#warn(errorWithText('IMPORT_linked', { host: host.label }))
       if (choice === 'skip' || (choice === 'replace' && isLinked)) {
         this.#report.skipped++
-        if (saved) await this.#retain(saved, host, snapshot)
+        if (saved) this.#retained.set(host.draftId, saved)
         continue
       }
       const replaced = choice === 'replace' ? saved : undefined
@@ -199,31 +206,17 @@ class Commit {
 
   async chains(): Promise<void> {
     for (const { draftId, chainDraftIds } of this.#draft.hosts) {
-      if (chainDraftIds.length === 0) continue
+      const host = this.#written.get(draftId)
+      if (!host || chainDraftIds.length === 0) continue
       const hops = chainDraftIds.map((id) => this.#written.get(id) ?? this.#retained.get(id))
       const isWhole = !hops.includes(undefined)
+      if (!isWhole && !chainDraftIds.includes(LOST_HOP))
+        this.#warn(errorWithText('IMPORT_lostHop', { host: host.label }))
       // A jump host that is missing stays missing: without it, the host would be looked for in another network.
       const hostChain = hops.map((hop) => hop?.id ?? newId())
-      const save = (host: Host) =>
-        this.#entities.save({ ...host, config: { ...host.config, hostChain } }, { verbatim: !isWhole })
-      const [written, retained] = [this.#written.get(draftId), this.#retained.get(draftId)]
-
-      if (written) {
-        if (!isWhole && !chainDraftIds.includes(LOST_HOP))
-          this.#warn(errorWithText('IMPORT_lostHop', { host: written.label }))
-        await this.#attempt(written.label, () => save(written))
-      } else if (
-        retained &&
-        !this.#linkedIds.has(retained.id) &&
-        !retained.config.hostChain?.length &&
-        isWhole &&
-        !hostChain.includes(retained.id)
+      await this.#attempt(host.label, () =>
+        this.#entities.save({ ...host, config: { ...host.config, hostChain } }, { verbatim: !isWhole }),
       )
-        await this.#attempt(retained.label, async () => {
-          await save(retained)
-          this.#repairs.chains++
-          this.#repairs.hosts.add(retained.id)
-        })
     }
   }
 
@@ -251,12 +244,7 @@ class Commit {
   }
 
   report(): ImportReport {
-    const { hosts, usernames, ports, chains } = this.#repairs
-    return {
-      ...this.#report,
-      ...(chains > 0 && { chainsRepaired: chains }),
-      ...(hosts.size > 0 && { hostsRepaired: hosts.size, usernamesFilled: usernames, portsFilled: ports }),
-    }
+    return this.#report
   }
 
   async #writeHost(draft: DraftHost, replaced: Host | undefined, knownTagIds: Map<string, string>): Promise<void> {
@@ -287,21 +275,24 @@ class Commit {
     else this.#count('host')
   }
 
-  async #retain(saved: Host, { draftId, config }: DraftHost, snapshot: ResolveSnapshot): Promise<void> {
-    this.#retained.set(draftId, saved)
-    if (this.#linkedIds.has(saved.id)) return
-    const resolved = snapshot.resolve(saved)
-    const username = resolved.effectiveUsername.value ? undefined : config.username
-    const isPortMissing = resolved.sshPort.source.kind === 'default' && config.sshPort !== resolved.sshPort.value
-    const sshPort = isPortMissing ? config.sshPort : undefined
-    if (!username && !sshPort) return
-    await this.#attempt(saved.label, async () => {
-      const filled = { ...saved.config, ...(username && { username }), ...(sshPort && { sshPort }) }
-      this.#retained.set(draftId, await this.#entities.save({ ...saved, config: filled }))
-      this.#repairs.hosts.add(saved.id)
-      if (username) this.#repairs.usernames++
-      if (sshPort) this.#repairs.ports++
-    })
+  /** The groups that hold nothing but skipped hosts, and would stay empty. */
+  #groupsOfSkipped(): ReadonlySet<string | null> {
+    const parents = new Map<string | null, string | null>(
+      this.#draft.groups.map(({ draftId, parentDraftId }) => [draftId, parentDraftId]),
+    )
+    const groupsAround = (hosts: DraftHost[]) => {
+      const found = new Set<string | null>()
+      for (const { parentDraftId } of hosts)
+        for (let at = parentDraftId; at !== null && !found.has(at); at = parents.get(at) ?? null) found.add(at)
+      return found
+    }
+    const { hosts } = this.#draft
+    return groupsAround(hosts).difference(groupsAround(hosts.filter((host) => this.#choiceFor(host) !== 'skip')))
+  }
+
+  #choiceFor({ draftId }: DraftHost): ConflictChoice {
+    if (!this.#conflicts.has(draftId)) return 'duplicate'
+    return this.#answers.get(draftId) ?? 'skip'
   }
 
   #parentOf({ parentDraftId }: { parentDraftId: string | null }): string | null {

@@ -78,7 +78,7 @@ test('an imported host connects as in its source, and other invalid entries only
   })
 })
 
-test('an existing host is completed, replaced or duplicated, as the person chooses', async () => {
+test('an existing host is skipped, replaced or duplicated, as the person chooses', async () => {
   const { personal } = profile
   const group = groupIn(personal)
   const saved = (label: string) =>
@@ -87,18 +87,23 @@ test('an existing host is completed, replaced or duplicated, as the person choos
 
   const hosts = [
     // Its port is the one that the existing host has anyway.
-    draftHost('kept', { config: { username: 'ann', sshPort: 22 }, chainDraftIds: ['replaced'] }),
+    draftHost('kept', {
+      config: { username: 'ann', sshPort: 22 },
+      chainDraftIds: ['replaced'],
+      parentDraftId: 'old',
+    }),
     draftHost('replaced'),
-    draftHost('doubled'),
+    draftHost('doubled', { parentDraftId: 'new' }),
     draftHost('kept', { draftId: 'another port', config: { sshPort: 2222 } }),
   ]
-  const report = await commit({ hosts }, { perConflict: { replaced: 'replace', doubled: 'duplicate' } })
+  const groups = ['old', 'new'].map((name) => ({ draftId: name, parentDraftId: null, name, config: {} }))
+  const before = await profile.entities.get(kept!.id)
+  const report = await commit({ hosts, groups }, { perConflict: { replaced: 'replace', doubled: 'duplicate' } })
 
   expect(report).toMatchObject({ created: { host: 2 }, updated: 1, skipped: 1, warnings: [] })
-  expect(report).toMatchObject({ hostsRepaired: 1, usernamesFilled: 1, portsFilled: 0, chainsRepaired: 1 })
-  const config = { username: 'ann', hostChain: [replaced!.id] }
-  expect(await profile.entities.get(kept!.id)).toMatchObject({ notes: 'mine', config })
-  expect(await profile.entities.get(kept!.id)).not.toHaveProperty('config.sshPort')
+  expect(await profile.entities.get(kept!.id)).toEqual(before)
+  // A group of nothing but skipped hosts would stay empty.
+  expect(await profile.entities.listAll('group')).toMatchObject([{ id: group.id }, { name: 'new' }])
   expect(await profile.entities.get(replaced!.id)).toMatchObject({
     notes: 'mine',
     parentGroupId: group.id,

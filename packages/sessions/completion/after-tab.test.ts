@@ -16,6 +16,7 @@ test.each([
   // The person goes on typing, so no quote is opened.
   ['cat my', ['my file 1', 'my file 2'], String.raw`cat my\ file\ `],
   ["cat 'my f", ['my file 1', 'my file 2'], String.raw`cat my\ file\ `],
+  ["cat '=", ['=ls 1', '=ls 2'], String.raw`cat \=ls\ `],
   ['cat 日', ['日本 1', '日本 2'], String.raw`cat 日本\ `],
   ['cat ~/my', ['my (1)', 'my (2)'], String.raw`cat ~/my\ \(`],
   ['cd pro', ['projects/'], 'cd projects/'],

@@ -62,7 +62,8 @@ export function fileWord(path: string, isHome: boolean): string {
 /** The beginning of a word that the person goes on typing, so no quote may be left open. */
 export function partOfWord(text: string, isHome: boolean): string {
   const [home, rest] = isHome ? [text.slice(0, 2), text.slice(2)] : ['', text]
-  return home + rest.replace(/[^\p{L}\p{N}\p{M}_@%+=:,./-]/gu, '\\$&')
+  // At the beginning, zsh replaces "=ls" by the path of that command.
+  return home + rest.replace(/^=|[^\p{L}\p{N}\p{M}_@%+=:,./-]/gu, '\\$&')
 }
 
 /** People do not quote the dashes of an option. */

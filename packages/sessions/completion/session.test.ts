@@ -73,6 +73,19 @@ test("a local shell is offered only the person's own commands and snippets, and 
   expect(new Set(saved.map(({ line }) => line))).toEqual(new Set(['git status', 'git Personal']))
 })
 
+test.each([
+  ['tar -c', []],
+  ['tar -', ['-c', '-C']],
+])('after %j, of these options %j are offered', async (line, expected) => {
+  const { sessions, deps } = await startSessions()
+  const session = { charset: 'UTF-8', shellPid: undefined, isAtOwnPrompt: true }
+  const place = { session, hostId: null, connId: null, exec: null, hostLookup: false, cacheKey: null }
+  const { items } = await new AutocompleteService(sessions, deps)
+    .open(place)
+    .complete({ line, cwd: null, ai: false, wait: true })
+  expect(items.map(({ label }) => label).filter((label) => /^-c$/i.test(label))).toEqual(expected)
+})
+
 test.each(['chf', 'systemctl rel', 'rsync --del', 'systemctl -t so', 'git sta'])(
   'of the words that fit %j the application may know only some, so Tab leaves them to the shell',
   async (line) => {

@@ -150,8 +150,9 @@ class Gathering {
     const { line } = this.#request
     const { charset } = this.#ports
     const [only, ...more] = this.#completions
-    // An option such as "-l" that is typed completely.
-    const isComplete = only?.kind === 'flag' && only.line === `${line} ` && more.length === 0
+    // An option such as "-l" that is typed completely. "-L" is another one, and not meant.
+    const isLonger = more.some((item) => item.line.startsWith(line))
+    const isComplete = only?.kind === 'flag' && only.line === `${line} ` && !isLonger
     const lines = line.trim() === '' ? [] : linesFrom(this.#history, line, MAX_HISTORY_LINES)
     const snippets = snippetsFor(this.#snippets, line, MAX_SNIPPETS)
     const request = this.#request.ai ? this.#writingRequest() : null

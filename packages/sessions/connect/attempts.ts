@@ -13,6 +13,8 @@ import type { BuiltSpec } from './spec.ts'
 export interface AttemptOptions {
   /** If false, a connect that needs the person fails, except for the question about a host key. */
   interactive?: boolean
+  /** Not even about a host key is a question asked: nobody has begun this connect, or waits for it. */
+  isSilent?: boolean
   /** After a loss, without a person. It wakes no machine that somebody may have switched off. */
   isAutomatic?: boolean
   /** The id under which the progress is shown, also in the connect's questions. */
@@ -148,6 +150,7 @@ export class Attempts {
     const attempt = this.#running.get(connId)
     // Cancelled while the question was being prepared. Nothing would withdraw it any more.
     if (!attempt && !this.#isOpen(connId)) throw new RpcError('CANCELLED', 'the connection was cancelled')
+    if (attempt?.options.isSilent) throw new RpcError('NEEDS_INPUT', 'The connection has a question')
     const wait = waitOfPrompt(kind, payload)
     if (!attempt || !wait) return prompts.request(kind, payload, signal)
     const event = { type: 'wait', kind: wait, hop: hop ?? attempt.built.hops.length - 1 } as const

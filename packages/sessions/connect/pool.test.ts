@@ -116,9 +116,10 @@ asRoot('a machine whose host key is not the expected one gets no password that i
   prompts.asked.length = 0
   prompts.answers['hostkey-new'] = () => ({ accept: true, once: true })
   await pool.open({ hostId })
+  await pool.open({ hostId }, { shared: true })
   await pool.open({ quick: quickTo(server) })
-  const question = { kind: 'auth', payload: { canSave: false } }
-  expect(prompts.asked).toMatchObject([{ kind: 'hostkey-new' }, question, { kind: 'hostkey-new' }, question])
+  const questions = [{ kind: 'hostkey-new' }, { kind: 'auth', payload: { canSave: false } }]
+  expect(prompts.asked).toMatchObject([...questions, ...questions, ...questions])
 })
 
 asRoot('a refusal names its hop; what was typed before that hop is kept, what was typed for it is not', async () => {
@@ -421,8 +422,10 @@ test('a question is shown with the connect that it is about, whichever the core 
     return dialled.length === 2 ? dialled.toReversed().map(ask) : []
   })
   prompts.answers.auth = () => new Promise(() => {})
-  for (const address of ['first', 'second'])
+  for (const [at, address] of ['first', 'second'].entries()) {
     void pool.open({ quick: { username: 'me', address, port: 22 } }, { progressId: address }).catch(() => {})
+    await eventually(() => dialled.length > at)
+  }
   await eventually(() => prompts.asked.length === 2)
   const ids = dialled.map(({ connId }) => connId)
   expect(prompts.asked).toMatchObject([

@@ -48,6 +48,8 @@ export interface PoolConnection {
   readonly resolved: ResolvedTarget
   readonly built: BuiltSpec
   readonly result: Result<'conn.open'>
+  /** A host key on the way was trusted for this connection only, though another one is known. It gets no saved secret. */
+  readonly isUnexpected: boolean
   refs: number
   closed: boolean
   /** The person was shown where its host leads since a change, and has accepted it. */
@@ -246,7 +248,7 @@ export class ConnectionPool {
     const toHost = () => this.#held.values().filter((connection) => connection.hostId === hostId)
     if (hostId === null || toHost().next().done) return undefined
     const now = await this.#build(resolved)
-    return toHost().find(({ built }) => isSameRoute(now, built))
+    return toHost().find(({ built, isUnexpected }) => !isUnexpected && isSameRoute(now, built))
   }
 
   async #openNew(resolved: ResolvedTarget, options: OpenOptions): Promise<PoolConnection> {
@@ -308,7 +310,17 @@ export class ConnectionPool {
     const result = await this.#attempts.dial(attempt).catch((error: unknown) => this.#fail(attempt, error))
     // The connection closed in the same chunk as the response, before anybody could use it.
     if (attempt.closed) throw connectionLost(attempt.closed.error?.message)
-    const connection = { connId, hostId: resolved.hostId, resolved, built, result, refs: 1, closed: false }
+    const isUnexpected = attempt.scope.unexpectedHops.size > 0
+    const connection = {
+      connId,
+      hostId: resolved.hostId,
+      resolved,
+      built,
+      result,
+      isUnexpected,
+      refs: 1,
+      closed: false,
+    }
     this.#held.set(connId, connection)
     options.onProgress?.({ type: 'connected' })
     await this.auth.commitSaves(attempt.scope)

@@ -1,3 +1,9 @@
+import type { Settings } from '#core-model/settings/settings'
+import type { ResolvedTarget } from './target.ts'
+
+/** A connection that breaks sooner counts as a failed attempt. A firewall may cut each one after a look at it. */
+export const LASTING_MS = 30_000
+
 /** Errors that another attempt cannot fix, or that a person has already decided about. */
 export const NOT_RETRIED: readonly string[] = [
   'HOSTKEY_REJECTED',
@@ -11,6 +17,12 @@ export const NOT_RETRIED: readonly string[] = [
   'MISSING_IDENTITY',
   'MISSING_KEY',
 ]
+
+/** By the current setting, not the one from when the host was resolved. */
+export function reconnectsByItself({ ctx }: ResolvedTarget, settings: Settings): boolean {
+  const { source, value } = ctx.resolved.autoReconnect
+  return (source.kind === 'default' ? null : value) ?? settings['ssh.autoReconnect']
+}
 
 export interface ReconnectOptions {
   initialDelaySec?: number

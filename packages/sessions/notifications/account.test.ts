@@ -26,7 +26,7 @@ const AFTER: AccountSnapshot = {
   teams: [
     { id: 't1', name: 'Ops', role: 'owner', offeredOwnership: false, members: [] },
     { id: 't5', name: 'New', role: 'member', offeredOwnership: false, members: [] },
-    { id: 't6', name: 'Made elsewhere', role: 'owner', offeredOwnership: false, members: [] },
+    { id: 't6', name: 'Just made', role: 'owner', offeredOwnership: false, members: [{ id: 'fay', name: 'Fay' }] },
     {
       id: 't7',
       name: 'Own',
@@ -85,6 +85,7 @@ test('changes by others in the account are reported once, and the first check re
     'You were added to New|',
     'You were removed from Left|Its vaults are no longer on this device.',
     'Deleted was deleted|Its owner deleted the team. Its vaults are no longer on this device.',
+    expect.stringMatching(/^Fay has joined Just made\|/),
     expect.stringMatching(/^Eve has joined Own\|/),
     'Your access in Ops changed|Prod: you can view only now.',
     'Your access in Ops changed|You were given access to Lab.',

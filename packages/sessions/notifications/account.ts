@@ -166,8 +166,10 @@ function teamChanges(
 /** They wait for the owner, who alone hears of them. */
 function newMembers(before: Baseline, now: AccountSnapshot): NotificationInput[] {
   return now.teams.flatMap(({ id, name: detail, role, members }) => {
-    const known = role === 'owner' ? before.teams[id]?.members : undefined
-    const joined = known ? members.filter((member) => !known.includes(member.id)) : []
+    const old = before.teams[id]
+    // In a team that was made since the last check, everybody is new.
+    const known = old ? old.members : []
+    const joined = role === 'owner' && known ? members.filter((member) => !known.includes(member.id)) : []
     return joined.map(({ name }) => ofTeam(id, 'team.memberWaiting', { name, detail }))
   })
 }

@@ -379,8 +379,8 @@ test('a local shell starts even if its folder was deleted, but not if a policy f
   const layer = await startSessions()
   const { sessions, openTerminal, setPolicy, team } = layer
   const terminal = await openTerminal({ local: { ...SH.local, cwd: '/no/such/folder' } })
-  await terminal.type('exit\r')
-  await untilState(layer, 'closed')
+  await terminal.type('kill -9 $$\r')
+  expect(await untilState(layer, 'closed')).toMatchObject({ exitSignal: 'SIGKILL' })
   await setPolicy(team, { 'localShell.allowed': false })
   expect(() => sessions.start(openRequest(SH))).toThrow('A team policy turns local terminals off')
   await expect(sessions.session(terminal.id).reconnect()).rejects.toMatchObject({ code: 'POLICY_LOCKED' })

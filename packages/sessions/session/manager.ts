@@ -1,8 +1,9 @@
+import { errorWithText } from '#core-model/error-text'
 import type { HostStatusCard, Reachability } from '#contract/ipc/views/host-status'
 import type { ConnLogEntry, LeftBehind } from '#contract/ipc/views/sessions'
 import type { ConnectLink } from '#core-model/connect/connect-input'
 import { Emitter } from '#core-model/emitter'
-import { errorWithText } from '#core-model/error-text'
+import { CONNECT_TEXT } from '#core-model/connect/connect-text'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { SessionOpenRequest } from '#core-model/connect/session-request'
@@ -79,7 +80,7 @@ export class SessionManager {
     this.connections = new ConnectionPool(deps)
     this.osDetect = new OsDetectionService(deps, this.connections)
     this.metrics = new MetricsReader(this.connections)
-    this.sftps = new SftpChannels(deps, this.connections, this.progress, this.osDetect)
+    this.sftps = new SftpChannels(deps, this.connections, this.progress, this.osDetect, this.reconnectPolicy)
     this.forwards = new ForwardManager(deps, this.connections, forwards)
     this.transfers = new TransferService(deps, this.sftps)
     this.#context = {
@@ -94,7 +95,10 @@ export class SessionManager {
       onUnsent: (sessionId, character, charset) => this.#unsent.emit({ sessionId, character, charset }),
     }
     this.#subscriptions = [
-      this.sftps.onChange(() => void this.transfers.sweepUnfinished()),
+      this.sftps.onChange(() => {
+        void this.transfers.sweepUnfinished()
+        void this.transfers.resumeCutOff()
+      }),
       deps.core.onNotification('telnet.echo', ({ sid, remoteEcho }) => {
         for (const info of this.list()) if (info.sid === sid) this.status.setRemoteEcho(info.sessionId, remoteEcho)
       }),
@@ -143,9 +147,10 @@ export class SessionManager {
     return this.#closing.get(id) ?? Promise.resolve()
   }
 
-  /** Called when the network changes or the device wakes up. Sessions that wait to reconnect try immediately. */
+  /** Called when the network changes or the device wakes up. What waits to reconnect tries immediately. */
   onNetworkChange(): void {
     this.connections.checkAll()
+    this.sftps.retryNow()
     for (const session of this.#sessions.values()) session.retryNow()
   }
 
@@ -157,7 +162,7 @@ export class SessionManager {
 
   /** The person has lost the access to a vault. What leads to one of its hosts, or through it, ends. */
   async endVault(vaultId: string): Promise<void> {
-    const error = toErrorData(errorWithText('ACCESS_ENDED'))
+    const error = toErrorData(new VelmarchError('ACCESS_ENDED', CONNECT_TEXT['reason.ACCESS_ENDED']))
     const ended = [...this.#sessions.values()].filter((session) => session.isIn(vaultId)).map((each) => each.end(error))
     await Promise.all([...ended, this.forwards.stopDeleted(), this.connections.closeVault(vaultId)])
   }
@@ -165,6 +170,7 @@ export class SessionManager {
   /** Ends every transfer, session, forward and connection. Call this before `dispose` if the core keeps running. */
   async closeAll(): Promise<void> {
     this.#isOver = true
+    this.sftps.dispose()
     const closed = [...this.#sessions.keys()].map((id) => this.close(id))
     // While their channels are still open, so that each transfer reports the part file that it leaves.
     await this.transfers.pauseAll()
@@ -193,6 +199,7 @@ export class SessionManager {
     }
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.forwards.dispose()
+    this.sftps.dispose()
     const saved = this.transfers.dispose()
     this.connections.dispose()
     await saved

@@ -40,4 +40,6 @@ export interface SessionEvent {
   steady?: true
   endedAt?: number
   exitCode?: number
+  /** What ended the shell, if it did not end by itself. */
+  exitSignal?: string
 }

@@ -24,7 +24,7 @@ import { HiddenOutput } from './hidden-output.ts'
 import { sessionHooks } from './hooks.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
 import { PromptWatch } from './prompt-watch.ts'
-import { NOT_RETRIED, type ReconnectPolicy } from '../connect/reconnect.ts'
+import { LASTING_MS, NOT_RETRIED, reconnectsByItself, type ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionInfo } from './records.ts'
 import { type SecretScope, secretScopeOf } from './secret-scope.ts'
 import { SHOWN_TAIL, ShellLine, type TypedKeys, type TypingPlace } from './shell-line.ts'
@@ -36,9 +36,6 @@ const STREAM_EXIT_WAIT_MS = 2000
 const HIDDEN_MS = 10_000
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
-
-/** A connection that breaks sooner counts as a failed attempt. A firewall may cut each one after a look at it. */
-const LASTING_MS = 30_000
 const PASTE_MARKS = /\x1b\[20[01]~/g
 
 const lossyUtf8 = new TextDecoder()
@@ -93,6 +90,7 @@ export class Session {
   #state: SessionState = 'connecting'
   #error: RpcErrorData | undefined
   #exitCode: number | undefined
+  #exitSignal: string | undefined
   #resolved: ResolvedTarget | undefined
   #sid: string | null = null
   #attached: (Opened & { watch: PromptWatch; show: (bytes: Uint8Array) => Promise<unknown> | undefined }) | undefined
@@ -381,12 +379,12 @@ export class Session {
     return this.isAttached && this.#line.asksForPasswordOf(account, isChosen)
   }
 
-  /** The records whose secrets may be typed here. Null also if the host leads elsewhere since it was edited. */
+  /** The records whose secrets may be typed here. Null also where it may not be the host that they are for. */
   async secretScope(): Promise<SecretScope | null> {
     const { hostId, origin } = this
     const { protocol } = this.request
     const resolved = this.#resolved
-    if (!resolved) return null
+    if (!resolved || origin?.isUnexpected) return null
     const before = protocol === 'telnet' ? { spec: telnetSpec(resolved), hops: [] } : origin?.built
     const isCurrent = before && (await stillLeads(this.#context.deps, hostId, before, { protocol }))
     return isCurrent ? secretScopeOf(resolved) : null
@@ -560,25 +558,19 @@ export class Session {
     void stream.exited.then((exit) => signal.aborted || this.#onExit(exit, opened))
   }
 
-  #onExit({ reason, exitCode, error }: ExitInfo, { connection }: Opened): void {
+  #onExit({ reason, exitCode, signal, error }: ExitInfo, { connection }: Opened): void {
     this.#endGeneration()
     if (connection) void this.#context.pool.release(connection.connId)
     this.#context.status.setError(this.id, true)
     this.#exitCode = exitCode
+    this.#exitSignal = signal
     if (reason === 'exited') return this.#finish('closed', error)
     this.#error = error ?? connectionLost(`Session ended (${reason})`).toData()
     this.#soonLost = performance.now() - this.#attachedAt < LASTING_MS ? this.#soonLost + 1 : 0
-    if (this.#reconnectsByItself()) this.#schedule(Math.max(1, this.#soonLost))
-    else this.#finish('error', this.#error)
-  }
-
-  #reconnectsByItself(): boolean {
-    const resolved = this.#resolved?.ctx.resolved.autoReconnect
     // Local shells and serial lines are never resolved.
-    if (!resolved) return false
-    // The current setting, not the one from when the session was opened.
-    const own = resolved.source.kind === 'default' ? null : resolved.value
-    return own ?? this.#context.deps.settings()['ssh.autoReconnect']
+    if (this.#resolved && reconnectsByItself(this.#resolved, this.#context.deps.settings()))
+      this.#schedule(Math.max(1, this.#soonLost))
+    else this.#finish('error', this.#error)
   }
 
   #schedule(attempt: number, delayMs = this.#context.policy.delayMs(attempt)): void {
@@ -658,6 +650,7 @@ export class Session {
       ...(this.hasEnded && {
         endedAt: deps.clock(),
         ...(this.#exitCode !== undefined && { exitCode: this.#exitCode }),
+        ...(this.#exitSignal && { exitSignal: this.#exitSignal }),
       }),
     })
   }

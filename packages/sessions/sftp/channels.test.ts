@@ -1,5 +1,7 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import type { PromptResponse } from '#core-model/connect/prompts'
 import { identityIn, keyIn } from '../../../test/profile/records.ts'
@@ -48,6 +50,48 @@ test('where a server allows one session to a connection, files and commands get 
   expect(sessions.connections.list()).toHaveLength(1)
 })
 
+test('a lost channel of a file pane comes back under its id, and a host that refuses the login is left alone', async () => {
+  const own = await startSshServer()
+  onTestFinished(() => own.stop())
+  const { sessions, core, addHost } = await startSessions({ reconnect: { initialDelaySec: 0.01 } })
+  const host = await addHost(own)
+  const { sftpId, home: path } = await sessions.sftps.openFor(
+    { hostId: host.id },
+    { progressId: 'pane', returns: true },
+  )
+  const returned: string[] = []
+  sessions.sftps.onReturned((id) => returned.push(id))
+  own.dropConnections()
+  await eventually(() => returned.length > 0)
+  expect(returned).toEqual([sftpId])
+  await core.request('fs.list', { target: { kind: 'sftp', sftpId }, path })
+
+  const refusals = () => own.log().match(/^Connection (closed|reset) by authenticating user/gm)?.length ?? 0
+  writeFileSync(join(own.folder, 'authorized_keys'), '')
+  own.dropConnections()
+  await eventually(() => refusals() === 1)
+  // A terminal that the person opens brings the files back with it.
+  writeFileSync(join(own.folder, 'authorized_keys'), own.publicKey)
+  const other = await sessions.connections.open({ hostId: host.id })
+  await eventually(() => returned.length === 2)
+  expect([sessions.connections.list(), refusals()]).toEqual([[other], 1])
+  await sessions.sftps.close(sftpId)
+})
+
+test('a file pane that would have to ask something comes back with a terminal, which asks', async () => {
+  const { sessions, prompts, addHost } = await startSessions({ reconnect: { initialDelaySec: 0.01 } })
+  prompts.answers['hostkey-new'] = () => ({ accept: true, once: true })
+  const host = await addHost(server)
+  const { sftpId } = await sessions.sftps.openFor({ hostId: host.id }, { returns: true })
+  const tries = server.log().length
+  server.dropConnections()
+  await eventually(() => /Connection (closed|reset)/.test(server.log().slice(tries)))
+  expect(prompts.kinds).toEqual(['hostkey-new'])
+  await sessions.connections.open({ hostId: host.id })
+  await eventually(() => sessions.sftps.list().some((channel) => channel.sftpId === sftpId))
+  expect(prompts.kinds).toEqual(['hostkey-new', 'hostkey-new'])
+})
+
 test('the channels of a broken connection are removed', async () => {
   const { sessions, addHost, openTerminal } = await startSessions()
   const terminal = await openTerminal({ hostId: (await addHost(server, { autoReconnect: false })).id })
@@ -93,6 +137,25 @@ describe('as administrator', () => {
     expect(await sessions.sftps.openFor({ hostId }, { asRoot: true })).toMatchObject({ asRoot: true })
     expect([prompts.kinds, sessions.sftps.liveSftpForHost(hostId)]).toEqual([['hostkey-new', 'auth'], undefined])
   })
+
+  asRoot(
+    'a machine whose host key is not the expected one gets no saved password, here and in its terminal',
+    async () => {
+      const { sessions, prompts, addHost, openTerminal, save, entities } = await startSessions()
+      const { id: hostId } = await addHost(server, { password: TEST_PASSWORD })
+      const terminal = await openTerminal({ hostId })
+      expect(await sessions.session(terminal.id).secretScope()).not.toBeNull()
+      await sessions.close(terminal.id)
+      const [key] = await entities.listAll('known_host')
+      await save({ ...key!, keyType: 'ssh-rsa', publicKey: 'AAAA' })
+      prompts.answers['hostkey-new'] = () => ({ accept: true, once: true })
+      const suspect = await openTerminal({ hostId })
+      expect(await sessions.session(suspect.id).secretScope()).toBeNull()
+      await sessions.openSftp(suspect.id, { asRoot: true })
+      expect(prompts.asked.at(-1)).toMatchObject({ kind: 'auth', payload: { sudo: true, canSave: false } })
+      expect(prompts.asked.at(-1)!.payload).not.toHaveProperty('canUseSaved')
+    },
+  )
 
   asRoot(
     'a saved password is offered, not tried; one that works is saved on the host, not on its identity',

@@ -6,12 +6,14 @@ import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
 import { connectionLost, toErrorData } from '../connect/errors.ts'
 import type { ConnectionPool, OpenOptions, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
-import { isSameMachine, machineOf, type MachineMarks } from '../connect/machine.ts'
+import { assertSameMachine, isSameMachine, machineOf, type MachineMarks } from '../connect/machine.ts'
 import { type ConnectTracker, connectErrorOf, type ProgressEvent } from '../connect/progress.ts'
 import { routeOf } from '../connect/spec.ts'
 import { keepNewest } from '../keep-newest.ts'
-import type { RemoteTarget } from '../connect/target.ts'
+import type { RemoteTarget, ResolvedTarget } from '../connect/target.ts'
 import type { OsDetectionService } from '../probes/os-detection.ts'
+import type { ReconnectPolicy } from '../connect/reconnect.ts'
+import { ReturningChannels } from './returning.ts'
 import { assertPosixHost, openSftpAsRoot } from './sudo.ts'
 
 export interface SftpChannelInfo {
@@ -29,6 +31,11 @@ export type SftpOpenOut = Result<'sftp.open'>
 
 export interface SftpOptions {
   asRoot?: boolean
+  /**
+   * If its connection breaks, the channel is opened again under the same id, as terminals reconnect. With root's rights
+   * it is not, since that may need a password.
+   */
+  returns?: boolean
   /** The id under which a file pane follows and cancels its connect. */
   progressId?: string
   /** Aborting it cancels the request and its questions. No channel is left open. */
@@ -55,13 +62,25 @@ export class SftpChannels {
   readonly #connIds = new Map<string, Set<string>>()
   readonly #changes = new Emitter(logger.warn, 'sftp listener threw')
   readonly #lost = new Emitter<[sftpId: string]>(logger.warn, 'sftp listener threw')
+  readonly #returned = new Emitter<[sftpId: string]>(logger.warn, 'sftp listener threw')
+  readonly #returning: ReturningChannels
 
-  constructor(deps: SessionDeps, pool: ConnectionPool, progress: ConnectTracker, osDetect: OsDetectionService) {
+  constructor(
+    deps: SessionDeps,
+    pool: ConnectionPool,
+    progress: ConnectTracker,
+    osDetect: OsDetectionService,
+    policy: ReconnectPolicy,
+  ) {
     this.#deps = deps
     this.#pool = pool
     this.#progress = progress
     this.#osDetect = osDetect
-    pool.onClosed(({ connId }) => this.#handleDisconnect(connId))
+    this.#returning = new ReturningChannels(deps, policy, (...lost) => this.#openAgain(...lost))
+    pool.onClosed(({ connId }, error) => this.#handleDisconnect(connId, error !== undefined))
+    pool.onConnected(({ hostId }) => {
+      if (hostId) this.#returning.retryNow((sftpId) => this.#origins.get(sftpId)?.hostId === hostId)
+    })
   }
 
   openOn(connection: PoolConnection, options: SftpOptions): Promise<SftpOpenOut> {
@@ -70,7 +89,7 @@ export class SftpChannels {
   }
 
   async openFor(target: RemoteTarget, options: SftpOptions = {}): Promise<SftpOpenOut> {
-    const { asRoot, progressId } = options
+    const { progressId } = options
     if (progressId === undefined)
       return this.#openWithRoom(await this.#pool.open(target, { ...FOR_FILES, signal: options.signal }), options)
     const connect = new AbortController()
@@ -89,7 +108,7 @@ export class SftpChannels {
       const connecting = { progressId, signal, onProgress, onConnId }
       const connection = await this.#pool.open(target, { ...connecting, ...FOR_FILES })
       onProgress({ type: 'opening' })
-      const channel = await this.#openWithRoom(connection, { asRoot, progressId, signal }, connecting)
+      const channel = await this.#openWithRoom(connection, { ...options, signal }, connecting)
       onProgress({ type: 'ready' })
       return channel
     } catch (error) {
@@ -101,6 +120,7 @@ export class SftpChannels {
   }
 
   async close(sftpId: string): Promise<void> {
+    this.#returning.forget(sftpId)
     const channel = this.#open.get(sftpId)
     if (this.#open.delete(sftpId)) this.#changes.emit()
     try {
@@ -149,12 +169,27 @@ export class SftpChannels {
     return [...this.#open.values()].findLast(isThere)?.sftpId
   }
 
+  /** Whether the channel would be opened again if it were lost now. */
+  returns(sftpId: string): boolean {
+    return this.#returning.returns(sftpId)
+  }
+
+  /** Called when the network changes or the device wakes up. */
+  retryNow(): void {
+    this.#returning.retryNow()
+  }
+
+  dispose(): void {
+    this.#returning.dispose()
+  }
+
   onChange(listener: () => void): () => void {
     return this.#changes.on(listener)
   }
 
   /** Called when the core has crashed. */
   failAll(): void {
+    this.dispose()
     for (const sftpId of this.#open.keys()) this.#lost.emit(sftpId)
   }
 
@@ -163,23 +198,44 @@ export class SftpChannels {
     return this.#lost.on(listener)
   }
 
+  /** Called when a lost channel is open again. */
+  onReturned(listener: (sftpId: string) => void): () => void {
+    return this.#returned.on(listener)
+  }
+
+  async #openAgain(sftpId: string, { quick }: ResolvedTarget, signal: AbortSignal): Promise<void> {
+    const { hostId, machine } = this.#origins.get(sftpId)!
+    const target = hostId === null ? { quick: quick! } : { hostId }
+    const options = { ...FOR_FILES, interactive: false, isSilent: true, isAutomatic: true, signal }
+    const connection = await this.#pool.open(target, options)
+    try {
+      if (!connection.isAccepted) assertSameMachine(connection.resolved.label, machineOf(connection), machine)
+    } catch (error) {
+      await this.#pool.release(connection.connId)
+      throw error
+    }
+    await this.#openWithRoom(connection, { returns: true, signal }, options, sftpId)
+    this.#returned.emit(sftpId)
+  }
+
   #openWithRoom(
     connection: PoolConnection,
     options: SftpOptions,
     connecting: OpenOptions = options,
+    lostId?: string,
   ): Promise<SftpOpenOut> {
-    return this.#pool.withRoom(connection, (roomy) => this.#openChannel(roomy, options), connecting)
+    return this.#pool.withRoom(connection, (roomy) => this.#openChannel(roomy, options, lostId), connecting)
   }
 
   /** Takes over the caller's reference: the channel keeps it, and a failure releases it. */
-  async #openChannel(connection: PoolConnection, options: SftpOptions): Promise<SftpOpenOut> {
+  async #openChannel(connection: PoolConnection, options: SftpOptions, lostId?: string): Promise<SftpOpenOut> {
     const { core } = this.#deps
     const { connId, hostId, resolved, built } = connection
     try {
       if (options.asRoot) assertPosixHost(await this.#osDetect.requireLoginShell(connection))
       const channel = options.asRoot
         ? await openSftpAsRoot(this.#deps, this.#pool.auth, connection, options)
-        : await core.request('sftp.open', { connId })
+        : await core.request('sftp.open', { connId, sftpId: lostId })
       const { sftpId, asRoot } = channel
       if (connection.closed) throw connectionLost()
       // The caller is gone, so nobody else would close the channel.
@@ -188,6 +244,7 @@ export class SftpChannels {
       const lead = { hostId, route: routeOf(built), machine: machineOf(connection) }
       this.#open.set(sftpId, { sftpId, connId, label: resolved.label, ...lead, ...(asRoot && { asRoot }) })
       if (!asRoot) this.#origins.set(sftpId, lead)
+      if (!asRoot && options.returns) this.#returning.keep(sftpId, resolved)
       this.#changes.emit()
       return channel
     } catch (error) {
@@ -196,10 +253,15 @@ export class SftpChannels {
     }
   }
 
-  #handleDisconnect(connId: string): void {
+  /** `isLost`: the connection was not closed on purpose, as when the access to a vault ends. */
+  #handleDisconnect(connId: string, isLost: boolean): void {
     const lost = this.list().filter((channel) => channel.connId === connId)
     for (const { sftpId } of lost) this.#open.delete(sftpId)
     if (lost.length > 0) this.#changes.emit()
-    for (const { sftpId } of lost) this.#lost.emit(sftpId)
+    for (const { sftpId } of lost) {
+      if (isLost) this.#returning.handleLoss(sftpId)
+      else this.#returning.forget(sftpId)
+      this.#lost.emit(sftpId)
+    }
   }
 }

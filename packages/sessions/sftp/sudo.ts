@@ -25,14 +25,15 @@ export function assertPosixHost(login: LoginShell): void {
 export async function openSftpAsRoot(
   { core, prompts }: SessionDeps,
   auth: AuthBroker,
-  { connId, built, result }: PoolConnection,
+  { connId, built, result, isUnexpected }: PoolConnection,
   { progressId, signal }: { progressId?: string; signal?: AbortSignal },
 ): Promise<Result<'sftp.open'>> {
   const index = built.hops.length - 1
   const hop = built.hops[index]!
   const { username, password: sent } = built.spec.hops[index]!.auth
-  const saved = hop.resolved.effectivePassword.value || undefined
-  let password = auth.rememberedPassword(built, index) ?? (result.hops[index]?.savedPassword ? sent : undefined)
+  const saved = isUnexpected ? undefined : hop.resolved.effectivePassword.value || undefined
+  const remembered = auth.rememberedPassword(built, index) ?? (result.hops[index]?.savedPassword ? sent : undefined)
+  let password = isUnexpected ? undefined : remembered
   let shallSave = false
   for (let refusals = 0; ;) {
     try {
@@ -46,7 +47,7 @@ export async function openSftpAsRoot(
         problem === 'wrong-password' ? ++refusals < MAX_SUDO_PASSWORD_ASKS : problem === 'password-required'
       if (!mayAsk) throw error
     }
-    const canSave = await auth.canSave(hop)
+    const canSave = !isUnexpected && (await auth.canSave(hop))
     const question: PromptPayload<'auth'> = {
       connId,
       hop: index,

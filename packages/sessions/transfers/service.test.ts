@@ -1,10 +1,12 @@
+import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { XferStatus } from '#contract/ipc/views/transfers'
 import type { FsTarget } from '#rpc/types'
+import type { SftpOptions } from '../sftp/channels.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { startSlowLine } from '../../../test/servers/servers.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
@@ -34,8 +36,8 @@ async function setUp() {
   const host = await world.addHost(server, { sshPort: line.port })
   const [here, there] = [temporaryFolder(), makeFolder(server)]
   writeFileSync(join(here, 'big'), BIG)
-  const openFiles = async () =>
-    ({ kind: 'sftp', sftpId: (await sessions.sftps.openFor({ hostId: host.id })).sftpId }) as const
+  const openFiles = async (options?: SftpOptions) =>
+    ({ kind: 'sftp', sftpId: (await sessions.sftps.openFor({ hostId: host.id }, options)).sftpId }) as const
   const reaches = (xferId: string, status: XferStatus) =>
     eventually(() => transfers.list().find((view) => view.xferId === xferId && view.status === status))
   const upload = async (target: FsTarget) => {
@@ -81,6 +83,35 @@ test('an upload that loses its connection fails, and resumes from its part file 
   expectWhole()
   transfers.clearFinished()
   expect([transfers.list(), transfers.listUnfinished()]).toEqual([[], []])
+})
+
+test('a copy of a file pane goes on by itself after each drop, and copies and asks nothing twice', async () => {
+  const { transfers, line, here, there, prompts, openFiles, reaches } = await setUp()
+  const folder = join(here, 'folder')
+  mkdirSync(folder)
+  for (let index = 0; index < 2000; index++) {
+    if (index % 2 === 0) writeFileSync(join(folder, `${index}`), randomBytes(2000))
+    else symlinkSync(`${index - 1}`, join(folder, `${index}`))
+  }
+  const target = await openFiles({ returns: true })
+  const request = { src: { target: LOCAL, paths: [join(here, 'big'), folder] }, dst: { target, dir: there } }
+  const { xferId } = await transfers.start(request)
+  const asked = prompts.asked.length
+  const copy = join(there, 'folder')
+  const drop = async (isTime: () => boolean) => {
+    await eventually(isTime)
+    server.dropConnections()
+    await reaches(xferId, 'paused')
+  }
+  await drop(() => transfers.get(xferId)!.bytesDone > 0)
+  line.open()
+  for (const files of [100, 1000]) await drop(() => existsSync(copy) && readdirSync(copy).length > files)
+
+  expect(await reaches(xferId, 'ok')).toMatchObject({ filesDone: 2001, skipped: 0, dst: { target } })
+  expect(prompts.asked.slice(asked)).toEqual([])
+  expect(readdirSync(there).toSorted()).toEqual(['big', 'folder'])
+  execFileSync('diff', ['-r', '--no-dereference', folder, copy])
+  expect(readFileSync(join(there, 'big')).equals(BIG)).toBe(true)
 })
 
 test('a paused upload is on the saved list, survives its connection, and leaves the list when it ends', async () => {

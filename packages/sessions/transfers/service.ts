@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import type { XferBulkResult, XferView } from '#contract/ipc/views/transfers'
 import { Emitter } from '#core-model/emitter'
-import { unlessMissing, VelmarchError } from '#core-model/errors'
+import { VelmarchError } from '#core-model/errors'
 import { endedLongAgo } from '#core-model/files/transfer-queue'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
@@ -97,13 +97,24 @@ export class TransferService {
     if (view.status === 'paused') this.#update(view, { status: 'running' })
   }
 
+  /** Never rejects. A transfer whose other channel is still missing goes on waiting. */
+  async resumeCutOff(): Promise<void> {
+    for (const [xferId, { view }] of this.#queue) {
+      if (view.status !== 'paused' || !view.isCutOff) continue
+      await this.resume(xferId).catch((error: unknown) => {
+        if (errorKind(error) === 'NOT_CONNECTED') return
+        logger.warn('resuming a transfer failed', { xferId, error: toErrorData(error) })
+      })
+    }
+  }
+
   /** The view changes once the core reports the end of the transfer. */
   async cancel(xferId: string): Promise<void> {
     const view = this.#queue.get(xferId)?.view
     if (!view || isLive(view)) await this.#deps.core.request('xfer.cancel', { xferId })
   }
 
-  /** The saved hosts of an ended transfer whose files are no longer open. */
+  /** The saved hosts of an ended or paused transfer whose files are no longer open. */
   closedHosts(xferId: string): string[] {
     const { src, dst } = this.#queued(xferId).params
     return this.#closedAmong([src, dst].map(({ target }) => placeOf(this.#channels, target)))
@@ -128,9 +139,11 @@ export class TransferService {
     return inTurn(this.list().filter(isMoving), (xferId) => this.pause(xferId))
   }
 
-  resumeAll(): Promise<XferBulkResult> {
-    const paused = this.list().filter(({ status }) => status === 'paused')
-    return inTurn(paused, (xferId) => this.resume(xferId))
+  resumeAll(resume = (xferId: string) => this.resume(xferId)): Promise<XferBulkResult> {
+    return inTurn(
+      this.list().filter(({ status }) => status === 'paused'),
+      resume,
+    )
   }
 
   list(): XferView[] {
@@ -176,12 +189,11 @@ export class TransferService {
 
   async discardUnfinished(id: string): Promise<void> {
     const entry = await this.#unfinished.get(id)
-    const { partPath: path, dst } = entry
+    const { partPath, dst } = entry
     // The part file lies where the host no longer leads.
     if (!leadsElsewhere(this.#channels, dst.place)) {
       const target = targetOf(this.#channels, dst.place)
-      if (!this.#isPartWanted(entry))
-        await unlessMissing(this.#deps.core.request('fs.remove', { target, path, recursive: false }))
+      if (!this.#isPartWanted(entry)) await this.#deps.core.request('xfer.discard', { target, partPath })
     }
     this.#unfinished.forget(id)
     await this.#unfinished.saved
@@ -251,7 +263,13 @@ export class TransferService {
       preserveMode: input.preserveMode ?? true,
       checksum: input.checksum ?? settings['sftp.verifyResumed'],
       ...((verify ?? isHostToHost) && { verify: true }),
+      outlivesChannels: this.#canWait(input),
     }
+  }
+
+  /** Whether lost channels of the transfer are opened again. */
+  #canWait({ src, dst }: Pick<Request, 'src' | 'dst'>): boolean {
+    return [src, dst].every(({ target }) => target.kind === 'local' || this.#channels.returns(target.sftpId))
   }
 
   /**
@@ -308,17 +326,21 @@ export class TransferService {
     if (!isLive(view)) return
     if ('status' in note) return this.#end(queued, note)
     const { paused, partPath, ...progress } = note
+    // Not if the channel was closed on purpose.
+    const isCutOff = note.isCutOff === true && this.#canWait(queued.params)
     const isNewPart = partPath !== queued.partPath
     queued.partPath = partPath
-    this.#update(view, { ...progress, status: paused ? 'paused' : 'running' })
+    this.#update(view, { ...progress, isCutOff, status: paused ? 'paused' : 'running' })
     // Nothing else would tell of it after a crash.
     if (paused || isNewPart) this.#remember([queued])
+    // The channel may be open again already.
+    if (isCutOff) void this.resumeCutOff()
   }
 
   #end(queued: Queued, { partPath, ...outcome }: Params<'xfer.done'>): void {
     const { view } = queued
-    queued.partPath = outcome.status === 'failed' ? partPath : undefined
-    if (queued.partPath === undefined) this.#unfinished.forget(view.xferId)
+    queued.partPath = partPath
+    if (partPath === undefined) this.#unfinished.forget(view.xferId)
     else this.#remember([queued])
     const whole = outcome.status === 'ok' && {
       bytesDone: view.totalBytes,

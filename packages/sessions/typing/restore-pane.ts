@@ -12,7 +12,8 @@ export async function restorePane(session: Session, hosts: HostService, pane: Pa
   if (pane.hostId !== session.hostId) throw new VelmarchError('VALIDATION', 'The pane does not belong to this session')
   if (pane.cwd === undefined || !isSafeCwd(pane.cwd, true)) return false
   if (!(await hosts.resolve(pane.hostId)).shellIntegration.value) return false
-  const line = `cd ${shellWord(pane.cwd)}\r`
+  // Most shells keep a line that begins with a blank out of their history.
+  const line = ` cd ${shellWord(pane.cwd)}\r`
   const stop = session.hooks.atPrompt.on((signal) => {
     // Rejects if the stream ends first. The next stream then tries again.
     new Typist(session, signal).type(() => line, { isWhole: true }).then(stop, () => {})

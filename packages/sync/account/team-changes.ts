@@ -5,6 +5,7 @@ import {
   cancelRelaxation,
   confirmTeamMember,
   revertRelaxation,
+  signFormerMemberOut,
   signGovernance,
   signMemberRole,
   signPolicyItem,
@@ -85,7 +86,10 @@ const settingChanges = (account: AccountContext) =>
 
 const memberChanges = (account: AccountContext) =>
   ({
-    'teams.invites.create': async (params, body) => (await account.api())['teams.invites.create']({ params, body }),
+    'teams.invites.create': async (params, body) => {
+      await signFormerMemberOut(await account.trust(), params.id, body.email)
+      return (await account.api())['teams.invites.create']({ params, body })
+    },
     'teams.invites.list': async (params) =>
       (await account.api())['teams.invites.list']({ params }).catch((error: unknown) => {
         // An older server does not tell.

@@ -111,6 +111,20 @@ export async function signRemoveMember(state: TrustState, teamId: string, userId
   await dropRestorable(state, teamId, userId)
 }
 
+/**
+ * Whoever left by themselves is still signed, with access that they would have again as soon as they join. `email` is
+ * the address that is invited.
+ */
+export async function signFormerMemberOut(state: TrustState, teamId: string, email: string): Promise<void> {
+  await state.load()
+  const { membersMissing, names } = state.record(teamId)
+  const address = email.trim().toLowerCase()
+  for (const userId of Object.keys(membersMissing)) {
+    const name = names[userId]?.toLowerCase()
+    if (name === address || name?.endsWith(` (${address})`)) await signRemoveMember(state, teamId, userId)
+  }
+}
+
 export async function signVaultLogging(state: TrustState, vaultId: string, logging: boolean): Promise<void> {
   const teamId = await teamOfVault(state, vaultId)
   if (teamId === null) return

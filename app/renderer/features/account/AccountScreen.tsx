@@ -13,6 +13,7 @@ import { KeyDirectorySection } from './security/KeyDirectorySection.tsx'
 import { RecoveryKitSection } from './security/RecoveryKitSection.tsx'
 import { SecurityPage } from './security/SecurityPage.tsx'
 import { SignedInPage } from './signed-in/SignedInPage.tsx'
+import type { Shared } from './signed-out/sign-in-dialog.ts'
 import { SignedOutPage } from './signed-out/SignedOutPage.tsx'
 import { isSubPageId, SUB_PAGE_TITLES, type SubPageId, type SubPageProps } from './sub-page.ts'
 import { TeamsSection } from './teams/TeamsSection.tsx'
@@ -34,9 +35,10 @@ export function AccountScreen() {
   const { t } = useTranslation('account')
   const { data: status } = useAccountStatus()
   const [isRevoked, setRevoked] = useState(false)
+  const [anew, setAnew] = useState<Shared>()
   useEffect(() => on('sync.state', (state) => state.error === 'DEVICE_REVOKED' && setRevoked(true)), [])
   // Another window may sign in or out: the pages that are open here belong to one account.
-  if (!isRevoked) return <AccountPages key={status?.user?.id} />
+  if (!isRevoked) return <AccountPages key={status?.user?.id} anew={anew} onStartAnew={setAnew} />
   return (
     <PageFrame title={t('title')}>
       <RevokedNotice
@@ -49,7 +51,12 @@ export function AccountScreen() {
   )
 }
 
-function AccountPages() {
+interface AccountPagesProps {
+  anew: Shared | undefined
+  onStartAnew: (account: Shared | undefined) => void
+}
+
+function AccountPages({ anew, onStartAnew }: AccountPagesProps) {
   const { t } = useTranslation('account')
   const { data: status, error, refetch } = useAccountStatus()
   const [{ open, from }, setPlace] = useState<{ open?: SubPageId; from?: SubPageId }>({})
@@ -66,8 +73,29 @@ function AccountPages() {
   })
 
   function mainPage() {
-    if (isSignedIn) return <SignedInPage status={status} from={from} onOpen={show} onLoggedOut={refreshAccountStatus} />
-    if (status) return <SignedOutPage onConnected={refreshAccountStatus} />
+    if (isSignedIn)
+      return (
+        <SignedInPage
+          status={status}
+          from={from}
+          onOpen={show}
+          onLoggedOut={refreshAccountStatus}
+          onStartAnew={(before) => {
+            onStartAnew(before)
+            refreshAccountStatus()
+          }}
+        />
+      )
+    if (status)
+      return (
+        <SignedOutPage
+          anew={anew}
+          onConnected={() => {
+            onStartAnew(undefined)
+            refreshAccountStatus()
+          }}
+        />
+      )
     return error ? <LoadFailure error={error} onRetry={refetch} /> : <ListSkeleton rowHeight={ROW_HEIGHT} />
   }
 

@@ -99,6 +99,26 @@ test('a server that has lost the account is not taken for a wrong password, and 
   await expect.element(page.getByRole('dialog').getByText(wayOn)).toBeVisible()
 })
 
+test('whose account the server has lost is led to a new one with the same address', async () => {
+  let isSignedIn = true
+  const main = await openSignedIn({
+    'account.status': () => (isSignedIn ? { ...SIGNED_IN, locked: true } : { mode: 'local', locked: false }),
+    'sync.status': () => ({ status: 'error', error: 'ACCOUNT_UNKNOWN', pending: 0 }),
+    'account.unsent': () => [],
+    'account.logout': () => void (isSignedIn = false),
+    'account.signup': () => SIGNED_IN,
+  })
+  await page.getByRole('alert').getByRole('button', { name: 'Create account' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click()
+  await field('Name').fill('Ada')
+  await field('Password').fill('correct horse battery')
+  await field('Confirm password').fill('correct horse battery')
+  await userEvent.keyboard('{Enter}')
+  await expect
+    .poll(() => main.asked('account.signup'))
+    .toMatchObject([{ serverUrl: SIGNED_IN.serverUrl, email: ADA.email }])
+})
+
 test('where single sign-on is required, a changed password is accepted after it', async () => {
   let locked = true
   const main = await openSignedIn({

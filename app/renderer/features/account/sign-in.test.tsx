@@ -172,6 +172,30 @@ test('the single sign-on of a team opens the browser only after a confirmation, 
   ])
 })
 
+test("whoever signs up through the server's provider with an invitation joins the team", async () => {
+  const main = await openSignedOut({
+    'auth.sso.start': () => ({
+      state: '1',
+      authorizationUrl: 'https://idp.example.com/a',
+      redirectUri: '',
+      expiresAt: 1,
+    }),
+    'auth.sso.exchange': () => ({ ...SSO_TICKET, accountExists: false }),
+    'auth.sso.signup': () => signIn(),
+    'teams.accept': () => refuse('NOT_FOUND'),
+  })
+  await button(/^Sign in with SSO/).click()
+  await field('Server URL').fill(URL)
+  await button('Continue').click()
+  await field('Encryption password').fill('8 chars!')
+  await field('Confirm password').fill('8 chars!')
+  await field('Invite link').fill(`${URL}/invite/token`)
+  await userEvent.keyboard('{Enter}')
+  // The account is there, although the invitation was refused.
+  await says('Signed in as ada@example.com')
+  expect(main.asked('teams.accept')).toEqual([{ token: 'token' }])
+})
+
 test('a server that requires single sign-on gets no password', async () => {
   await openSignedOut({ 'auth.sso.config': () => ({ mode: 'enforced', issuer: null, publicClientId: null }) })
   await button(/^Log in/).click()

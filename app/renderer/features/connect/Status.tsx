@@ -4,7 +4,8 @@ import type { ConnectProgress, StageStatus } from '#core-model/connect/connect-p
 import { connectElapsedMs, formatConnectText, formatConnectTime } from '../../format/connect.ts'
 import { cn } from '../../kit/cn.ts'
 import { OutsideText } from '../../kit/display/OutsideText.tsx'
-import { CheckIcon, CloseIcon, WarningIcon } from '../../kit/icons.tsx'
+import { StateSign } from '../../kit/display/StateDot.tsx'
+import { CheckIcon, WarningIcon } from '../../kit/icons.tsx'
 import { captionClass } from '../../kit/styles.ts'
 import { type ConnectFailureView, ELAPSED_AFTER_MS, connectHeadline, connectStageRows, machineRowId } from './texts.ts'
 
@@ -16,11 +17,11 @@ const TONES: Record<StageStatus, string> = {
   failed: '',
 }
 const GLYPHS = {
-  pending: <span className="size-2 rounded-full border border-control" />,
-  active: <span className="size-2 rounded-full bg-primary" />,
-  waiting: <span className="size-2 rounded-full bg-warning" />,
+  pending: <StateSign tone="off" />,
+  active: <StateSign tone="busy" />,
+  waiting: <StateSign tone="waiting" />,
   done: <CheckIcon className="text-success" />,
-  failed: <CloseIcon className="text-danger" />,
+  failed: <StateSign tone="error" />,
 }
 
 interface TextBlockProps {

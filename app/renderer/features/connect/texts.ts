@@ -39,12 +39,12 @@ const OPENING: Record<ConnectProtocol, [underWay: ConnectTextKey, toDo: ConnectT
 const DIALLING = { direct: 'step.dial', proxy: 'step.dialProxy', tunnel: 'step.dialTunnel' } as const
 
 /** How a running session is lost. */
-const LOSSES: ReadonlySet<string> = new Set(['CONNECTION_LOST', 'SERIAL_DISCONNECTED', 'CORE_CRASHED'])
+const LOSSES: ReadonlySet<string> = new Set(['CONNECTION_LOST', 'SERIAL_DISCONNECTED', 'CORE_CRASHED', 'ACCESS_ENDED'])
 export const LOGIN_KINDS = /^(?:AUTH|KEY_|NEEDS_INPUT$)/
 /** Errors that a retry cannot avoid. */
-const HOPELESS_KINDS = /^(?:NOT_FOUND|MOSH_CHAIN_UNSUPPORTED|MOSH_CLIENT_MISSING)$/
+const HOPELESS_KINDS = /^(?:NOT_FOUND|ACCESS_ENDED|MOSH_CHAIN_UNSUPPORTED|MOSH_CLIENT_MISSING)$/
 /** Errors that no setting of the host can fix. */
-const BLAMELESS_KINDS = /^(?:HOSTKEY|(?:NOT_FOUND|CORE_CRASHED|CANCELLED)$)/
+const BLAMELESS_KINDS = /^(?:HOSTKEY|(?:NOT_FOUND|ACCESS_ENDED|CORE_CRASHED|CANCELLED)$)/
 
 const SSH_PORT = 22
 

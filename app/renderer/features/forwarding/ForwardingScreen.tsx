@@ -19,13 +19,14 @@ import { useHandler } from '../../kit/handler.ts'
 import { ForwardingIcon, PlusIcon } from '../../kit/icons.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import type { ActionEntry, MenuEntry } from '../../kit/layers/menu-entries.ts'
-import { attempt, toast } from '../../kit/layers/toast.ts'
+import { toast } from '../../kit/layers/toast.ts'
 import { EmptyDetail } from '../../kit/screens/EmptyDetail.tsx'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { useRecordList } from '../../kit/screens/record-list.ts'
 import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
+import { deleteRecords } from '../../workspace/deletion.ts'
 import { openUrl, useRuleSwitch } from './actions.ts'
 import { browserUrls, ruleMapping, ruleName, startsLine } from './present.ts'
 import { type Rule, type RuleRow, useRuleRows, useRuleState } from './rows.ts'
@@ -229,9 +230,9 @@ function DeleteRulesDialog({ rows, onDeleted, onCancel }: DeleteRulesDialogProps
   const { rule, host } = rows[0]!
   const count = rows.length
   const { submit, isBusy } = useSubmit(true, async () => {
-    if (!(await attempt(() => invoke('entities.delete', { ids: rows.map(({ id }) => id) })))) return
-    onDeleted()
-    toast({ variant: 'success', title: t('toast.deleted', { ...counted(count), name: ruleName(t, rule) }) })
+    const title = t('toast.deleted', { ...counted(count), name: ruleName(t, rule) })
+    const ids = rows.map(({ id }) => id)
+    if (await deleteRecords(ids, title)) onDeleted()
   })
   return (
     <ConfirmDialog

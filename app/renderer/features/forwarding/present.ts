@@ -13,8 +13,8 @@ const STATES = {
   active: { tone: 'on', key: 'status.active' },
   reconnecting: { tone: 'busy', key: 'status.reconnecting' },
   error: { tone: 'error', key: 'status.error' },
-  'needs-input': { tone: 'error', key: 'status.needsInput' },
-  'needs-approval': { tone: 'error', key: 'status.needsApproval' },
+  'needs-input': { tone: 'waiting', key: 'status.needsInput' },
+  'needs-approval': { tone: 'waiting', key: 'status.needsApproval' },
 } as const
 
 /** A forward that lost its connection does not count as failed while a terminal is restoring that connection. */

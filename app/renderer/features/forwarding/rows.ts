@@ -38,9 +38,7 @@ export function useRuleRows() {
         const host = findIn(rule.vaultId, hostById, rule.hostId)
         return {
           row: { id: rule.id, rule, host, viewOnly: isViewOnly(vaults, rule.vaultId) },
-          text: [rule.label, host?.label, rule.kind, rule.bindPort, rule.destHost, rule.destPort]
-            .join('\n')
-            .toLowerCase(),
+          text: [rule.label, host?.label, rule.kind, rule.bindPort, rule.destHost, rule.destPort].join('\n'),
         }
       })
   }, [rules.data, hosts.data, vaults])

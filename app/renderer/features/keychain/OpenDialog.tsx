@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { recordName } from '#core-model/records/record-name'
-import { invoke } from '../../bridge.ts'
 import { counted } from '../../i18n/i18n.ts'
 import { KeyInstallDialog } from '../../keys/KeyInstallDialog.tsx'
 import { type Usage, useUsage } from '../../keys/usage.ts'
@@ -12,10 +11,11 @@ import { TextField } from '../../kit/forms/TextField.tsx'
 import { VaultField } from '../../kit/forms/VaultField.tsx'
 import { VaultNote } from '../../kit/forms/VaultNote.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
-import { attempt, toast } from '../../kit/layers/toast.ts'
+import { toast } from '../../kit/layers/toast.ts'
 import { updateEntity } from '../../state/entities.ts'
 import { errorText } from '../../validation/error-text.ts'
 import { validateName } from '../../validation/fields.ts'
+import { deleteRecords } from '../../workspace/deletion.ts'
 import type { KeychainActions, KeychainDialog } from './actions.ts'
 import { CertificateEditor } from './certificates/CertificateEditor.tsx'
 import type { KeyDialogProps } from './dialog-props.ts'
@@ -87,9 +87,7 @@ function DeleteDialog({ items, onDeleted, onClose }: DeleteDialogProps) {
 
   async function remove() {
     onClose()
-    if (!(await attempt(() => invoke('entities.delete', { ids })))) return
-    onDeleted()
-    toast({ title: t('select.deleted', named), variant: 'success' })
+    if (await deleteRecords(ids, t('select.deleted', named))) onDeleted()
   }
 
   return (

@@ -8,6 +8,7 @@ import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { UsageList } from '../../kit/display/UsageList.tsx'
 import { DetailSection } from '../../kit/screens/DetailSection.tsx'
 import { useCertificates } from '../../state/entities.ts'
+import { useHostContext } from '../../state/host-resolver.ts'
 import type { KeychainActions } from './actions.ts'
 import { TAB_OF } from './items.ts'
 
@@ -21,12 +22,13 @@ type User = IdentityView | Group | Host | CertificateView
 export function UsedBy({ item, empty, reveal }: UsedByProps) {
   const { t } = useTranslation('keychain')
   const { usage, error } = useUsage(item)
+  const { targetOf } = useHostContext()
   const certificates = useCertificates().data?.filter(
     ({ vaultId, keyId }) => vaultId === item.vaultId && keyId === item.id,
   )
 
   function labelOf(user: User): string {
-    if (user.type === 'host') return t('detail.hostLink', { label: user.label, address: user.address })
+    if (user.type === 'host') return t('detail.hostLink', { label: user.label, address: targetOf(user) })
     if (user.type === 'group') return t('detail.groupLink', { name: user.name })
     if (user.type === 'identity') return t('detail.identityLink', { label: user.label, username: user.username })
     return t('detail.certificateLink', { label: recordName(user) })

@@ -18,7 +18,7 @@ export const TAB_OF = { key: 'keys', identity: 'identities', certificate: 'certi
 export function searchableItems(items: readonly KeychainItem[], keys: KeysById): Searchable<KeychainItem>[] {
   return items
     .toSorted((a, b) => compareNames(recordName(a), recordName(b)))
-    .map((row) => ({ row, text: searchFields(row, keys).join(' ').toLowerCase() }))
+    .map((row) => ({ row, text: searchFields(row, keys).join(' ') }))
 }
 
 /** The vault for new items. If undefined, the main process uses the personal vault. */

@@ -34,7 +34,9 @@ import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
+import { useHostContext } from '../../state/host-resolver.ts'
 import { useScreenIntent } from '../../state/intents.ts'
+import { deleteRecords } from '../../workspace/deletion.ts'
 import { askToImport } from '../../workspace/dialogs.ts'
 import { useEntryList, useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
@@ -46,7 +48,11 @@ export function KnownHostsScreen() {
   const { data: hosts } = useHosts()
   const { data: vaults } = useVaults()
   const personalVaultId = personalVault(vaults ?? [])?.id
-  const links = useMemo(() => new HostLinks(hosts ?? [], personalVaultId), [hosts, personalVaultId])
+  const { sshPortOf } = useHostContext()
+  const links = useMemo(
+    () => new HostLinks(hosts ?? [], sshPortOf, personalVaultId),
+    [hosts, sshPortOf, personalVaultId],
+  )
   const list = useEntryList(entries.data, links)
   const [toRevoke, askRevoke] = useState<KnownHostView>()
   const [toRemove, askRemove] = useState<KnownHostView[]>()
@@ -71,10 +77,10 @@ export function KnownHostsScreen() {
   }
 
   async function remove(doomed: readonly KnownHost[]) {
-    await invoke('entities.delete', { ids: doomed.map(({ id }) => id) })
+    const ids = doomed.map(({ id }) => id)
+    if (!(await deleteRecords(ids, t('toast.removed', removed)))) return
     askRemove(undefined)
     list.deselect()
-    toast({ title: t('toast.removed', removed), variant: 'success' })
   }
 
   async function importFile() {
@@ -289,10 +295,11 @@ interface KnownHostDetailProps {
 
 function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostDetailProps) {
   const { t } = useTranslation('knownhosts')
+  const { sshPortOf } = useHostContext()
   const linked = useLinkedHosts(links, entry)
   const name = entryName(entry, linked)
   // The hash of a hashed entry includes the port, so only a host that matches it tells which.
-  const port = isHashed(entry) ? linked?.[0] && (linked[0].config.sshPort ?? 22) : entry.port
+  const port = isHashed(entry) ? linked?.[0] && sshPortOf(linked[0]) : entry.port
   return (
     <DetailFrame label={name} onBack={onBack}>
       <DetailTitle

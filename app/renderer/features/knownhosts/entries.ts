@@ -72,8 +72,8 @@ function sortEntries(entries: readonly KnownHostView[]): Searchable<KnownHostVie
     )
     .map(({ row, name }) => ({
       row,
-      text: [row.hostPattern, name, row.keyType, row.fingerprintSha256, row.comment].join('\n').toLowerCase(),
+      text: [row.hostPattern, name, row.keyType, row.fingerprintSha256, row.comment].join('\n'),
     }))
 }
 
-const labelsOf = (hosts: readonly Host[] = []): string => hosts.map(({ label }) => `\n${label.toLowerCase()}`).join('')
+const labelsOf = (hosts: readonly Host[] = []): string => hosts.map(({ label }) => `\n${label}`).join('')

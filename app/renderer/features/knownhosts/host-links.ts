@@ -12,6 +12,8 @@ type Entry = Pick<KnownHost, 'hostPattern' | 'vaultId'>
 /** Finds the saved hosts whose keys an entry is compared with: those of its own vault that match its pattern. */
 export class HostLinks {
   readonly #hosts: readonly Host[]
+  /** The port that a connection uses, inherited or not. */
+  readonly #portOf: (host: Host) => number
   readonly #personalVaultId: string | undefined
   readonly #placesByName: Map<string, number[]>
   readonly #found = new Map<string, readonly Host[]>()
@@ -20,8 +22,9 @@ export class HostLinks {
   version = 0
 
   /** Entries in the personal vault apply to the hosts of all vaults. */
-  constructor(hosts: readonly Host[], personalVaultId?: string) {
+  constructor(hosts: readonly Host[], portOf: (host: Host) => number, personalVaultId?: string) {
     this.#hosts = hosts
+    this.#portOf = portOf
     this.#personalVaultId = personalVaultId
     this.#placesByName = Map.groupBy(hosts.keys(), (at) =>
       knownHostPatternFor(hosts[at]!.address.toLowerCase(), portOf(hosts[at]!)),
@@ -52,12 +55,10 @@ export class HostLinks {
         if (signal.aborted) return undefined
         this.#sliceEnd = performance.now() + SLICE_MS
       }
-      if (hostPatternMatches(pattern, host.address, portOf(host))) linked.push(host)
+      if (hostPatternMatches(pattern, host.address, this.#portOf(host))) linked.push(host)
     }
     this.#found.set(pattern, linked)
     if (linked.length > 0) this.version++
     return this.known(entry)
   }
 }
-
-const portOf = ({ config }: Host): number => config.sshPort ?? 22

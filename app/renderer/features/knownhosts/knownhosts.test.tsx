@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { VelmarchError } from '#core-model/errors'
-import type { KnownHost } from '#core-model/hosts/hosts'
+import type { Host, KnownHost } from '#core-model/hosts/hosts'
 import type { Vault } from '#core-model/records/entities'
-import { base, hostIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
+import { base, groupIn, hostIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { openWindow } from '../../../../test/window/frame.tsx'
@@ -25,14 +25,15 @@ const entryIn = (vault: Vault, hostPattern: string): KnownHost => ({
 })
 /** The output of `ssh-keygen -H` for "web.example.com". */
 const HASHED = '|1|JCW1HRV2UXiOjiyeQzOUUzNTo9A=|32QIg3C5RzTeutHvmwBWOU2n1TI='
+const containers = groupIn(own, { config: { sshPort: 2222 } })
 const hosts = [
   hostIn(own, { label: 'shop', address: 'Web.example.com' }),
-  hostIn(own, { label: 'store', address: 'db.example.com', config: { sshPort: 2222 } }),
+  hostIn(own, { label: 'store', address: 'db.example.com', parentGroupId: containers.id }),
 ]
 const [plain, hashed, shared] = [entryIn(own, '[db.example.com]:2222'), entryIn(own, HASHED), entryIn(theirs, 'gate')]
 
 const open = (answers: Answers = {}) =>
-  openWindow({ ...recordAnswers([own, theirs], [...hosts, plain, hashed, shared]), ...answers })
+  openWindow({ ...recordAnswers([own, theirs], [containers, ...hosts, plain, hashed, shared]), ...answers })
 const shown = () =>
   page
     .getByRole('option')
@@ -47,8 +48,9 @@ test.each([
   [HASHED, ['shop']],
 ])('the pattern %s matches the hosts %j', async (pattern, labels) => {
   const stranger = hostIn(theirs, { label: 'stranger', address: 'db.example.com', config: { sshPort: 2222 } })
+  const portOf = ({ config, parentGroupId }: Host) => (parentGroupId ? 2222 : (config.sshPort ?? 22))
   const linkedTo = async (vault: typeof own, personalVaultId?: string) => {
-    const links = new HostLinks([...hosts, stranger], personalVaultId)
+    const links = new HostLinks([...hosts, stranger], portOf, personalVaultId)
     const linked = await links.find(entryIn(vault, pattern), new AbortController().signal)
     return linked?.map(({ label }) => label)
   }
@@ -64,6 +66,11 @@ test('a hashed entry is named after its saved host, and found by that name', asy
   expect(await seriousFindings()).toEqual([])
   await userEvent.keyboard('/ed25519 SHOP')
   await expect.poll(shown).toEqual(['shop'])
+})
+
+test('an entry names the hosts that lead to it, also by an inherited port', async () => {
+  await open()
+  await expect.element(option('db.example.com:2222')).toMatchTextContent('store')
 })
 
 test('a failed revocation keeps its confirmation open', async () => {

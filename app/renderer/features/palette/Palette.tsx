@@ -1,4 +1,3 @@
-import { useQueryClient } from '@tanstack/react-query'
 import { Dialog } from 'radix-ui'
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
@@ -15,10 +14,12 @@ import { Button } from '../../kit/controls/Button.tsx'
 import { optionId, useHighlight } from '../../kit/controls/highlight.ts'
 import {
   ChevronIcon,
+  FolderIcon,
   HostsIcon,
   PlugIcon,
   SearchIcon,
   SessionsIcon,
+  SettingsIcon,
   SnippetsIcon,
   SplitIcon,
 } from '../../kit/icons.tsx'
@@ -34,7 +35,7 @@ import { useUiStore } from '../../state/ui.ts'
 import { UI_SCALE_ROOT_PX, useUiScale } from '../../theme/scale.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
-import { type PaletteMode, prepareHosts, usePaletteEntries } from './entries.ts'
+import { type PaletteMode, HostsAhead, usePaletteEntries } from './entries.ts'
 import type { PaletteEntry } from './ranking.ts'
 
 const ROW_REM = 2
@@ -42,10 +43,12 @@ const ROW_REM = 2
 const GROUPS = {
   quick: { heading: 'groups.quick', Icon: PlugIcon },
   host: { heading: 'groups.hosts', Icon: HostsIcon },
+  folder: { heading: 'groups.folders', Icon: FolderIcon },
   tab: { heading: 'groups.tabs', Icon: SessionsIcon },
   snippet: { heading: 'groups.snippets', Icon: SnippetsIcon },
   workspace: { heading: 'groups.workspaces', Icon: SplitIcon },
   action: { heading: 'groups.actions', Icon: ChevronIcon },
+  setting: { heading: 'groups.settings', Icon: SettingsIcon },
 } as const
 
 const usePaletteMode = create<{ mode: PaletteMode }>(() => ({ mode: 'all' }))
@@ -75,16 +78,18 @@ function PaletteOverlay() {
     if (isAppBlocked && isOpen) closePalette()
   }, [isAppBlocked, isOpen])
 
-  const client = useQueryClient()
+  const [isIdle, setIdle] = useState(false)
   useEffect(() => {
-    if (isAppBlocked || !hasTerminals) return undefined
-    const idle = requestIdleCallback(() => void prepareHosts(client))
+    const idle = requestIdleCallback(() => setIdle(true))
     return () => cancelIdleCallback(idle)
-  }, [client, isAppBlocked, hasTerminals])
+  }, [])
 
+  if (isAppBlocked) return null
   return (
-    isOpen &&
-    !isAppBlocked && <PaletteDialog key={mode} mode={mode} hasTerminals={hasTerminals} onClose={closePalette} />
+    <>
+      {isIdle && hasTerminals && <HostsAhead />}
+      {isOpen && <PaletteDialog key={mode} mode={mode} hasTerminals={hasTerminals} onClose={closePalette} />}
+    </>
   )
 }
 
@@ -157,14 +162,15 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
     isLoading,
   })
   /** Enter, pressed before all entries were there, and what was typed after it. */
-  const [early, setEarly] = useState<{ key: ChoosingKey; typeHeldKeys: () => Promise<void> }>()
-  useEffect(() => early && (() => void early.typeHeldKeys()), [early])
-  const chooseNow = useEffectEvent(enter)
-  useEffect(() => {
-    if (!early || isLoading) return
-    setEarly(undefined)
-    chooseNow(early.key)
-  }, [early, isLoading])
+  const early = useRef<{ key: ChoosingKey; typeHeldKeys: () => Promise<void> }>(undefined)
+  const takeEarly = useEffectEvent(() => {
+    const taken = early.current
+    early.current = undefined
+    if (taken && !isLoading) enter(taken.key)
+    void taken?.typeHeldKeys()
+  })
+  // Once React has finished, which could not close the palette before.
+  useEffect(() => () => queueMicrotask(() => takeEarly()), [isLoading])
   const isNewTab = mode === 'new-tab'
   const mod = shortcutPlatform() === 'darwin' ? '⌘' : keyName('Ctrl')
 
@@ -190,7 +196,7 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
   function enter(key: ChoosingKey): void {
     const { ctrlKey, metaKey, shiftKey } = key
     const highlighted = highlight.item
-    if (!highlighted && isLoading) setEarly({ key, typeHeldKeys: holdKeys() })
+    if (!highlighted && isLoading) early.current ??= { key, typeHeldKeys: holdKeys() }
     else if (isNewTab && (ctrlKey || metaKey)) {
       if (highlighted?.hostId) pick(highlighted.hostId)
     } else if (shiftKey && picked.length > 0) openPicked()

@@ -1,13 +1,21 @@
-import { type QueryClient, useQuery } from '@tanstack/react-query'
-import { useMemo } from 'react'
+import { useQuery } from '@tanstack/react-query'
+import { useEffect, useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { parseConnectInput, quickConnectLabel } from '#core-model/connect/connect-input'
+import { isValidIPv4, isValidIPv6 } from '#core-model/hosts/host-address'
 import { isSharedVault } from '#core-model/records/approvals'
+import { indexTexts, search } from '#core-model/text/search'
+import { platform } from '../../bridge.ts'
 import { shortcutOf } from '../../commands/shortcuts.ts'
 import { byName } from '../../format/collate.ts'
 import { linkPort } from '../../format/ssh-text.ts'
+import { openSetting } from '../../frame/navigation.ts'
+import { getNav } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
-import { useVaults } from '../../state/entities.ts'
+import { otherNames } from '../../i18n/other-names.ts'
+import { useGroups, useHosts, useVaults } from '../../state/entities.ts'
+import { useHostContext } from '../../state/host-resolver.ts'
+import { oncePerList } from '../../state/once-per-list.ts'
 import { entitiesQuery, useEntities } from '../../state/queries.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
@@ -16,18 +24,10 @@ import { type Snippet, sendToFocusedTerminal } from '../../workspace/snippets/se
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { openTemplate } from '../../workspace/templates.ts'
+import { searchSettings } from '../settings/screen/search.ts'
 import { ACTIONS, type ActionRow, NEW_TAB_ACTIONS } from './action-rows.ts'
-import {
-  DETAIL_WEIGHT,
-  type EntryList,
-  type PaletteEntry,
-  closestFirst,
-  listOf,
-  rankItems,
-  rankRows,
-  scorerFor,
-} from './ranking.ts'
-import { type Host, hostEntries } from './host-entries.ts'
+import { type EntryList, type PaletteEntry, closestFirst, listOf, rankItems } from './ranking.ts'
+import { type Host, groupEntries, hostEntries } from './host-entries.ts'
 
 const NO_HOSTS: Host[] = []
 const NO_SNIPPETS: Snippet[] = []
@@ -35,14 +35,16 @@ const NO_SNIPPETS: Snippet[] = []
 /** "new-tab" offers only entries that open a terminal, and allows several hosts. */
 export type PaletteMode = 'all' | 'new-tab'
 
-/** Does in advance what the first opening and the first letter need: reading, sorting, and compiling the search. */
-export async function prepareHosts(client: QueryClient): Promise<void> {
-  const query = entitiesQuery('host')
-  await client.prefetchQuery(query)
-  const hosts = client.getQueryData(query.queryKey)
-  if (!hosts?.[0]) return
-  // One query of each kind: a letter, a whole label, an abbreviation. Each is slow the first time.
-  for (const text of ['e', hosts[0].label, 'e1e']) requestIdleCallback(() => hostEntries(hosts, text, true))
+/** Does in advance what the first opening and the first letter need: reading, sorting, and building the search index. */
+export function HostsAhead() {
+  const { data: hosts } = useHosts()
+  const context = useHostContext()
+  useEffect(() => {
+    if (!hosts) return undefined
+    const idle = requestIdleCallback(() => hostEntries(hosts, '', context, false))
+    return () => cancelIdleCallback(idle)
+  }, [hosts, context])
+  return null
 }
 
 /** The matching entries in display order. Hosts need a feature that shows terminals. */
@@ -66,29 +68,44 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
     [mode, templates],
   )
   const { data: vaults } = useVaults()
+  const { isLoading: areGroupsLoading } = useGroups()
+  const context = useHostContext()
   const entries = useMemo(() => {
-    const ofTabs = listOf(rankItems(tabsOpen, query))
-    const ranked = others.map((rows) => listOf(rankItems(rows, query)))
-    if (!hasTerminals) return closestFirst([ofTabs, ...ranked], query)
-    const saved = hostEntries(hosts, query, mode === 'all' && query.trim() !== '')
+    const isAll = mode === 'all' && query.trim() !== ''
+    const ranked = others.map((rows) => rankItems(rows, query))
+    const ofSettings = isAll && getNav('settings') ? [rankedSettings(query)] : []
+    const ofTabs = rankItems(tabsOpen, query)
+    if (!hasTerminals) return closestFirst([ofTabs, ...ranked, ...ofSettings])
+    const saved = hostEntries(hosts, query, context, isAll)
     // A saved host replaces the entry for its address only if it is listed itself, and not for another user or port.
     // Teammates choose the route of theirs.
     const shared = new Set(vaults?.filter(isSharedVault).map(({ id }) => id))
     const isSaved = (wanted: string) =>
       saved.length > 0 && hosts.some(({ address, vaultId }) => address === wanted && !shared.has(vaultId))
-    const ofSnippets = mode === 'all' ? snippetEntries(snippets, query) : listOf([])
-    return closestFirst([listOf(quickEntries(query, isSaved)), saved, ofTabs, ofSnippets, ...ranked], query)
-  }, [query, mode, hasTerminals, hosts, tabsOpen, snippets, others, vaults])
-  return { entries, hosts, isLoading: areHostsLoading || areTemplatesLoading || areSnippetsLoading }
+    return closestFirst([
+      { ...rankItems(quickEntries(query, isSaved, saved.length > 0), ''), closeness: Infinity },
+      saved,
+      ...(isAll && getNav('hosts') ? [groupEntries(query, context)] : []),
+      ofTabs,
+      ...(mode === 'all' ? [snippetEntries(snippets, query)] : []),
+      ...ranked,
+      ...ofSettings,
+    ])
+  }, [query, mode, hasTerminals, hosts, context, tabsOpen, snippets, others, vaults])
+  return { entries, hosts, isLoading: areHostsLoading || areGroupsLoading || areTemplatesLoading || areSnippetsLoading }
 }
 
-/** For a link, an ssh command, or user@address of no saved host. A single word is only a search. */
-function quickEntries(query: string, isSaved: (address: string) => boolean): PaletteEntry[] {
+/**
+ * For a link, an ssh command, or user@address of no saved host. A single word is only a search, unless it is the number
+ * of a machine that this finds nowhere.
+ */
+function quickEntries(query: string, isSaved: (address: string) => boolean, isHostFound: boolean): PaletteEntry[] {
   const text = query.trim()
   const parsed = parseConnectInput(text)
   if (!parsed.ok) return []
   const { link } = parsed
-  const isMeant = /:\/\/|\s/.test(text) || (link.username && !isSaved(link.address))
+  const isNumber = isValidIPv4(link.address) || isValidIPv6(link.address)
+  const isMeant = /:\/\/|\s/.test(text) || (link.username ? !isSaved(link.address) : isNumber && !isHostFound)
   if (!isMeant) return []
   const scheme = link.protocol === 'ssh' ? '' : `${link.protocol}://`
   const target = scheme + quickConnectLabel({ ...link, port: linkPort(link) })
@@ -112,7 +129,7 @@ const templateEntry = ({ id, vaultId, name }: EntityView<'workspace_template'>):
   id: `ws:${id}`,
   group: 'workspace',
   label: i18n.t('palette:workspace.open', { name }),
-  keyword: name,
+  keywords: [name],
   vaultId,
   run: () => openTemplate(id).catch(notifyPaneLimit),
 })
@@ -124,48 +141,35 @@ function actionEntries(rows: ActionRow[]): PaletteEntry[] {
       id: `a:${name}`,
       group: 'action',
       label: i18n.t(`palette:actions.${name}`),
+      keywords: otherNames('actions', name),
       shortcut: action && rows === ACTIONS ? shortcutOf(currentSettings(), action) : undefined,
       run,
     }))
 }
 
-/** A snippet with its searchable texts in lower case. */
-interface Indexed {
-  snippet: Snippet
-  name: string
-  script: string
+/** What the search of the settings finds, in its order. */
+function rankedSettings(query: string): EntryList {
+  const hits = searchSettings(i18n.getFixedT(null, 'settings'), query, platform())
+  const entries = hits.items.map(({ category, key, label, categoryTitle }): PaletteEntry => ({
+    id: `setting:${category}:${key ?? ''}`,
+    group: 'setting',
+    label,
+    detail: key && categoryTitle,
+    run: () => openSetting(category, key),
+  }))
+  return listOf({ ...hits, items: entries }, '', (entry) => entry)
 }
 
-const indexes = new WeakMap<Snippet[], Indexed[]>()
+/** Computed once for a list, not for each letter. */
+const snippetIndex = oncePerList((snippets: readonly Snippet[]) => {
+  const sorted = snippets.toSorted(byName)
+  return { sorted, index: indexTexts(sorted, ({ name, script }) => [name, script]) }
+})
 
 /** The matching snippets, best first and equal ones by name. */
-function snippetEntries(snippets: Snippet[], query: string): EntryList {
-  const score = scorerFor(query)
-  const rows = indexOf(snippets)
-  const ranked = rankRows(rows, query, 1, ({ name, script }, scores) => {
-    scores[0] = Math.max(score(name), DETAIL_WEIGHT * score(script))
-  })
-  return {
-    length: ranked.length,
-    at(index) {
-      const found = ranked[index]
-      return found === undefined ? undefined : snippetEntry(rows[found]!.snippet)
-    },
-    indexOf: (id) => ranked.findIndex((at) => id === `snippet:${rows[at]!.snippet.id}`),
-  }
-}
-
-/** Sorted by name. Computed once for a list, not for each letter. */
-function indexOf(snippets: Snippet[]): Indexed[] {
-  const known = indexes.get(snippets)
-  if (known) return known
-  const rows = snippets.toSorted(byName).map((snippet) => ({
-    snippet,
-    name: snippet.name.toLowerCase(),
-    script: snippet.script.toLowerCase(),
-  }))
-  indexes.set(snippets, rows)
-  return rows
+function snippetEntries(snippets: readonly Snippet[], query: string): EntryList {
+  const { sorted, index } = snippetIndex(snippets)
+  return listOf(search(query, sorted, index), 'snippet:', snippetEntry)
 }
 
 const snippetEntry = (snippet: Snippet): PaletteEntry => ({
@@ -174,7 +178,6 @@ const snippetEntry = (snippet: Snippet): PaletteEntry => ({
   label: snippet.name,
   detail: snippet.script.split('\n', 1)[0],
   vaultId: snippet.vaultId,
-  keyword: snippet.script,
   run: () => sendToFocusedTerminal(snippet, 'paste'),
   runWithModifier: () => sendToFocusedTerminal(snippet, 'run'),
 })

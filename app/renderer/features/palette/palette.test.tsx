@@ -15,7 +15,6 @@ import { tabs } from '../../workspace/tabs.ts'
 import { LockOverlay } from '../lock/LockOverlay.tsx'
 import { ACTIONS } from './action-rows.ts'
 import './index.ts'
-import { rankRows, scorerFor } from './ranking.ts'
 
 const library = makeLibrary(3)
 const hosts = ['web 10', 'db', 'web 9'].map((label, at) => ({
@@ -54,28 +53,6 @@ async function openWithHosts(loaded?: Promise<void>) {
   return main
 }
 
-test.each([
-  ['web', 100],
-  ['webserver', 79.4],
-  ['prod-web', 60],
-  ['myweb', 39.8],
-  ['myweb web', 60],
-  ['w-e-b', 16],
-  ['bew', 0],
-])('"web" scores %s %d', (text, score) => {
-  expect(scorerFor(' Web')(text)).toBeCloseTo(score)
-})
-
-test('after other searches, a list has the same results as a new one', () => {
-  const texts = ['web 1', 'db', 'weber', 'new', 'web']
-  function rank(rows: string[], query: string) {
-    const score = scorerFor(query)
-    return rankRows(rows, query, 1, (text, scores) => void (scores[0] = score(text)))
-  }
-  for (const query of ['w', 'we', 'web 1', 'web', 'd', ''])
-    expect(rank(texts, query), query).toEqual(rank([...texts], query))
-})
-
 test('actions without a feature are not listed', async () => {
   await openWindow()
   await press('t')
@@ -101,7 +78,7 @@ test.each([
   ['', ['db', 'web 9', 'web 10', 'Collapse or expand the sidebar', 'Go to Account & Sync', 'New tab', 'New window']],
   ['web', ['web 9', 'web 10', 'Telnet: web 9', 'Telnet: web 10']],
   ['telnet db', ['Telnet: db']],
-  ['wb9', ['web 9', 'Telnet: web 9']],
+  ['w9', ['web 9', 'Telnet: web 9']],
   [
     'b ',
     [
@@ -111,12 +88,15 @@ test.each([
       'Telnet: db',
       'Telnet: web 9',
       'Telnet: web 10',
-      'New tab',
       'Collapse or expand the sidebar',
+      'New tab',
+      'Go to Account & Sync',
     ],
   ],
+  ['sign in', ['Go to Account & Sync']],
   ['ops@10.0.0.1', ['db']],
   ['me@10.0.0.1', ['Connect to me@10.0.0.1']],
+  ['10.0.0.9', ['Connect to 10.0.0.9']],
   ['me@other', ['Connect to me@other']],
   ['ssh -p 2200 db1', ['Connect to db1:2200']],
   ['telnet://router', ['Connect to telnet://router:23']],

@@ -1,9 +1,11 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { hostKeywords } from '#core-model/hosts/host-search'
 import type { Host } from '#core-model/hosts/hosts'
 import type { ConnectionHistory } from '#core-model/records/history'
 import { personalVault } from '#core-model/records/personal-vault'
 import { findIn } from '#core-model/records/vault-records'
+import { searchable, wordsOf } from '#core-model/text/search'
 import { invoke } from '../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
 import { Button } from '../../kit/controls/Button.tsx'
@@ -19,6 +21,7 @@ import { reportError } from '../../kit/layers/toast.ts'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { useConnectionHistory, useIsOwn, useVaults } from '../../state/entities.ts'
+import { useHostContext } from '../../state/host-resolver.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
 import { openSftpForHost } from '../../workspace/open-sftp.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -79,11 +82,18 @@ export function SessionHistory({ search }: Pick<HistoryToolsProps, 'search'>) {
     const own = data?.filter((entry) => isOwn(entry) && (entry.hostId !== null || entry.vaultId === home)) ?? []
     return own.sort((a, b) => b.connectedAt - a.connectedAt)
   }, [data, home, isOwn])
-  const query = search.trim()
-  const wanted = query.toLowerCase()
-  const found = entries.filter(
-    ({ label, protocol }) => label.toLowerCase().includes(wanted) || protocol.includes(wanted),
+  const context = useHostContext()
+  const indexed = useMemo(
+    () =>
+      entries.map((entry) => {
+        const host = findIn(entry.vaultId, hosts, entry.hostId)
+        const texts = [entry.label, entry.protocol, ...(host ? [host.label, ...hostKeywords(host, context)] : [])]
+        return { entry, text: searchable(texts.join('\n')) }
+      }),
+    [entries, hosts, context],
   )
+  const words = wordsOf(search)
+  const found = indexed.filter(({ text }) => words.every((word) => text.includes(word))).map(({ entry }) => entry)
 
   if (error && !data) return <LoadFailure error={error} onRetry={refetch} />
   return (
@@ -98,15 +108,25 @@ export function SessionHistory({ search }: Pick<HistoryToolsProps, 'search'>) {
       empty={
         <EmptyState
           icon={<HistoryIcon />}
-          title={entries.length === 0 ? t('history.empty') : t('history.noMatch', { query })}
+          title={entries.length === 0 ? t('history.empty') : t('history.noMatch', { query: search.trim() })}
         />
       }
-      renderItem={(entry) => <HistoryRow entry={entry} host={findIn(entry.vaultId, hosts, entry.hostId)} />}
+      renderItem={(entry) => {
+        const host = findIn(entry.vaultId, hosts, entry.hostId)
+        return <HistoryRow entry={entry} host={host} target={host && context.targetOf(host)} />
+      }}
     />
   )
 }
 
-function HistoryRow({ entry, host }: { entry: ConnectionHistory; host: Host | undefined }) {
+interface HistoryRowProps {
+  entry: ConnectionHistory
+  host: Host | undefined
+  /** Where "Connect" leads. */
+  target: string | undefined
+}
+
+function HistoryRow({ entry, host, target }: HistoryRowProps) {
   const { t } = useTranslation('sessions')
   const { label, hostId, protocol, connectedAt } = entry
   const connect = connectorOf(entry, host)
@@ -117,7 +137,9 @@ function HistoryRow({ entry, host }: { entry: ConnectionHistory; host: Host | un
         leading={host ? <HostGlyph host={host} /> : <GlyphTile tone="neutral" glyph={<PromptIcon />} />}
         title={label}
         badge={<Badge tone="neutral">{t(`protocol.${protocol}`)}</Badge>}
-        subtitle={[formatDate(connectedAt, DATE_AND_TIME), !hostId && t('history.quick')].filter(Boolean).join(' · ')}
+        subtitle={[formatDate(connectedAt, DATE_AND_TIME), target, !hostId && t('history.quick')]
+          .filter(Boolean)
+          .join(' · ')}
         trailing={
           <Button size="sm" disabled={!connect} onClick={connect}>
             {t('history.connect')}

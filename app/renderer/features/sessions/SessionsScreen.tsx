@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
 import { navigateTo, useSessionsUi } from '../../frame/navigation.ts'
+import { i18n } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { SegmentedControl } from '../../kit/controls/SegmentedControl.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
@@ -140,7 +141,7 @@ const MINUTE_MS = 60_000
 
 function SessionRowItem({ row, host, now }: { row: SessionRow; host?: EntityView<'host'>; now: number }) {
   const { t } = useTranslation('sessions')
-  const { kind, state, ordinal, tabPanes } = row
+  const { kind, state, isWaiting, ordinal, tabPanes } = row
   const title = ordinal ? t('ordinal', { title: row.title, n: ordinal }) : row.title
   return (
     <div data-session-row role="group" aria-label={title}>
@@ -163,7 +164,7 @@ function SessionRowItem({ row, host, now }: { row: SessionRow; host?: EntityView
         subtitle={row.detail}
         monoSubtitle
         meta={kind === 'terminal' && tabPanes > 1 && t('panes', { count: tabPanes })}
-        state={{ tone: TONE[state], label: stateText(t, row, now) }}
+        state={{ tone: isWaiting ? 'waiting' : TONE[state], label: stateText(t, row, now) }}
         onSelect={() => openSession(row)}
         menu={menuOf(t, row)}
         menuLabel={t('actions.menuFor', { title })}
@@ -188,7 +189,9 @@ function SessionRowItem({ row, host, now }: { row: SessionRow; host?: EntityView
   )
 }
 
-function stateText(t: TFunction<'sessions'>, { state, error, connectedAt }: SessionRow, now: number): string {
+function stateText(t: TFunction<'sessions'>, row: SessionRow, now: number): string {
+  const { state, isWaiting, error, connectedAt } = row
+  if (isWaiting) return i18n.t('terminal:status.awaiting')
   if (state === 'failed' && error) return t('state.failedWith', { message: error })
   if (connectedAt === undefined) return t(`state.${state}`)
   const total = Math.floor((now - connectedAt) / MINUTE_MS)

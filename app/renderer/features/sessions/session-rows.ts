@@ -15,7 +15,7 @@ import { leafIds } from '../../workspace/layout.ts'
 import { type Panes, type SftpPane, type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
 import type { SessionRef } from '../../workspace/session-actions.ts'
 import { useShares } from '../../workspace/share/shares.ts'
-import { type PaneStatus, STATE_WORDS, useWorkspaceStatus } from '../../workspace/status.ts'
+import { type PaneStatus, STATE_WORDS, statusDot, useWorkspaceStatus } from '../../workspace/status.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 
 export const useHostsById = () => byId(useHosts().data)
@@ -48,6 +48,8 @@ export interface SessionRow extends SessionRef {
   key: string
   protocol: SessionProtocol | 'sftp' | 'forward'
   state: RowState
+  /** It cannot go on without the person, whatever its state. */
+  isWaiting?: boolean
   ruleId?: string
   color: TabColorName | null
   /** The number of panes in its tab. */
@@ -115,11 +117,13 @@ function paneRow(pane: TerminalPane | SftpPane, tab: Tab, input: SessionRowsInpu
   if (pane.kind === 'sftp')
     return { ...row, protocol: 'sftp', state: pane.restored ? 'closed' : (fileConnections[paneId] ?? 'connecting') }
   const status = statuses[paneId]
-  const state = STATE_WORDS[status?.state ?? 'idle']
+  const dot = statusDot(status)
+  const state = dot === 'error' ? 'failed' : STATE_WORDS[status?.state ?? 'idle']
   return {
     ...row,
     protocol: pane.spec.protocol,
     state,
+    isWaiting: dot === 'awaiting',
     detail: status?.cwd,
     error: state === 'failed' ? status?.error?.message : undefined,
     isShared: sharedSessionIds.has(sessionId ?? ''),
@@ -142,6 +146,7 @@ function forwardRow(rule: Rule, { forwards, hostLabel }: SessionRowsInput): Sess
     sessionId: null,
     title: rule.label || route,
     state: FORWARD_STATES[status.state] ?? 'connecting',
+    isWaiting: status.state === 'needs-input' || status.state === 'needs-approval',
     color: null,
     tabPanes: 1,
     detail: [route, hostLabel(hostId)].filter(Boolean).join(' · '),

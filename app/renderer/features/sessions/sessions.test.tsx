@@ -5,6 +5,7 @@ import { seriousFindings } from '../../../../test/window/axe.ts'
 import { vaultWith } from '../../../../test/profile/records.ts'
 import { QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
 import { showSessionsOverview } from '../../frame/navigation.ts'
+import { markOutput } from '../../workspace/status.ts'
 import { activeTab } from '../../workspace/tabs-store.ts'
 import './index.ts'
 
@@ -69,6 +70,26 @@ test('terminals and running forwards are listed with their states, and with the 
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('region', { name: 'Terminals' })).not.toBeInTheDocument()
   expect(activeTab()?.focusedPaneId).toBe(first)
+})
+
+test.each([
+  { state: 'ready', sign: 'on' },
+  { state: 'ready', output: 'Password: ', sign: 'waiting' },
+  { state: 'reconnecting', sign: 'busy' },
+  { state: 'closed', sign: 'off' },
+  { state: 'closed', error: { code: 1, kind: 'X', message: 'Killed' }, sign: 'error' },
+] as const)('a terminal has the same sign everywhere (%j)', async ({ sign, output, ...event }) => {
+  const { main, open } = await openWorkspace()
+  const paneId = await open()
+  main.emit('session.state', { sessionId: 's1', ...event })
+  if (output) markOutput(paneId, output, true)
+  const signs = () =>
+    Array.from(document.querySelectorAll<SVGElement>('[role=tab] svg, main svg'), (svg) => svg.dataset.tone).filter(
+      Boolean,
+    )
+  await expect.poll(signs).toEqual([sign, sign])
+  showSessionsOverview()
+  await expect.poll(signs).toEqual([sign, sign])
 })
 
 test('the history can be searched, reconnects, and is cleared only after a confirmation', async () => {

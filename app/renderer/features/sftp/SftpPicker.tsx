@@ -1,9 +1,9 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
+import { type HostContext, searchHosts } from '#core-model/hosts/host-search'
 import type { Settings } from '#core-model/settings/settings'
 import { byLabel } from '../../format/collate.ts'
-import { hostTarget } from '../../format/host-display.ts'
 import { navigateTo } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { useHighlight } from '../../kit/controls/highlight.ts'
@@ -16,6 +16,7 @@ import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { screenTitleClass, sectionTitleClass } from '../../kit/styles.ts'
 import { useHosts } from '../../state/entities.ts'
+import { useHostContext } from '../../state/host-resolver.ts'
 import { requestIntent } from '../../state/intents.ts'
 import { useSettings } from '../../state/settings.ts'
 import { openSftpForHost, sftpTitle } from '../../workspace/open-sftp.ts'
@@ -31,8 +32,8 @@ export function SftpPicker({ paneId }: { paneId: string }) {
   const remembered = useSettings(({ settings }) => settings.lastSftpPaths)
   const panes = useTabsStore((workspace) => workspace.panes)
   const [query, setQuery] = useState('')
-  const index = useMemo(() => searchable(hosts), [hosts])
-  const rows = useMemo(() => pickerRows(index, query, remembered), [index, query, remembered])
+  const context = useHostContext()
+  const rows = useMemo(() => pickerRows(hosts, query, context, remembered), [hosts, query, context, remembered])
 
   const found = useMemo(() => rows.filter((row) => typeof row !== 'string'), [rows])
   const first = useHighlight({
@@ -111,7 +112,7 @@ export function SftpPicker({ paneId }: { paneId: string }) {
                 density="dense"
                 leading={<HostGlyph host={row} />}
                 title={row.label}
-                subtitle={hostTarget(row)}
+                subtitle={context.targetOf(row)}
                 monoSubtitle
                 badge={isOpen(row) && <Badge>{t('start.open')}</Badge>}
                 onSelect={() => choose(row)}
@@ -142,18 +143,14 @@ type PickerRow = PickerHost | 'recent' | 'hosts'
 
 const RECENT_MAX = 5
 
-/** Computed once for a list, not for each letter. */
-const searchable = (hosts: PickerHost[]) =>
-  hosts.map((host) => ({ host, text: `${host.label} ${hostTarget(host)}`.toLowerCase() }))
-
 function pickerRows(
-  index: ReturnType<typeof searchable>,
+  hosts: PickerHost[],
   query: string,
+  context: HostContext,
   remembered: Settings['lastSftpPaths'],
 ): PickerRow[] {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
-  const shown = index.filter(({ text }) => words.every((word) => text.includes(word))).map(({ host }) => host)
-  if (words.length > 0) return section('hosts', shown)
+  const shown = searchHosts(query, hosts, context).items
+  if (query.trim() !== '') return section('hosts', shown)
   const recent = shown.filter(({ id }) => remembered[id]?.remote).slice(0, RECENT_MAX)
   const others = shown.filter((host) => !recent.includes(host))
   return [...section('recent', recent), ...section('hosts', others)]

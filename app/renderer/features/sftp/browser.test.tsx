@@ -129,7 +129,7 @@ describe('a file pane', () => {
     await expect.element(page.getByRole('alert')).toHaveTextContent('Permission denied')
 
     main.answers['fs.list'] = refuse('CONNECTION_LOST', 'The connection was lost')
-    main.emit('sftp.lost', { sftpId: 's1' })
+    main.emit('sftp.state', { sftpId: 's1', isOpen: false })
     await expect.element(button('Reconnect')).toBeVisible()
     expect(Object.values(useFileConnections.getState())).toEqual(['closed'])
     expect(await seriousFindings()).toEqual([])
@@ -139,6 +139,20 @@ describe('a file pane', () => {
     main.answers['fs.list'] = listing
     await button('Reconnect').click()
     await expect.poll(() => right.state).toMatchObject({ folder: { path: '/srv', target: { sftpId: 's2' } } })
+  })
+
+  test('goes on with its folder and selection once its channel is open again', async () => {
+    const { main, right } = await openHost()
+    await row('b.png').click()
+    main.answers['fs.list'] = refuse('CONNECTION_LOST', 'The connection was lost')
+    main.emit('sftp.state', { sftpId: 's1', isOpen: false })
+    await expect.element(button('Reconnect')).toBeVisible()
+    main.answers['fs.list'] = listing
+    main.emit('sftp.state', { sftpId: 's1', isOpen: true })
+    await expect.element(button('Reconnect')).not.toBeInTheDocument()
+    expect(right.state.folder).toMatchObject({ path: '/srv', cursor: '/srv/b.png' })
+    expect([...right.state.folder!.selection.ids]).toEqual(['/srv/b.png'])
+    expect(Object.values(useFileConnections.getState())).toEqual(['connected'])
   })
 
   test('reads after the unlock what it could not read under the lock', async () => {

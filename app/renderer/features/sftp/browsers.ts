@@ -64,7 +64,7 @@ export function followSftpPanes(): () => void {
     useTabsStore.subscribe(({ panes }, before) => panes !== before.panes && syncPanes()),
     useWorkspaceStatus.subscribe(attachAwaitedSessions),
     onTransferDone(refreshAfter),
-    on('sftp.lost', showLoss),
+    on('sftp.state', showState),
     onAppUnblocked(refreshFailed),
     () => Object.keys(useBrowsers.getState()).forEach(closeBrowser),
   )
@@ -92,8 +92,8 @@ export function useSessionLive(sessionId: string | null): boolean {
   return paneId !== undefined && state !== 'closed' && state !== 'error' && state !== 'disconnected'
 }
 
-/** Reading the folder again fails, and the pane then offers to reconnect. */
-function showLoss({ sftpId }: { sftpId: string }): void {
+/** Reading the folder again fails once the channel is lost, and the pane then offers to reconnect. */
+function showState({ sftpId }: { sftpId: string }): void {
   for (const pane of filePanes()) if (sftpIdOf(pane.state.fsTarget) === sftpId) void pane.refresh()
 }
 

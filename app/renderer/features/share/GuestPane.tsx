@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next'
 import type { ShareStateView } from '#contract/ipc/views/share'
 import { invoke } from '../../bridge.ts'
 import type { PaneProps } from '../../frame/registry.ts'
-import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
+import { StateSign } from '../../kit/display/StateDot.tsx'
 import { attempt } from '../../kit/layers/toast.ts'
 import { isCopyKey } from '../../workspace/runtime/input.ts'
 import { requestControl, useShares } from '../../workspace/share/shares.ts'
@@ -61,10 +61,9 @@ function GuestBar({ share, onClose }: { share: ShareStateView; onClose: () => vo
   const isAsked = useShares(({ asked }) => asked.has(shareId))
   const watching = hostLocked ? 'hostLocked' : 'viewOnly'
   const state = ended ? 'ended' : hasControl ? 'youHaveControl' : watching
-  const dot = { ended: 'bg-subtle', youHaveControl: 'bg-success', viewOnly: 'bg-primary', hostLocked: 'bg-primary' }
   return (
     <header className="flex min-h-control shrink-0 flex-wrap items-center gap-x-2 gap-y-1 border-b bg-surface px-2.5 py-1 text-sm">
-      <span aria-hidden className={cn('size-2 shrink-0 rounded-full', dot[state])} />
+      <StateSign tone={ended ? 'off' : isWaiting(share) ? 'busy' : 'on'} />
       <span className="font-medium">{t('share.guestTitle')}</span>
       <span role="status">{t(`share.${state}`)}</span>
       {!ended && participants.length > 0 && (

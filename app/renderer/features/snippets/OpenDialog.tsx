@@ -9,11 +9,11 @@ import { useForm } from '../../kit/forms/form-state.ts'
 import { FormDialog } from '../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../kit/forms/submit.ts'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
-import { attempt, toast } from '../../kit/layers/toast.ts'
+import { toast } from '../../kit/layers/toast.ts'
 import { updateEntity } from '../../state/entities.ts'
 import { useTargetVaults } from '../../state/target-vaults.ts'
 import { RunInAllConfirm } from '../../workspace/snippets/RunInAllConfirm.tsx'
-import { type SnippetContext, type SnippetsDialog, applySnippet, deleteRecords } from './actions.ts'
+import { type SnippetContext, type SnippetsDialog, applySnippet, deleteSnippets } from './actions.ts'
 import { PackagesDialog } from './PackagesDialog.tsx'
 import type { SnippetPackage, SnippetRow, useSnippetRows } from './rows.ts'
 import { RunOnHostsDialog } from './runs/RunOnHostsDialog.tsx'
@@ -177,10 +177,10 @@ function DeleteSnippetsDialog({ rows, onDeleted, onClose }: DeleteSnippetsDialog
   const { name } = rows[0]!.snippet
   const count = rows.length
   const { submit, isBusy } = useSubmit(true, async () => {
-    if (!(await attempt(() => deleteRecords(rows.map(({ id }) => id))))) return
+    const ids = rows.map(({ id }) => id)
+    if (!(await deleteSnippets(ids, t('toast.deleted', { ...counted(count), name })))) return
     onDeleted()
     onClose()
-    toast({ variant: 'success', title: t('toast.deleted', { ...counted(count), name }) })
   })
   return (
     <ConfirmDialog

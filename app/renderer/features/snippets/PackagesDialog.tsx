@@ -8,11 +8,10 @@ import { useSubmit } from '../../kit/forms/submit.ts'
 import { TextField } from '../../kit/forms/TextField.tsx'
 import { PlusIcon } from '../../kit/icons.tsx'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
-import { attempt } from '../../kit/layers/toast.ts'
 import { isViewOnly, newPersonalRecord, saveWritten, useVaults } from '../../state/entities.ts'
 import { errorText } from '../../validation/error-text.ts'
 import { validateName } from '../../validation/fields.ts'
-import { deleteRecords } from './actions.ts'
+import { deleteSnippets } from './actions.ts'
 import type { PackageFilter, SnippetPackage, SnippetRow } from './rows.ts'
 
 interface PackagesDialogProps {
@@ -140,7 +139,7 @@ interface DeletePackageDialogProps {
 function DeletePackageDialog({ snippetPackage, snippetIds, onClose }: DeletePackageDialogProps) {
   const { t } = useTranslation(['snippets', 'common'])
   const remove = (ids: string[]) => async () => {
-    if (await attempt(() => deleteRecords(ids))) onClose()
+    if (await deleteSnippets(ids, t('common:actions.deleted', { name: snippetPackage.name }))) onClose()
   }
   const alone = useSubmit(true, remove([snippetPackage.id]))
   const withSnippets = useSubmit(true, remove([...snippetIds, snippetPackage.id]))

@@ -7,6 +7,7 @@ import { pickPath, pickSavePath } from '../../kit/file-dialogs.ts'
 import type { MenuEntry } from '../../kit/layers/menu-entries.ts'
 import { attempt, toast } from '../../kit/layers/toast.ts'
 import { newPersonalRecord } from '../../state/entities.ts'
+import { deleteRecords } from '../../workspace/deletion.ts'
 import { openSnippetEditor } from '../../workspace/snippets/editor.ts'
 import {
   type Snippet,
@@ -17,7 +18,7 @@ import {
   runInAllRequest,
   sendSnippet,
 } from '../../workspace/snippets/sending.ts'
-import { freeShortcuts } from '../../workspace/snippets/shortcuts.ts'
+import { freeShortcuts, shortcutsToRestore } from '../../workspace/snippets/shortcuts.ts'
 import type { RunTarget } from '../../workspace/snippets/targets.ts'
 import type { RunInAllRequest } from '../../workspace/snippets/typing.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -165,9 +166,9 @@ export async function importSnippets(): Promise<void> {
 }
 
 /** Deletes both snippets and packages. */
-export async function deleteRecords(ids: string[]): Promise<void> {
-  await invoke('entities.delete', { ids })
-  await freeShortcuts(ids)
+export async function deleteSnippets(ids: string[], title: string): Promise<boolean> {
+  const restoreShortcuts = shortcutsToRestore(ids)
+  return (await deleteRecords(ids, title, restoreShortcuts)) && attempt(() => freeShortcuts(ids))
 }
 
 async function duplicate({ id }: Snippet, { reveal }: SnippetContext): Promise<void> {

@@ -39,7 +39,7 @@ export function useSnippetRows(filter: PackageFilter) {
           snippetPackage: findIn(vaultId, packageById, packageId),
           viewOnly: isViewOnly(vaults, vaultId),
         },
-        text: `${name}\n${description}\n${script}`.toLowerCase(),
+        text: `${name}\n${description}\n${script}`,
       }
     })
   }, [source.data, packages, vaults])

@@ -119,7 +119,7 @@ function FeaturePane(props: { pane: Pane; tabId: string; active: boolean }) {
 function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
   const { t } = useTranslation('terminal')
   const { paneId, title } = pane
-  const { state, remoteTitle, cwd } = usePaneStatus(paneId)
+  const { state, asking, remoteTitle, cwd } = usePaneStatus(paneId)
   const color = usePaneColor(tab, pane)
   const summary = useConnectSummary(pane)
   const isTerminal = pane.kind === 'terminal'
@@ -154,7 +154,7 @@ function PaneHeader({ tab, pane }: { tab: Tab; pane: Pane }) {
           )}
           {isTerminal && (
             <span title={summary} className="truncate text-subtle">
-              {summary ?? t(`sessionMenu.state.${STATE_WORDS[state]}`)}
+              {summary ?? t(asking ? 'status.awaiting' : `sessionMenu.state.${STATE_WORDS[state]}`)}
             </span>
           )}
           {cwd && (

@@ -218,12 +218,13 @@ function WorkspaceBar({ tab }: { tab: Tab }) {
       <div className="ml-auto flex gap-1.5">
         {pending > 0 && (
           <>
-            <Button variant="primary" size="sm" onClick={reconnectAll}>
-              {t('restore.reconnectAll', { count: pending })}
-            </Button>
+            {/* First, because the button that closes a pane takes the last place once the bar has gone. */}
             <IconButton size="sm" label={t('common:prompt.dismiss')} onClick={() => usePutAway.setState(true, true)}>
               <CloseIcon />
             </IconButton>
+            <Button variant="primary" size="sm" onClick={reconnectAll}>
+              {t('restore.reconnectAll', { count: pending })}
+            </Button>
           </>
         )}
         {count > 1 && isSavableTab(tab) && (

@@ -49,7 +49,10 @@ function vault(): Answers & { 'entities.list': () => EntityView[] } {
     'vaults.list': () => [vaultWith('owner')],
     'entities.list': () => [...records.values()],
     'entities.get': ({ id }) => records.get(id) ?? null,
-    'entities.delete': ({ ids }) => ids.forEach((id) => records.delete(id)),
+    'entities.delete'({ ids }) {
+      for (const id of ids) records.delete(id)
+      return undefined
+    },
     'entities.save'({ entity }) {
       const stored = viewOf(entity) as EntityView
       records.set(stored.id, stored)

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { VirtualList } from '../screens/VirtualList.tsx'
 import { Button } from './Button.tsx'
 import { Checkbox } from './Checkbox.tsx'
-import type { Option } from './options.ts'
+import { type Option, rankOptions } from './options.ts'
 import { SearchField } from './SearchField.tsx'
 
 export interface MultiPickerProps {
@@ -23,25 +23,30 @@ export interface MultiPickerProps {
 const ROW_HEIGHT = 44
 const INSET = 4
 
+const NONE: never[] = []
+
 /** A searchable list of checkboxes, for any number of options. */
-export function MultiPicker({ options, values, onValuesChange, id, searchLabel, disabled, ...list }: MultiPickerProps) {
+export function MultiPicker({
+  options: loaded,
+  values,
+  onValuesChange,
+  id,
+  searchLabel,
+  disabled,
+  ...list
+}: MultiPickerProps) {
   const { t } = useTranslation('forms')
   const [query, setQuery] = useState('')
-  const searchable = useMemo(
-    () =>
-      (options ?? []).map((option) => ({ ...option, text: `${option.label}\n${option.detail ?? ''}`.toLowerCase() })),
-    [options],
-  )
+  const options = loaded ?? NONE
   const chosen = useMemo(() => new Set(values), [values])
-  const typed = query.trim().toLowerCase()
-  const shown = useMemo(() => searchable.filter(({ text }) => text.includes(typed)), [searchable, typed])
+  const shown = useMemo(() => rankOptions(options, query), [options, query])
   const areAllChosen = shown.length > 0 && shown.every(({ value }) => chosen.has(value))
   const searchName = searchLabel ?? t('multi.search')
 
   function set(changed: readonly Option[], isChosen: boolean) {
     const changedValues = new Set(changed.map(({ value }) => value))
     const next = isChosen ? chosen.union(changedValues) : chosen.difference(changedValues)
-    onValuesChange(searchable.map(({ value }) => value).filter((value) => next.has(value)))
+    onValuesChange(options.map(({ value }) => value).filter((value) => next.has(value)))
   }
 
   return (
@@ -66,12 +71,12 @@ export function MultiPicker({ options, values, onValuesChange, id, searchLabel, 
         // height, or everything would move while one types.
         className="h-auto max-h-[clamp(5.75rem,100vh-34rem,24rem)] rounded-md border"
         style={{
-          minHeight: `min(${searchable.length * ROW_HEIGHT + 2 * INSET}px, clamp(5.75rem, 100vh - 34rem, 24rem))`,
+          minHeight: `min(${options.length * ROW_HEIGHT + 2 * INSET}px, clamp(5.75rem, 100vh - 34rem, 24rem))`,
         }}
         inset={INSET}
         items={shown}
         estimateSize={ROW_HEIGHT}
-        loading={!options}
+        loading={!loaded}
         empty={<p className="p-3 text-center text-muted">{t('multi.empty')}</p>}
         renderItem={(option) => (
           <label className="relative flex items-center gap-2.5 px-3 py-1 hover:bg-hover">

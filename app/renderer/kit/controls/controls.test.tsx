@@ -141,9 +141,8 @@ test('options are ranked by how well they match', () => {
   expect(rankOptions([{ label: 'id', value: 'db7' }, ...options], ' db').map(({ label }) => label)).toEqual([
     'DB main',
     'old db',
-    'd-x-b',
-    'id',
   ])
+  expect(rankOptions([{ label: 'id', value: 'db7' }], 'DB').map(({ label }) => label)).toEqual(['id'])
 })
 
 test('Enter that ends a composition neither selects nor submits, and only submit buttons submit', async () => {

@@ -1,7 +1,12 @@
+import { indexTexts, search } from '#core-model/text/search'
+import { oncePerList } from '../../state/once-per-list.ts'
+
 /** An option of a `Select`, `Combobox` or `SegmentedControl`. */
 export interface Option<Value extends string = string> {
   value: Value
   label: string
+  /** What the option is found by, too. */
+  keywords?: readonly string[]
 }
 
 /** Where all options are visible, unavailable ones can be shown as disabled. */
@@ -20,25 +25,16 @@ export interface PickerProps<Value extends string> {
   'aria-label'?: string
 }
 
-/**
- * The options that match the typed text, ordered by quality: label starts with it, label contains it, label contains
- * its letters in order, value starts with it. Values match only by their start, because an id contains almost any few
- * letters.
- */
-export function rankOptions<Item extends Option>(options: readonly Item[], typed: string): readonly Item[] {
-  const query = typed.trim().toLowerCase()
+/** Best match first. Only if no label or keyword matches, options are found by the start of their value. */
+export function rankOptions<Item extends SearchedOption>(options: readonly Item[], typed: string): readonly Item[] {
+  const query = typed.trim()
   if (query === '') return options
-  const letters = Array.from(query.replaceAll(' ', ''))
-  const ranks = Object.groupBy(options, (option) => {
-    const label = option.label.toLowerCase()
-    if (label.includes(query)) return label.startsWith(query) ? 'start' : 'inside'
-    if (holdsInOrder(label, letters)) return 'letters'
-    return option.value.toLowerCase().startsWith(query) ? 'value' : 'none'
-  })
-  return [ranks.start, ranks.inside, ranks.letters, ranks.value].flatMap((rank) => rank ?? [])
+  const { items } = search(query, options, indexOf(options))
+  return items.length > 0 ? items : options.filter(({ value }) => value.toLowerCase().startsWith(query.toLowerCase()))
 }
 
-function holdsInOrder(text: string, letters: readonly string[]): boolean {
-  let next = 0
-  return letters.every((letter) => (next = text.indexOf(letter, next) + 1) > 0)
-}
+type SearchedOption = Option & { detail?: string }
+
+const indexOf = oncePerList((options: readonly SearchedOption[]) =>
+  indexTexts(options, ({ label, detail, keywords = [] }) => [label, detail, ...keywords]),
+)

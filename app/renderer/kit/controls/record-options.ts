@@ -1,8 +1,10 @@
 import { useMemo } from 'react'
+import { hostKeywords } from '#core-model/hosts/host-search'
 import type { Host } from '#core-model/hosts/hosts'
 import { findIn } from '#core-model/records/vault-records'
 import { byLabel } from '../../format/collate.ts'
-import { byId, useGroups, useVaults } from '../../state/entities.ts'
+import { byId, useVaults } from '../../state/entities.ts'
+import { useHostContext } from '../../state/host-resolver.ts'
 import type { Option } from './options.ts'
 
 interface Named {
@@ -20,18 +22,20 @@ export function useKeyOptions(rows: readonly Named[] | undefined): Option[] {
   }, [rows, vaults])
 }
 
-/** Hosts of one name are told apart by their vaults, folders and addresses. */
+/** Hosts of one name are told apart by their vaults, folders and where they lead. */
 export function useHostOptions(hosts: readonly Host[] | undefined): Option[] {
   const { data: vaults } = useVaults()
-  const { data: groups } = useGroups()
+  const context = useHostContext()
   return useMemo(() => {
-    const [vaultsById, groupsById] = [byId(vaults), byId(groups)]
-    return toldApart(hosts ?? [], ({ vaultId, parentGroupId, address }) => [
-      vaultsById.get(vaultId)?.name,
-      findIn(vaultId, groupsById, parentGroupId)?.name,
-      address,
+    const vaultsById = byId(vaults)
+    const options = toldApart(hosts ?? [], (host) => [
+      vaultsById.get(host.vaultId)?.name,
+      findIn(host.vaultId, context.groups, host.parentGroupId)?.name,
+      context.targetOf(host),
     ])
-  }, [hosts, vaults, groups])
+    const hostsById = byId(hosts)
+    return options.map((option) => ({ ...option, keywords: hostKeywords(hostsById.get(option.value)!, context) }))
+  }, [hosts, vaults, context])
 }
 
 /** Adds only those details in which rows of the same label differ. */

@@ -16,8 +16,10 @@ interface OutsideTextProps {
  * those out of sight.
  */
 export function OutsideText({ from, isCommand = false, children: text }: OutsideTextProps) {
+  // Blanks would take the place of what matters.
   const lines = text
     .replace(/\n\s*\n/g, '\n')
+    .replace(/(?<=[^\S\n]{100})[^\S\n]+/g, '')
     .replace(/^\n/, '')
     .trimEnd()
   return (

@@ -2,13 +2,14 @@ import { describe, expect, onTestFinished, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { APP_THEMES } from '#core-model/appearance/app-themes'
 import { OS_CATALOG } from '#core-model/hosts/os-catalogue'
+import { placeText } from '#core-model/hosts/route'
 import { button, draw } from '../../../../test/window/kit.tsx'
 import { applyLanguageChoice } from '../../i18n/i18n.ts'
 import { applyAppTheme } from '../../theme/theme.ts'
 import { formatBytes, formatEta, formatMtime, formatMtimeShort, formatRate } from '../../format/bytes.ts'
 import { DetailPlaceholder } from '../screens/DetailPlaceholder.tsx'
 import { exportFileStem, formatDuration, formatBytes as formatLogSize } from '../../format/logs.ts'
-import { agoParts, hostTarget } from '../../format/host-display.ts'
+import { agoParts } from '../../format/host-display.ts'
 import { HostGlyph } from './HostGlyph.tsx'
 import { InheritedHint } from '../forms/InheritedHint.tsx'
 import { ListRow } from '../screens/ListRow.tsx'
@@ -100,7 +101,7 @@ describe('formats', () => {
       () => ['', '//', ' web 1/é.x '].map((label) => exportFileStem(label, march)),
       ['local-2026-03-09-0705', 'session-2026-03-09-0705', 'web-1-.x-2026-03-09-0705'],
     ],
-    [() => hostTarget({ address: '::1', config: { username: 'u', sshPort: 2222 } }), 'u@[::1]:2222'],
+    [() => placeText({ address: '::1', port: 2222, username: 'u' }), 'u@[::1]:2222'],
     [
       () => [-5, 3_599_000, 86_400_000].map((age) => Object.values(agoParts(0, age)).join()),
       ['now,0', 'minutes,59', 'days,1'],

@@ -14,7 +14,9 @@ export interface FieldHelp {
 }
 
 const logger = createLogger('help')
-const useCatalogue = create<{ fieldHelp?: (id: HelpId) => FieldHelpEntry }>(() => ({}))
+const useCatalogue = create<Partial<Pick<typeof import('#core-model/help/field-help'), 'fieldHelp' | 'settingHelp'>>>(
+  () => ({}),
+)
 
 /** The help texts of a field in the interface's language. The catalogue is loaded when first needed. */
 export function useFieldHelp(id: HelpId, isWanted: boolean): FieldHelp | undefined {
@@ -42,9 +44,23 @@ export function useFieldHelp(id: HelpId, isWanted: boolean): FieldHelp | undefin
   }
 }
 
+/** What the help says about a setting, for searches. Undefined for one without help, and until the catalogue is there. */
+export function useSettingsHelp(isWanted: boolean): (settingKey: string) => string | undefined {
+  const { t } = useTranslation('fieldHelp')
+  const english = useCatalogue(({ settingHelp }) => settingHelp)
+  useEffect(() => {
+    if (isWanted && !english) loadCatalogue()
+  }, [isWanted, english])
+  return (settingKey) => {
+    const key: string = `settings.${settingKey}.summary`
+    const defaultValue = english?.(settingKey)
+    return defaultValue && t(key, { defaultValue, skipInterpolation: true })
+  }
+}
+
 function loadCatalogue(): void {
   import('#core-model/help/field-help').then(
-    ({ fieldHelp }) => useCatalogue.setState({ fieldHelp }),
+    ({ fieldHelp, settingHelp }) => useCatalogue.setState({ fieldHelp, settingHelp }),
     (error: unknown) => logger.error('the field help did not load', { error }),
   )
 }

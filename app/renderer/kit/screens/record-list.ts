@@ -1,9 +1,10 @@
 import { useMemo, useRef, useState } from 'react'
+import { searchable, wordsOf } from '#core-model/text/search'
 import { useListNav } from './selection.ts'
 
 export type RecordListState<Row extends { id: string }> = ReturnType<typeof useRecordList<Row>>
 
-/** A row with its searchable text in lower case. */
+/** A row with everything that it is found by. */
 export interface Searchable<Row> {
   row: Row
   text: string
@@ -14,10 +15,12 @@ export function useRecordList<Row extends { id: string }>(all: readonly Searchab
   const [query, setQuery] = useState('')
   const [isDetailOpen, setDetailOpen] = useState(false)
   const searchField = useRef<HTMLInputElement>(null)
+  // Not for each letter: there may be 20,000.
+  const comparable = useMemo(() => all.map(({ row, text }) => ({ row, text: searchable(text) })), [all])
   const rows = useMemo(() => {
-    const words = query.toLowerCase().match(/\S+/g) ?? []
-    return all.filter(({ text }) => words.every((word) => text.includes(word))).map(({ row }) => row)
-  }, [all, query])
+    const words = wordsOf(query)
+    return comparable.filter(({ text }) => words.every((word) => text.includes(word))).map(({ row }) => row)
+  }, [comparable, query])
   const nav = useListNav(
     useMemo(() => rows.map(({ id }) => id), [rows]),
     query,

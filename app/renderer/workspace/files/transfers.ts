@@ -118,8 +118,8 @@ export function useTransfersSync(onDone?: (item: TransferItem) => void): void {
       onTransferDone(tell),
       // If the window started locked, its first request was refused.
       onAppUnblocked(() => getState().order.length === 0 && load()),
-      on('xfer.progress', ({ xferId, paused, ...progress }) =>
-        update(xferId, { ...progress, status: paused ? 'paused' : 'running' }),
+      on('xfer.progress', ({ xferId, paused, isCutOff = false, ...progress }) =>
+        update(xferId, { ...progress, isCutOff, status: paused ? 'paused' : 'running' }),
       ),
       on('xfer.done', finish),
     )

@@ -148,6 +148,7 @@ export function disconnect(paneId: string): void {
     error: undefined,
     connectedAt: undefined,
     exitCode: undefined,
+    exitSignal: undefined,
     awaitingInput: false,
     asking: false,
     running: false,

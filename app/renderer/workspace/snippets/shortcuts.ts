@@ -53,6 +53,17 @@ export function withSnippetShortcut(map: SnippetShortcuts, snippetId: string, ac
   return accelerator ? { ...map, [snippetId]: accelerator } : without(map, snippetId)
 }
 
+/** Call this before snippets are deleted. Returns what gives them their keys back, if no other snippet has them by then. */
+export function shortcutsToRestore(snippetIds: readonly string[]): () => Promise<void> {
+  const lost = Object.entries(currentSettings().snippetShortcuts).filter(([id]) => snippetIds.includes(id))
+  return async () => {
+    const { snippetShortcuts } = currentSettings()
+    const taken = new Set(Object.values(snippetShortcuts))
+    const free = lost.filter(([, key]) => !taken.has(key))
+    if (free.length > 0) await patchSettings({ snippetShortcuts: { ...snippetShortcuts, ...Object.fromEntries(free) } })
+  }
+}
+
 /** Call this for deleted snippets, whose keys could otherwise not be used again. */
 export async function freeShortcuts(snippetIds: readonly string[]): Promise<void> {
   const { snippetShortcuts } = currentSettings()

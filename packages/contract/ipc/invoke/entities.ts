@@ -25,10 +25,11 @@ export const entityInvokes = {
     in: z.object({ entity: EntityInput, opened: OpenedEntity.optional() }),
     out: EntityView,
   },
-  'entities.delete': { in: z.object({ ids }), out: Nothing },
-  /** Returns the id for undoing the move. */
+  /** Returns the id for `entities.undoById`, unless the deletion cannot be undone. */
+  'entities.delete': { in: z.object({ ids }), out: Id.optional() },
+  /** Returns the id for `entities.undoById`. */
   'entities.move': { in: MoveCopyInput, out: Id },
-  'entities.undoMove': { in: z.object({ moveId: Id }), out: Nothing },
+  'entities.undoById': { in: z.object({ undoId: Id }), out: Nothing },
   'entities.moveToGroup': { in: z.object({ ids, parentGroupId: Id.nullable() }), out: InverseOp },
   'entities.undo': { in: z.object({ op: InverseOp }), out: InverseOp },
   'entities.bulkEditHosts': { in: z.object({ ids, edit: BulkHostEdit }), out: InverseOp },
@@ -37,5 +38,4 @@ export const entityInvokes = {
   'hosts.resolve': { in: z.object({ hostId: Id }), out: ResolvedHost },
   /** For a connection that is saved as a host. Returns the ids of its jump hosts, and saves those that are missing. */
   'hosts.saveJumpHosts': { in: z.object({ vaultId: Id, jump: z.array(JumpAddress).max(8) }), out: z.array(Id) },
-  'tags.deleteGlobal': { in: z.object({ tagId: Id }), out: Nothing },
 } satisfies InvokeTable

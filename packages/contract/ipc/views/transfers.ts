@@ -11,6 +11,8 @@ export const XferView = z.object({
   src: z.object({ target: FsTarget, paths: z.array(z.string()).min(1) }),
   dst: z.object({ target: FsTarget, dir: z.string() }),
   status: XferStatus,
+  /** Paused because its connection was lost. It goes on once that is back. */
+  isCutOff: z.boolean().optional(),
   bytesDone: UInt,
   totalBytes: UInt,
   filesDone: UInt,

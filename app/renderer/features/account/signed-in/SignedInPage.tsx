@@ -4,7 +4,7 @@ import type { AccountStatus } from '#core-model/account/account-records'
 import { invoke } from '../../../bridge.ts'
 import { openSettingsSection } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
-import { Button } from '../../../kit/controls/Button.tsx'
+import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
@@ -13,6 +13,7 @@ import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { openJoinShare, useShares } from '../../../workspace/share/shares.ts'
 import { MissingKitNotice } from '../security/MissingKitNotice.tsx'
+import type { Shared } from '../signed-out/sign-in-dialog.ts'
 import { SUB_PAGE_IDS, SUB_PAGE_TITLES, type SubPageId } from '../sub-page.ts'
 import { SyncCard } from '../sync/SyncCard.tsx'
 import { ProfileGroup } from './ProfileGroup.tsx'
@@ -24,13 +25,19 @@ interface SignedInPageProps {
   from: SubPageId | undefined
   onOpen: (id: SubPageId) => void
   onLoggedOut: () => void
+  /** Logged out in order to create the account anew. */
+  onStartAnew: (before: Shared) => void
 }
 
-export function SignedInPage({ status, from, onOpen, onLoggedOut }: SignedInPageProps) {
+export function SignedInPage({ status, from, onOpen, onLoggedOut, onStartAnew }: SignedInPageProps) {
   const { t } = useTranslation('account')
   return (
     <>
-      {status.locked && <UnlockNotice />}
+      {status.locked && (
+        <UnlockNotice
+          onStartAnew={() => onStartAnew({ serverUrl: status.serverUrl ?? '', email: status.user?.email ?? '' })}
+        />
+      )}
       {!status.locked && <MissingKitNotice>{t('recovery.hint')}</MissingKitNotice>}
       <ProfileGroup user={status.user} />
       <SyncCard onOpenTeams={() => onOpen('teams')} />
@@ -53,12 +60,21 @@ export function SignedInPage({ status, from, onOpen, onLoggedOut }: SignedInPage
         />
         <NavRow label={t('manage.joinSession')} description={t('manage.joinSessionHint')} onSelect={openJoinShare} />
       </Group>
-      <LogOut onLoggedOut={onLoggedOut} />
+      <div className="flex flex-wrap items-center gap-x-4 gap-y-2 border-t pt-4">
+        <p className="min-w-40 flex-1 text-sm text-muted">{t('danger.logoutHint')}</p>
+        <LogOutButton variant="caution" onLoggedOut={onLoggedOut}>
+          {t('danger.logout')}
+        </LogOutButton>
+      </div>
     </>
   )
 }
 
-function LogOut({ onLoggedOut }: { onLoggedOut: () => void }) {
+interface LogOutButtonProps extends Pick<ButtonProps, 'variant' | 'size' | 'children'> {
+  onLoggedOut: () => void
+}
+
+function LogOutButton({ onLoggedOut, ...look }: LogOutButtonProps) {
   const { t } = useTranslation('account')
   /** The changes that logging out would lose. Undefined until the person wants to log out. */
   const [unsent, setUnsent] = useState<readonly string[]>()
@@ -74,11 +90,8 @@ function LogOut({ onLoggedOut }: { onLoggedOut: () => void }) {
     }),
   )
   return (
-    <div className="flex flex-wrap items-center gap-x-4 gap-y-2 border-t pt-4">
-      <p className="min-w-40 flex-1 text-sm text-muted">{t('danger.logoutHint')}</p>
-      <Button variant="caution" busy={asking.isBusy} onClick={() => asking.submit()}>
-        {t('danger.logout')}
-      </Button>
+    <>
+      <Button {...look} busy={asking.isBusy} onClick={() => asking.submit()} />
       <ConfirmDialog
         open={unsent !== undefined}
         destructive
@@ -96,23 +109,31 @@ function LogOut({ onLoggedOut }: { onLoggedOut: () => void }) {
           </Notice>
         )}
       </ConfirmDialog>
-    </div>
+    </>
   )
 }
 
 /** Sync is stopped here until the password is typed. */
-function UnlockNotice() {
+function UnlockNotice({ onStartAnew }: { onStartAnew: () => void }) {
   const { t } = useTranslation(['account', 'notify'])
   const reason = useSessionEnd()
+  const isAccountLost = reason === 'ACCOUNT_UNKNOWN'
   const [isOpen, setOpen] = useState(false)
   return (
     <>
       <Notice
         tone="warning"
         action={
-          <Button size="sm" variant="primary" onClick={() => setOpen(true)}>
-            {t('login.submit')}
-          </Button>
+          <div className="flex flex-wrap gap-2">
+            {isAccountLost && (
+              <LogOutButton size="sm" variant="primary" onLoggedOut={onStartAnew}>
+                {t('signup.submit')}
+              </LogOutButton>
+            )}
+            <Button size="sm" variant={isAccountLost ? 'secondary' : 'primary'} onClick={() => setOpen(true)}>
+              {t('login.submit')}
+            </Button>
+          </div>
         }
       >
         {t(`notify:sync.failed.${reason}`)}

@@ -1,14 +1,18 @@
 import { useState, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { AnyError } from '#core-model/error-text'
 import { invoke } from '../../../bridge.ts'
+import { errorText as tellError } from '../../../format/connect.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Fact } from '../../../kit/display/Fact.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
+import { toast } from '../../../kit/layers/toast.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import {
+  isBlank,
   validateSsoOrganization,
   validateName,
   validateNewPassword,
@@ -25,9 +29,11 @@ import {
   CodeField,
   ConfirmPasswordField,
   DisplayNameField,
+  InviteLinkField,
   NewPasswordField,
   PasswordField,
 } from '../sign-in-fields.tsx'
+import { inviteToken } from '../teams/invite-token.ts'
 import { useSharedFields, type SignInDialogProps } from './sign-in-dialog.ts'
 
 export function SsoDialog({ shared, onShared, onClose, onConnected, onSwitch }: SignInDialogProps) {
@@ -134,7 +140,13 @@ export function SsoFlow({ serverUrl, organization, onConnected, onCancel, onClos
       return <FailedDialog title={t('sso.title')} text={step.text} onBack={onCancel} onClose={onClose} />
     case 'password':
       return (
-        <SsoPasswordDialog serverUrl={serverUrl} ticket={step.ticket} onConnected={onConnected} onCancel={onCancel} />
+        <SsoPasswordDialog
+          serverUrl={serverUrl}
+          ticket={step.ticket}
+          isOfTeam={organization !== undefined}
+          onConnected={onConnected}
+          onCancel={onCancel}
+        />
       )
   }
 }
@@ -178,6 +190,8 @@ function TeamProviderDialog({ provider: { teamName, idpHost }, onContinue, onCan
 interface SsoPasswordDialogProps {
   serverUrl: string
   ticket: SsoTicket
+  /** Whether a team's provider identified the person, and not the server's. */
+  isOfTeam: boolean
   onConnected: () => void
   onCancel: () => void
 }
@@ -186,13 +200,15 @@ interface SsoPasswordDialogProps {
  * The identity provider has identified the person. The data needs a password: the account's, or a new one for a new
  * account.
  */
-function SsoPasswordDialog({ serverUrl, ticket, onConnected, onCancel }: SsoPasswordDialogProps) {
+function SsoPasswordDialog({ serverUrl, ticket, isOfTeam, onConnected, onCancel }: SsoPasswordDialogProps) {
   const { t } = useTranslation('account')
   const { ssoTicket, email, accountExists } = ticket
   const isNew = !accountExists
+  // A team's own provider already leads into the team.
+  const takesInvite = isNew && !isOfTeam
   const secondFactor = useSecondFactor()
   const form = useForm({
-    values: { name: ticket.name, password: '', repeated: '', code: '' },
+    values: { name: ticket.name, password: '', repeated: '', code: '', inviteLink: '' },
     secrets: ['password', 'repeated'],
     validate: ({ name, password, repeated, code }) => ({
       name: isNew && errorText(validateName(name)),
@@ -200,7 +216,7 @@ function SsoPasswordDialog({ serverUrl, ticket, onConnected, onCancel }: SsoPass
       repeated: isNew && errorText(validatePasswordConfirm(password, repeated)),
       code: secondFactor.isNeeded && codeError(code),
     }),
-    async submit({ name, password, code }) {
+    async submit({ name, password, code, inviteLink }) {
       const input = { serverUrl, ssoTicket, email, password }
       try {
         await (isNew
@@ -209,6 +225,11 @@ function SsoPasswordDialog({ serverUrl, ticket, onConnected, onCancel }: SsoPass
       } catch (failure) {
         throw new Error(ssoErrorText(secondFactor.explain(failure)), { cause: failure })
       }
+      // The account is there, whatever becomes of the invitation.
+      if (!isBlank(inviteLink))
+        await invoke('teams.accept', { token: inviteToken(inviteLink) }).catch((error: AnyError) =>
+          toast({ title: tellError(error), variant: 'error' }),
+        )
       onConnected()
     },
   })
@@ -232,6 +253,7 @@ function SsoPasswordDialog({ serverUrl, ticket, onConnected, onCancel }: SsoPass
         {...form.field('password')}
       />
       {isNew && <ConfirmPasswordField {...form.field('repeated')} />}
+      {takesInvite && <InviteLinkField autoFocus={false} required={false} {...form.field('inviteLink')} />}
       {secondFactor.isNeeded && <CodeField autoFocus {...form.field('code')} />}
     </FormDialog>
   )

@@ -14,6 +14,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import { ChevronIcon } from '../../../kit/icons.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
+import { useVaults } from '../../../state/entities.ts'
 import { exportRange } from './export-range.ts'
 import { nameOf, fileNameOf } from './team.ts'
 
@@ -134,19 +135,27 @@ function AuditEvent({ team, event }: { team: TeamView; event: AuditEventView }) 
   const { t } = useTranslation('account')
   const { type, meta, at } = event
   const nameAt = (userId: string | null): string => (userId ? nameOf(team, userId) : '')
-  const { itemType } = (meta ?? {}) as { itemType?: unknown }
+  const { itemType, vaultId, email, from, to } = (meta ?? {}) as Record<string, unknown>
+  const vaults = useVaults().data
   const values = {
-    actor: nameAt(event.actorId),
-    user: nameAt(event.userId),
+    // Whoever is renamed keeps the name in what happened before.
+    actor: event.actorName ?? nameAt(event.actorId),
+    user: event.userName ?? nameAt(event.userId),
+    from: typeof from === 'string' ? from : '',
+    to: typeof to === 'string' ? to : '',
     type,
     kind: typeof itemType === 'string' ? itemType : '',
   }
+  const about = typeof email === 'string' ? email : vaults?.find(({ id }) => id === vaultId)?.name
   return (
     <li className="flex flex-wrap gap-x-3">
       <time dateTime={new Date(at).toJSON()} className="w-40 shrink-0 text-muted tabular-nums">
         {formatDate(at, DATE_AND_TIME)}
       </time>
-      <span className="min-w-40 flex-1 wrap-anywhere">{t(eventKey(event), values)}</span>
+      <span className="min-w-40 flex-1 wrap-anywhere">
+        {t(eventKey(event), values)}
+        {about && <span className="text-muted"> · {about}</span>}
+      </span>
     </li>
   )
 }
@@ -168,7 +177,9 @@ const EVENT_KEYS = {
   'account.passkey.added': 'audit.passkeyAdded',
   'account.passkey.removed': 'audit.passkeyRemoved',
   'account.passkey.used': 'audit.passkeyUsed',
+  'account.renamed': 'audit.renamed',
   'invite.created': 'audit.inviteCreated',
+  'invite.withdrawn': 'audit.inviteWithdrawn',
   'member.added': 'audit.memberAdded',
   'member.removed': 'audit.memberRemoved',
   'vault.created': 'audit.vaultCreated',
@@ -195,7 +206,7 @@ const EVENT_KEYS = {
 const SIGN_IN_METHODS = ['password', 'sso', 'saml', 'recovery'] as const
 const ITEM_ACTIONS = ['created', 'updated', 'deleted'] as const
 
-/** The text's parameters are `actor`, `user`, `type` and `kind`. */
+/** The text's parameters are `actor`, `user`, `from`, `to`, `type` and `kind`. */
 function eventKey({ type, meta }: Pick<AuditEventView, 'type' | 'meta'>) {
   const { method, action } = (meta ?? {}) as { method?: unknown; action?: unknown }
   if (type === 'auth.signin')

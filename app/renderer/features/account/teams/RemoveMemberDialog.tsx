@@ -40,16 +40,16 @@ export function RemoveMemberDialog({ team, view, member, isOwner, rotatesKeys, o
   // What destroys something is never chosen in advance.
   const [mode, setMode] = useState<RemoveMode>('convert')
   const [name] = useState(nameOf(team, userId))
-  const [isRemoved, setRemoved] = useState(false)
+  /** After the removal: what the member could read before it. The server can no longer say that. */
+  const [left, setLeft] = useState<readonly KnownCredential[]>()
   const stepUp = useStepUp()
   const known = useQuery({
     queryKey: ['teams', 'knownCredentials', team.id, userId],
     queryFn: () => invoke('teams.knownCredentials', { teamId: team.id, userId }),
     gcTime: 0,
-    // Once the member is removed, nothing says any more what they could read.
-    staleTime: Infinity,
   })
   const { submit, isBusy, error } = useSubmit(!known.isPending, async () => {
+    const credentials = known.data ?? []
     let isProposed = true
     await signOrPropose(team, view, { kind: 'members.remove', op: { userId } }, async () => {
       const keys = await stepUp.run(() => invoke('teams.removeMember', { teamId: team.id, userId, mode, rotatesKeys }))
@@ -58,13 +58,10 @@ export function RemoveMemberDialog({ team, view, member, isOwner, rotatesKeys, o
       for (const error of keys?.errors ?? []) toast({ title: errorText(error), variant: 'error' })
     })
     refreshTeams()
-    if (isProposed || !known.data?.length) onClose()
-    else setRemoved(true)
+    if (isProposed || credentials.length === 0) onClose()
+    else setLeft(credentials)
   })
-  const credentials = known.data && known.data.length > 0 && (
-    <KnownCredentials credentials={known.data} isComplete={isOwner} />
-  )
-  if (isRemoved)
+  if (left)
     return (
       <Dialog
         open
@@ -76,7 +73,7 @@ export function RemoveMemberDialog({ team, view, member, isOwner, rotatesKeys, o
           </Button>
         }
       >
-        {credentials}
+        <KnownCredentials credentials={left} isComplete={isOwner} />
       </Dialog>
     )
   return (
@@ -95,7 +92,7 @@ export function RemoveMemberDialog({ team, view, member, isOwner, rotatesKeys, o
         <p className="wrap-anywhere">
           <span className="font-semibold">{member.name || email}</span> <span className="text-muted">{email}</span>
         </p>
-        {credentials}
+        {known.data && known.data.length > 0 && <KnownCredentials credentials={known.data} isComplete={isOwner} />}
         {known.error && <ErrorText>{messageOf(known.error)}</ErrorText>}
         {/* Older servers do not say which accounts the owner may delete. */}
         {isOwner && member.isDeletable !== false && (

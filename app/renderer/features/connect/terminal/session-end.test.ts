@@ -7,6 +7,7 @@ const error = (kind?: string, message = '') => ({ code: 1, kind, message })
 test.each<[Partial<PaneStatus>, string, string | undefined]>([
   [{ state: 'closed', exitCode: 0 }, 'end.ended', 'end.endedBody'],
   [{ state: 'closed', exitCode: 3 }, 'end.ended', 'end.endedStatus'],
+  [{ state: 'closed', exitSignal: 'SIGKILL' }, 'end.ended', 'end.endedSignal'],
   [{ state: 'closed', byUser: true, error: error('CONNECTION_LOST') }, 'end.closed', 'end.closedBody'],
   [{ state: 'closed', error: error('CONNECTION_REFUSED') }, 'end.ended', 'end.endedBody'],
   [{ error: error('KEY_PASSPHRASE_WRONG') }, 'end.auth', 'end.authBody'],

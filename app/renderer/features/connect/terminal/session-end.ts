@@ -73,11 +73,12 @@ function sessionEndReason({ state, byUser, error }: PaneStatus): Reason {
 }
 
 function bodyOf(reason: Reason, input: SessionEndInput): ConnectMessage | undefined {
-  const { label: host, steady, exitCode: code, error } = input
+  const { label: host, steady, exitCode: code, exitSignal: signal, error } = input
   if (reason === 'reconnecting') return steady ? { key: 'end.steady' } : undefined
   const fault = error?.fault ?? { kind: error?.kind ?? '', host }
   if (reason === 'failed' || (reason === 'lost' && EXPLAINED_KINDS.has(fault.kind)))
     return faultReason(fault, translateConnect)
   if (reason === 'ended' && code) return { key: 'end.endedStatus', params: { host, code } }
+  if (reason === 'ended' && signal) return { key: 'end.endedSignal', params: { signal } }
   return { key: `end.${reason}Body`, params: { host } }
 }

@@ -5,7 +5,6 @@ import { useTranslation } from 'react-i18next'
 import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
 import { hostTabColor } from '#core-model/hosts/tab-color'
-import { hostTarget } from '../../../format/host-display.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
@@ -85,6 +84,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
     )
   }
 
+  const target = library.targetOf(host)
   const system = resolveOs(host)?.label
   const path = props.showsPath ? groupPath(host.parentGroupId, library.index) : null
   const where = joined(path, ...tagNamesOf(host, library.tagsById))
@@ -92,7 +92,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
     <>
       <TabColorMark color={hostTabColor(host, library.index.byId)} />
       <EntryName text={host.label} />
-      {props.showsReach && <ReachDot host={host} />}
+      {props.showsReach && <ReachDot host={host} target={target} />}
     </>
   )
   const vault = props.hasVaults && <VaultBadge vaultId={host.vaultId} />
@@ -115,7 +115,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
             {readOnly}
             {presence}
           </span>
-          <span className={`${CELL.address} font-mono text-sm text-muted`}>{hostTarget(host)}</span>
+          <span className={`${CELL.address} font-mono text-sm text-muted`}>{target}</span>
           {props.hasSystem && <span className={`${CELL.system} text-sm text-muted`}>{system}</span>}
           {props.hasWhere && <span className={`${CELL.where} text-sm text-muted`}>{where}</span>}
           <span className={CELL.status}>{status}</span>
@@ -125,7 +125,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
           <HostGlyph host={host} />
           <span className="-mt-0.5 flex min-w-0 flex-1 flex-col">
             <span className="flex items-center gap-1.5 pr-5">{name}</span>
-            <span className="truncate font-mono text-sm text-muted">{hostTarget(host)}</span>
+            <span className="truncate font-mono text-sm text-muted">{target}</span>
             <span className="mt-1 flex items-center gap-1.5 text-xs text-muted empty:hidden">
               {vault}
               {(system || where) && <span className="truncate">{joined(system, where)}</span>}
@@ -144,7 +144,12 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
 
 const joined = (...texts: (string | null | undefined)[]): string => texts.filter(Boolean).join(' · ')
 
-export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry }: EntryProps & FolderEntry) {
+interface FolderItemProps extends EntryProps, FolderEntry {
+  /** The groups above it, for one that a search has found. */
+  path: string | null
+}
+
+export const FolderItem = memo(function FolderItem({ group, hostCount, path, ...entry }: FolderItemProps) {
   const { t } = useTranslation('hosts')
   const getScreen = useGetScreen()
   const { isOver, dropProps } = useHostDrop(entry.viewOnly ? undefined : (ids) => dropHosts(getScreen(), ids, group))
@@ -171,6 +176,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry 
             {name}
             {vault}
           </span>
+          {path && <span className={`${CELL.address} text-sm text-muted`}>{path}</span>}
           <span className={`${CELL.status} text-xs text-muted`}>{count}</span>
         </>
       ) : (
@@ -179,7 +185,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, ...entry 
           <span className="-my-0.5 flex min-w-0 flex-col">
             <span className="flex items-center gap-1.5 pr-5">{name}</span>
             <span className="flex flex-wrap items-center gap-x-1.5 gap-y-1 text-sm text-muted">
-              {count}
+              {joined(path, count)}
               {vault}
             </span>
           </span>
@@ -283,9 +289,9 @@ function EntryFrame(props: EntryFrameProps) {
 const REACH_TONES = { up: 'on', down: 'error', checking: 'busy', unknown: 'off', failed: 'off' } as const
 
 /** The host is checked while this component is mounted. */
-function ReachDot({ host }: { host: Host }) {
+function ReachDot({ host, target }: { host: Host; target: string }) {
   const { t } = useTranslation('hosts')
-  const view = useReachability(host)
+  const view = useReachability(host.id, target)
   if (!view) return null
   // "Down" is a ring, so that it differs from "up" in more than its colour.
   const className =

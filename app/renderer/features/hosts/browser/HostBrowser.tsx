@@ -15,6 +15,7 @@ import { VirtualList, type VirtualListHandle } from '../../../kit/screens/Virtua
 import { captionClass } from '../../../kit/styles.ts'
 import { isViewOnly } from '../../../state/entities.ts'
 import { entryCount, entryDomId } from '../model/entries.ts'
+import { groupPath } from '../model/groups.ts'
 import { useIsReachChecked } from '../reach/reachability.ts'
 import { type Screen, liveStateOf } from '../screen/screen.ts'
 import { clearSelection } from '../screen/selecting.ts'
@@ -74,7 +75,13 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
     const folder = folders[index]
     if (folder)
       return (
-        <FolderItem key={index} {...entry} {...folder} viewOnly={isViewOnly(screen.vaults, folder.group.vaultId)} />
+        <FolderItem
+          key={index}
+          {...entry}
+          {...folder}
+          path={result.flat ? groupPath(library.index.parentOf.get(folder.group.id) ?? null, library.index) : null}
+          viewOnly={isViewOnly(screen.vaults, folder.group.vaultId)}
+        />
       )
     const host = hosts[index - folders.length]!
     return (

@@ -11,13 +11,19 @@ export function agoText(at: number, now: number, texts: 'list' | 'tmux' = 'list'
   return i18n.t(`hosts:${texts}.${AGO_KEYS[unit]}`, { count })
 }
 
+const LIVE_SIGNS = {
+  connected: { tone: 'on', key: 'hosts:list.connected' },
+  connecting: { tone: 'busy', key: 'hosts:list.connecting' },
+  waiting: { tone: 'waiting', key: 'terminal:status.awaiting' },
+} as const
+
 /** Whether a host is connected, or when it was last used. */
 export function usageOf(
   live: LiveState | undefined,
   lastUsedAt: number | undefined,
   now: number,
 ): { tone: StateTone; label: string } {
-  if (live) return { tone: live === 'connected' ? 'on' : 'busy', label: i18n.t(`hosts:list.${live}`) }
+  if (live) return { tone: LIVE_SIGNS[live].tone, label: i18n.t(LIVE_SIGNS[live].key) }
   if (lastUsedAt === undefined) return { tone: 'off', label: i18n.t('hosts:list.neverUsed') }
   return { tone: 'off', label: i18n.t('hosts:list.lastUsed', { ago: agoText(lastUsedAt, now) }) }
 }

@@ -6,7 +6,6 @@ import type { Host } from '#core-model/hosts/hosts'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
 import type { Resolved, ValueSource } from '#core-model/hosts/resolve-host'
 import { findIn } from '#core-model/records/vault-records'
-import { hostTarget } from '../../../format/host-display.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
@@ -74,7 +73,7 @@ function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: numbe
             <DottedName>{host.label}</DottedName>
           </h2>
           <p className="font-mono text-sm wrap-anywhere text-muted select-text">
-            <DottedName>{hostTarget(host)}</DottedName>
+            <DottedName>{screen.library.targetOf(host)}</DottedName>
           </p>
           <div className="mt-0.5 flex max-w-full flex-wrap items-center gap-x-2 gap-y-1">
             <StateDot {...usageOf(live, screen.lastUsed.get(host.id), now)} />
@@ -103,7 +102,7 @@ function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: numbe
         {host.config.wakeMac && <Button onClick={() => void wakeHost(host)}>{t('menu.wake')}</Button>}
         <Button onClick={() => edit(screen, host)}>{t(viewOnly ? 'menu.view' : 'menu.edit')}</Button>
       </div>
-      <HostStatusCard key={host.id} host={host} live={live} now={now} />
+      <HostStatusCard key={host.id} hostId={host.id} target={screen.library.targetOf(host)} live={live} now={now} />
       <HostFacts host={host} library={screen.library} link={screen.link} />
       {!viewOnly && (
         <div className="mt-auto flex flex-col gap-2 @max-sm:hidden">

@@ -3,10 +3,8 @@ import type { TFunction } from 'i18next'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { HostStatus } from '#contract/ipc/views/host-status'
-import type { Host } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
 import { formatBytes } from '../../../format/bytes.ts'
-import { hostTarget } from '../../../format/host-display.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
@@ -23,15 +21,22 @@ import type { LiveState } from '../screen/screen.ts'
 
 const READ_EVERY_MS = 60_000
 
+interface HostStatusCardProps {
+  hostId: string
+  /** Where the host leads. */
+  target: string
+  live: LiveState | undefined
+  now: number
+}
+
 /** Uses an existing connection. Only Refresh may log in. */
-export function HostStatusCard({ host, live, now }: { host: Host; live: LiveState | undefined; now: number }) {
+export function HostStatusCard({ hostId, target, live, now }: HostStatusCardProps) {
   const { t } = useTranslation('hosts')
   const client = useQueryClient()
   const isBlocked = useIsAppBlocked()
-  const hostId = host.id
   const hasRested = useHasRested(hostId)
   // Once the host leads elsewhere, it has not the status of the previous machine.
-  const queryKey = ['hosts.status', hostId, hostTarget(host), live ?? 'none']
+  const queryKey = ['hosts.status', hostId, target, live ?? 'none']
   const read = useQuery({
     queryKey,
     queryFn: () => invoke('hosts.status', { hostId }),
@@ -42,7 +47,7 @@ export function HostStatusCard({ host, live, now }: { host: Host; live: LiveStat
     client.setQueryData(queryKey, await invoke('hosts.status', { hostId, connect: true })),
   )
   const answer = read.isError ? undefined : read.data
-  const reach = useReachability(host, useIsReachChecked())?.state
+  const reach = useReachability(hostId, target, useIsReachChecked())?.state
   const isUp = live === 'connected' || answer?.state === 'ok' || reach === 'up'
 
   return (

@@ -1,7 +1,6 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { byName } from '../../../format/collate.ts'
-import { hostTarget } from '../../../format/host-display.ts'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { HostGlyph } from '../../../kit/display/HostGlyph.tsx'
@@ -13,7 +12,7 @@ import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
 import { useSnippetsList } from '../../../state/entities.ts'
 import { isCommand } from '../../../workspace/snippets/sending.ts'
 import { hostsWithIds } from '../model/entries.ts'
-import { rankHosts } from '../model/sorting.ts'
+import { inOrder } from '../model/sorting.ts'
 import { openDialog } from '../screen/actions.ts'
 import { severalEntries } from '../screen/menus.ts'
 import type { Screen } from '../screen/screen.ts'
@@ -23,7 +22,7 @@ export function SeveralHosts({ screen }: { screen: Screen }) {
   const { t } = useTranslation('hosts')
   const { selected, selection, library, sort, lastUsed } = screen
   // Sorted once for each list, and not at every change of the selection, which may hold thousands of hosts.
-  const sorted = rankHosts(library.hosts, sort, lastUsed).sorted
+  const sorted = inOrder(library.hosts, sort, lastUsed)
   const hosts = useMemo(() => hostsWithIds(sorted, selection.ids), [sorted, selection])
   const { data } = useSnippetsList()
   const snippets = useMemo(() => (data ?? []).filter(isCommand).sort(byName), [data])
@@ -61,7 +60,7 @@ export function SeveralHosts({ screen }: { screen: Screen }) {
             <HostGlyph host={host} size="sm" />
             <span className="flex min-w-0 flex-col">
               <span className="truncate font-semibold">{host.label}</span>
-              <span className="truncate font-mono text-sm text-muted">{hostTarget(host)}</span>
+              <span className="truncate font-mono text-sm text-muted">{library.targetOf(host)}</span>
             </span>
           </div>
         )}

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { parseConnectInput } from '#core-model/connect/connect-input'
 import { OS_CATALOG, OS_IDS, canonicalOsId, resolveOs } from '#core-model/hosts/os-catalogue'
 import { TAG_NAME_MAX } from '#core-model/records/record-name'
+import { matcherOf } from '#core-model/text/search'
 import { isComposing } from '../../../commands/accelerators.ts'
 import { compareNames } from '../../../format/collate.ts'
 import { Chip } from '../../../kit/controls/Chip.tsx'
@@ -131,7 +132,8 @@ function TagInput({ id, value, onChange, suggestions }: TagInputProps) {
   const { t } = useTranslation()
   const [text, setText] = useState('')
   const has = (name: string) => value.some((other) => other.toLowerCase() === name.toLowerCase())
-  const offered = suggestions.filter((name) => !has(name) && name.toLowerCase().includes(text.trim().toLowerCase()))
+  const matches = matcherOf(text)
+  const offered = suggestions.filter((name) => !has(name) && matches(name))
 
   function add(typed: string): void {
     const name = typed.trim()

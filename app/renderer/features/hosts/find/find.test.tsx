@@ -53,15 +53,12 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
       created: { host: 3 },
       updated: 0,
       skipped: 3,
-      hostsRepaired: 1,
-      usernamesFilled: 1,
       warnings: [errorWithText('IMPORT_keyFile', { path: '~/.ssh/id_work', host: 'a' }).toJSON()],
     }),
   })
   await button('Import SSH config…').click()
   await expect.poll(lastToast).toMatchObject({
-    title:
-      'Imported 3 hosts, skipped 1 already saved. 1 host could not be imported. Filled in what 1 saved host lacked (jump hosts: 0, user names: 1, ports: 0).',
+    title: 'Imported 3 hosts, skipped 1 already saved. 1 host could not be imported.',
     description: 'This key file was not imported: id_work',
   })
   expect(main.asked('import.commit')).toMatchObject([

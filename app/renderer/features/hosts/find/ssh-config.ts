@@ -25,8 +25,8 @@ const t = i18n.getFixedT(null, 'hosts')
 const imports = new TaskQueue()
 
 /**
- * Hosts that are already saved only get missing values. Names what the file brings before it is saved.
- * Shows the result or error as a toast.
+ * Hosts that are already saved stay as they are. Names what the file brings before it is saved. Shows the result or error
+ * as a toast.
  */
 export async function importSshConfig(vault: Vault): Promise<void> {
   const path = await pickPath({ title: t('import.choose'), startIn: 'ssh' })
@@ -61,8 +61,8 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
 }
 
 function announce(report: Report): void {
-  const { created, refused, hostsRepaired } = report
-  if (!created['host'] && !refused && !hostsRepaired) return void toast({ title: t('import.nothingNew') })
+  const { created, refused } = report
+  if (!created['host'] && !refused) return void toast({ title: t('import.nothingNew') })
   const title = importSummary(report)
   const files = missingKeyFiles(report.warnings)
   // Otherwise each new host asks whether to trust a key that this computer has long known.
@@ -98,13 +98,11 @@ function hostsWithoutWay(warnings: Report['warnings']): string[] {
   })
 }
 
-function importSummary({ created, skipped, refused, hostsRepaired, ...filled }: Report): string {
+function importSummary({ created, skipped, refused }: Report): string {
   const count = created['host'] ?? 0
-  const { chainsRepaired: chains = 0, usernamesFilled: users = 0, portsFilled: ports = 0 } = filled
   return joinSentences(
     skipped > 0 ? t('import.doneSkipped', { count, skipped }) : t('import.done', { count }),
     refused > 0 && t('import.refused', { count: refused }),
-    hostsRepaired && t('import.repaired', { count: hostsRepaired, chains, users, ports }),
   )
 }
 

@@ -1,8 +1,10 @@
-import { searchHosts } from '#core-model/hosts/host-search'
+import { type HostContext, searchGroups, searchHosts } from '#core-model/hosts/host-search'
 import type { Group, Host, Tag, TagRule } from '#core-model/hosts/hosts'
 import { hostsForTagRule } from '#core-model/records/tags'
 import { isForeign } from '#core-model/records/vault-records'
+import type { Found } from '#core-model/text/search'
 import { byId } from '../../../state/entities.ts'
+import { oncePerList } from '../../../state/once-per-list.ts'
 import {
   type FolderEntry,
   type GroupIndex,
@@ -12,7 +14,7 @@ import {
   indexGroups,
   subtreeHostCounts,
 } from './groups.ts'
-import { type HostSort, type LastUsed, rankHosts, sortHosts } from './sorting.ts'
+import { type HostSort, type LastUsed, inOrder, sortHosts } from './sorting.ts'
 import { type TagSection, groupByTag } from './tags.ts'
 
 /** The records of one vault or of all, with precomputed values so that a search is fast at every letter. */
@@ -22,6 +24,9 @@ export interface Library {
   tags: readonly Tag[]
   index: GroupIndex
   tagsById: ReadonlyMap<string, Tag>
+  /** Where a host leads, and as whom. */
+  targetOf: HostContext['targetOf']
+  context: HostContext
 }
 
 export interface BrowseInput {
@@ -35,7 +40,7 @@ export interface BrowseInput {
 }
 
 export interface BrowseResult {
-  /** A search or tag filter shows the hosts of all folders in one list, without folders. */
+  /** A search or tag filter shows the hosts of all folders in one list, below the folders that the search finds. */
   flat: boolean
   currentGroupId: string | null
   trail: Group[]
@@ -44,7 +49,15 @@ export interface BrowseResult {
   sections: TagSection[]
 }
 
-export function libraryOf(hosts: readonly Host[], groups: readonly Group[], tags: readonly Tag[]): Library {
+/** The most found groups that are listed. More would hide the hosts below them, and another word tells them apart. */
+const FOUND_FOLDERS_MAX = 8
+
+export function libraryOf(
+  hosts: readonly Host[],
+  groups: readonly Group[],
+  tags: readonly Tag[],
+  targetOf: Library['targetOf'],
+): Library {
   const [index, tagsById] = [indexGroups(groups), byId(tags)]
   const isStray = ({ vaultId, parentGroupId, tagIds }: Host) =>
     isForeign(vaultId, index.byId, parentGroupId) || tagIds.some((id) => isForeign(vaultId, tagsById, id))
@@ -58,7 +71,8 @@ export function libraryOf(hosts: readonly Host[], groups: readonly Group[], tags
       tagIds: tagIds.filter((id) => !isForeign(vaultId, tagsById, id)),
     }
   })
-  return { hosts: settled, groups, tags, index, tagsById }
+  const context = { tags: tagsById, groups: index.byId, targetOf }
+  return { hosts: settled, groups, tags, index, tagsById, targetOf, context }
 }
 
 export function browse(library: Library, input: BrowseInput): BrowseResult {
@@ -66,26 +80,38 @@ export function browse(library: Library, input: BrowseInput): BrowseResult {
   const flat = input.query.trim() !== '' || input.tagIds.length > 0
   const trail = groupTrail(input.openGroupId, index)
   const currentGroupId = trail.at(-1)?.id ?? null
-  const hosts = flat
-    ? findHosts(library, input)
-    : sortHosts(hostsDirectlyIn(currentGroupId, library.hosts, index), input.sort, input.lastUsed)
+  const found = flat ? findHosts(library, input) : undefined
+  const hosts =
+    found?.items ?? sortHosts(hostsDirectlyIn(currentGroupId, library.hosts, index), input.sort, input.lastUsed)
   return {
     flat,
     currentGroupId,
     trail,
-    folders: flat ? [] : foldersIn(currentGroupId, index, subtreeHostCounts(library.hosts, index)),
+    folders: found ? findFolders(library, input, found.score) : foldersIn(currentGroupId, index, hostCounts(library)),
     ...(input.groupByTag ? groupByTag(hosts, library.tags) : { hosts, sections: [] }),
   }
 }
 
 /** Computes in advance what the first letter of a search needs. */
-export function prepareSearch({ hosts, tagsById }: Library, sort: HostSort, lastUsed: LastUsed): void {
-  searchHosts('', rankHosts(hosts, sort, lastUsed).sorted, tagsById)
+export function prepareSearch({ hosts, context }: Library, sort: HostSort, lastUsed: LastUsed): void {
+  searchHosts('', inOrder(hosts, sort, lastUsed), context)
 }
 
-/** In the chosen order; how well a host matches only breaks ties. */
-function findHosts(library: Library, { query, tagIds, tagMatch, sort, lastUsed }: BrowseInput): Host[] {
-  const { sorted, ranks } = rankHosts(library.hosts, sort, lastUsed)
-  const found = searchHosts(query, sorted, library.tagsById, ranks)
-  return tagIds.length > 0 ? hostsForTagRule(found, { tagIds, match: tagMatch }, library.tagsById) : found
+const hostCounts = oncePerList(({ hosts, index }: Library) => subtreeHostCounts(hosts, index))
+
+/** None if the hosts match better: they would move down for nothing. A tag filter is about hosts only. */
+function findFolders(library: Library, { query, tagIds }: BrowseInput, hostScore: number): FolderEntry[] {
+  if (query.trim() === '' || tagIds.length > 0) return []
+  const { items, score } = searchGroups(query, library.index.byId)
+  if (score < hostScore) return []
+  return items
+    .slice(0, FOUND_FOLDERS_MAX)
+    .map((group) => ({ group, hostCount: hostCounts(library).get(group.id) ?? 0 }))
+}
+
+/** Best match first, and equal ones in the chosen order. */
+function findHosts(library: Library, { query, tagIds, tagMatch, sort, lastUsed }: BrowseInput): Found<Host> {
+  const found = searchHosts(query, inOrder(library.hosts, sort, lastUsed), library.context)
+  if (tagIds.length === 0) return found
+  return { ...found, items: hostsForTagRule(found.items, { tagIds, match: tagMatch }, library.tagsById) }
 }

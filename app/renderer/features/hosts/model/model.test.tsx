@@ -19,13 +19,13 @@ const hosts = [
   hostIn(vault, { label: 'cache', parentGroupId: prod.id, tagIds: [db.id] }),
   hostIn(vault, { label: 'node', parentGroupId: edge.id }),
 ].map((host) => ({ ...host, address: '10.0.0.1' }))
-const library = libraryOf(hosts, [edge, prod], [web, db])
+const library = libraryOf(hosts, [edge, prod], [web, db], ({ address }) => address)
 const lastUsed = new Map([
   [hosts[2]!.id, 9],
   [hosts[1]!.id, 5],
 ])
-const browsed = (input: Partial<BrowseInput>) =>
-  browse(library, {
+const browsed = (input: Partial<BrowseInput>, from = library) =>
+  browse(from, {
     query: ' ',
     tagIds: [],
     tagMatch: 'all',
@@ -42,11 +42,12 @@ test.each<[string, Partial<BrowseInput>, string]>([
   ['a folder that is gone', { openGroupId: newId(), sort: 'created' }, 'Prod (2), Node 9, a lost node, node 10'],
   ['by last use', { sort: 'last-used' }, 'Prod (2), a lost node, Node 9, node 10'],
   [
-    'a search of all folders, in the chosen order',
+    'a search of all folders, best match first',
     { query: 'node', openGroupId: edge.id },
-    'a lost node, node, Node 9, node 10',
+    'node, Node 9, node 10, a lost node',
   ],
-  ['the better match breaks a tie', { query: 'node', sort: 'last-used' }, 'a lost node, Node 9, node, node 10'],
+  ['the order decides between equal matches', { query: 'node', sort: 'created' }, 'node, Node 9, node 10, a lost node'],
+  ['a group is found, and its hosts by its name', { query: 'edge prod' }, 'Edge (1), node'],
   ['all tags', { tagIds: [web.id, db.id] }, 'node 10'],
   ['any tag', { tagIds: [web.id, db.id], tagMatch: 'any' }, 'cache, Node 9, node 10'],
   ['under the first tag by name, once', { groupByTag: true }, 'Prod (2), node 10, Node 9, a lost node'],
@@ -54,6 +55,13 @@ test.each<[string, Partial<BrowseInput>, string]>([
   const result = browsed(input)
   const folders = result.folders.map(({ group, hostCount }) => `${group.name} (${hostCount})`)
   expect([...folders, ...result.hosts.map(({ label }) => label)].join(', ')).toBe(shown)
+})
+
+test('a found group is left out if a host matches better', () => {
+  const named = hostIn(vault, { label: 'prod-edge-1' })
+  const from = libraryOf([named], [edge, prod], [], ({ address }) => address)
+  const found = (query: string) => browsed({ query }, from).folders.map(({ group }) => group.name)
+  expect([found('edge'), found('prod edge')]).toEqual([['Edge'], []])
 })
 
 test('groups in a cycle, and those below them, are shown at the top level', () => {

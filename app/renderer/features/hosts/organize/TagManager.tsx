@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next'
 import type { Tag } from '#core-model/hosts/hosts'
 import { TAG_NAME_MAX } from '#core-model/records/record-name'
 import { tagKey } from '#core-model/records/tags'
-import { invoke } from '../../../bridge.ts'
 import { byName } from '../../../format/collate.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Input } from '../../../kit/controls/Input.tsx'
@@ -19,6 +18,7 @@ import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog, useRequestClose } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { updateEntity, useViewOnly } from '../../../state/entities.ts'
+import { deleteRecords } from '../../../workspace/deletion.ts'
 import { tagCounts } from '../model/tags.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 
@@ -84,7 +84,7 @@ interface TagRowProps {
 }
 
 function TagRow({ tag, tags, count, onUnsaved, onDeleted }: TagRowProps) {
-  const { t } = useTranslation('hosts')
+  const { t } = useTranslation(['hosts', 'common'])
   const errorId = useId()
   const isReadOnly = useViewOnly(tag.vaultId)
   const [draft, setDraft] = useState<{ text: string; from: Tag; clashes?: boolean }>()
@@ -107,7 +107,7 @@ function TagRow({ tag, tags, count, onUnsaved, onDeleted }: TagRowProps) {
     else if (draft) await attempt(() => updateEntity(draft.from, { ...draft.from, name }))
   })
   const remove = useSubmit(true, async () => {
-    if (!(await attempt(() => invoke('tags.deleteGlobal', { tagId: tag.id })))) return
+    if (!(await deleteRecords([tag.id], t('common:actions.deleted', { name: tag.name })))) return
     setAsking(false)
     onDeleted(tag.id)
   })

@@ -3,8 +3,9 @@ import { isVelmarchError, messageOf } from '#core-model/errors'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
 import { i18n } from '../../../i18n/i18n.ts'
-import { type ToastInput, attempt, toast } from '../../../kit/layers/toast.ts'
+import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { queryClient, queryKeys } from '../../../state/queries.ts'
+import { type Undo, deleteRecords, undoAction, undoById } from '../../../workspace/deletion.ts'
 
 // Each of these shows its result as a toast. The lists update through the main process's change events.
 
@@ -25,7 +26,7 @@ export async function moveHosts(hosts: readonly Host[], target: Group | null, ta
     if (within.length > 0) undos.push(undoOf(await invoke('entities.moveToGroup', { ids: within, parentGroupId })))
     if (target && across.length > 0) {
       const input = { ids: across, targetVaultId: target.vaultId, targetGroupId: target.id }
-      undos.push(undoOfMove(await invoke('entities.move', input)))
+      undos.push(undoById(await invoke('entities.move', input)))
     }
     const title = t('select.moved', { count: moving.length, target: targetName })
     toast({ title, variant: 'success', action: undoAction(undos) })
@@ -38,7 +39,7 @@ export async function moveHosts(hosts: readonly Host[], target: Group | null, ta
 
 export function moveToVault(input: MoveCopyInput, count: number, vaultName: string): Promise<boolean> {
   return attempt(async () => {
-    const undo = undoOfMove(await invoke('entities.move', input))
+    const undo = undoById(await invoke('entities.move', input))
     const title = t('select.moved', { count, target: vaultName })
     toast({ title, variant: 'success', action: undoAction([undo]) })
   })
@@ -62,36 +63,21 @@ export const duplicateHost = (id: string): Promise<boolean> =>
   announced(invoke('entities.duplicate', { id }), t('select.duplicated', { count: 1 }))
 
 export const deleteHosts = (ids: string[]): Promise<boolean> =>
-  announced(invoke('entities.delete', { ids }), t('select.deleted', { count: ids.length }))
+  deleteRecords(ids, t('select.deleted', { count: ids.length }))
 
 /** The group's hosts and subgroups move up one level. */
-export const deleteGroup = ({ id, name }: Group): Promise<boolean> =>
-  announced(invoke('entities.delete', { ids: [id] }), t('folder.deleted', { name }))
+export const deleteGroup = ({ id, name }: Group): Promise<boolean> => deleteRecords([id], t('folder.deleted', { name }))
 
 export const idsOf = (hosts: readonly Host[]): string[] => hosts.map(({ id }) => id)
 
-function announced(
-  request: Promise<unknown>,
-  title: string,
-  variant: ToastInput['variant'] = 'success',
-): Promise<boolean> {
-  return attempt(() => request.then(() => toast({ title, variant })))
+function announced(request: Promise<unknown>, title: string): Promise<boolean> {
+  return attempt(() => request.then(() => toast({ title, variant: 'success' })))
 }
 
-type Undo = () => Promise<unknown>
 const undoOf =
   (op: InverseOp): Undo =>
   () =>
     invoke('entities.undo', { op })
-const undoOfMove =
-  (moveId: string): Undo =>
-  () =>
-    invoke('entities.undoMove', { moveId })
-
-function undoAction(undos: readonly Undo[]): ToastInput['action'] {
-  const undo = () => Promise.all(undos.map((each) => each()))
-  return { label: t('select.undo'), onSelect: () => void announced(undo(), t('select.undone'), 'info') }
-}
 
 function reportFailure(error: unknown, partialTitle: string): void {
   if (!isPartial(error)) return void toast({ title: messageOf(error), variant: 'error' })

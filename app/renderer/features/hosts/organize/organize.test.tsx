@@ -125,17 +125,21 @@ test('a bulk edit sends only the changed fields', async () => {
   ])
 })
 
-test('a failed delete keeps the selection', async () => {
-  const main = await openHostsScreen(RECORDS, { 'entities.delete': refuse() })
+test('a failed delete keeps the selection, and a successful one can be undone', async () => {
+  const main = await openHostsScreen(RECORDS, { 'entities.delete': refuse(), 'entities.undoById': () => {} })
+  const undoId = newId()
   await select('a', 'b')
   for (const title of ['no', 'Deleted 2 hosts']) {
     await userEvent.keyboard('{Delete}')
     await dialog.getByRole('button', { name: 'Delete' }).click()
     await expect.poll(() => lastToast()?.title).toBe(title)
     await expect.element(page.getByRole('listbox')).toHaveFocus()
-    main.answers['entities.delete'] = () => {}
+    main.answers['entities.delete'] = () => undoId
   }
   await expect.element(page.getByRole('toolbar')).not.toBeInTheDocument()
+  await button('Undo').click()
+  await expect.poll(() => lastToast()?.title).toBe('Undone')
+  expect(main.asked('entities.undoById')).toEqual([{ undoId }])
 })
 
 test.each([
@@ -160,7 +164,7 @@ test.each([
 })
 
 test('a question leaves out the hosts that were moved or deleted meanwhile, and closes without any', async () => {
-  const deletion = Promise.withResolvers<void>()
+  const deletion = Promise.withResolvers<undefined>()
   const main = await openHostsScreen(RECORDS, { 'entities.delete': () => deletion.promise })
   const keep = (...hosts: Host[]) => {
     main.answers['entities.list'] = ({ type }) => hosts.filter((host) => host.type === type).map(viewOf)
@@ -176,7 +180,7 @@ test('a question leaves out the hosts that were moved or deleted meanwhile, and 
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await chooseInMenu('c', 'Copy to vault…')
   await expect.element(dialog).toBeVisible()
-  deletion.resolve()
+  deletion.resolve(undefined)
   // What was chosen meanwhile stays, and so does its dialog.
   await expect.poll(() => lastToast()?.title).toMatch(/^Deleted/)
   expect(document.querySelector('[role=toolbar]')?.textContent).toMatch('1 selected')
@@ -194,7 +198,7 @@ test.each([a, c])('an open menu closes when its host is moved or deleted elsewhe
 })
 
 test('the name of a tag must be unique in its vault, and a deleted tag is removed from the filter', async () => {
-  const main = await openHostsScreen(RECORDS, { 'entities.save': refuse(), 'tags.deleteGlobal': () => {} })
+  const main = await openHostsScreen(RECORDS, { 'entities.save': refuse(), 'entities.delete': () => {} })
   await button('Filter by tag').click()
   await page.getByRole('checkbox', { name: /^db/ }).click()
   await button('Manage tags…').click()

@@ -1,13 +1,8 @@
 import { useEffect, useSyncExternalStore } from 'react'
-import type { Host } from '#core-model/hosts/hosts'
 import { invoke } from '../../../bridge.ts'
-import { hostTarget } from '../../../format/host-display.ts'
 import { onAppUnblocked, useIsAppBlocked } from '../../../state/lock.ts'
 import { useSettings } from '../../../state/settings.ts'
 import { type ReachView, ReachWatcher } from './reach-watcher.ts'
-
-/** By id and address: once a host leads elsewhere, it is checked at once. */
-const keyOf = (host: Host): string => `${host.id} ${hostTarget(host)}`
 
 const watcher = new ReachWatcher((key) => invoke('hosts.reachability', { hostId: key.split(' ', 1)[0]! }))
 
@@ -20,9 +15,9 @@ export function useIsReachChecked(): boolean {
   return useSettings(({ settings }) => settings['hosts.reachability']) && !isBlocked
 }
 
-/** Re-renders the component only for results of this host. */
-export function useReachability(host: Host, enabled = true): ReachView | undefined {
-  const key = keyOf(host)
+/** Re-renders the component only for results of this host. Once it leads elsewhere, it is checked at once. */
+export function useReachability(hostId: string, target: string, enabled = true): ReachView | undefined {
+  const key = `${hostId} ${target}`
   useEffect(() => (enabled ? watcher.watch(key) : undefined), [key, enabled])
   return useSyncExternalStore(watcher.subscribe, () => (enabled ? watcher.get(key) : undefined))
 }

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type Ref, memo, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { matcherOf } from '#core-model/text/search'
 import { byName } from '../../../format/collate.ts'
 import { labelled } from '../../../format/labelled.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -230,7 +231,8 @@ function TagChoices({ library: { hosts, tags }, tagIds, search }: FilterProps & 
   const { t } = useTranslation('hosts')
   const getScreen = useGetScreen()
   const counts = useMemo(() => tagCounts(hosts), [hosts])
-  const shown = tags.filter(({ name }) => name.toLowerCase().includes(search)).sort(byName)
+  const matches = matcherOf(search)
+  const shown = tags.filter(({ name }) => matches(name)).sort(byName)
   if (shown.length === 0)
     return <p className="px-2 py-3 text-muted">{t(tags.length === 0 ? 'filter.none' : 'filter.noMatch')}</p>
   return (

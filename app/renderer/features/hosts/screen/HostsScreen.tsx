@@ -29,7 +29,7 @@ import { useHostDrop } from '../browser/host-drag.ts'
 import { HostBrowser } from '../browser/HostBrowser.tsx'
 import { HostDetail } from '../detail/HostDetail.tsx'
 import { followPresence } from '../detail/presence.tsx'
-import { hostsWithIds } from '../model/entries.ts'
+import { entryCount, hostsWithIds } from '../model/entries.ts'
 import {
   ConfirmConnectMany,
   ConfirmDeleteGroup,
@@ -85,7 +85,7 @@ export function HostsScreen() {
         <div hidden={isEmpty} className="flex h-10 shrink-0 items-center justify-between gap-3 border-b pr-3 pl-2">
           {result.flat ? (
             <p role="status" className="truncate px-2 text-muted">
-              {t('browse.results', { count: result.hosts.length })}
+              {t('browse.results', { count: entryCount(result) })}
             </p>
           ) : (
             <Breadcrumb screen={screen} />

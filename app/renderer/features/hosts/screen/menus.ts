@@ -133,15 +133,17 @@ function openEntries(screen: Screen, host: Host): ActionEntry[] {
   )
 }
 
-function workspaceEntries(hosts: readonly Host[]): ActionEntry[] {
+/** With more tabs than this, a menu of their own keeps "Delete" within reach. */
+const MAX_LISTED_TABS = 3
+
+function workspaceEntries(hosts: readonly Host[]): MenuEntry[] {
   const open = tabs.listTabs()
-  return offered(
-    newWorkspaceEntry(hosts),
-    open.length === 0 && { ...entry('add-to-workspace', t('menu.addToWorkspace'), () => {}), disabled: true },
-    ...open.map(({ id, title }) =>
-      entry(`add-to-workspace-${id}`, t('menu.addToWorkspaceNamed', { title }), () => openHosts(hosts, { addTo: id })),
-    ),
+  const all = open.map(({ id, title }) =>
+    entry(`add-to-workspace-${id}`, t('menu.addToWorkspaceNamed', { title }), () => openHosts(hosts, { addTo: id })),
   )
+  const isListed = all.length > 0 && all.length <= MAX_LISTED_TABS
+  const submenu = { id: 'add-to-workspace', label: t('menu.addToWorkspace'), submenu: all, disabled: all.length === 0 }
+  return [newWorkspaceEntry(hosts), ...(isListed ? all : [submenu])]
 }
 
 function fileEntries(screen: Screen, hosts: readonly Host[]): ActionEntry[] {

@@ -3,6 +3,7 @@ import type { Settings } from '#core-model/settings/settings'
 import { reportError } from '../../../kit/layers/toast.ts'
 import { EMPTY_SELECTION, type Selection } from '../../../kit/screens/selection.ts'
 import { useGroups, useHosts, useTags, useVaults } from '../../../state/entities.ts'
+import { useHostContext } from '../../../state/host-resolver.ts'
 import { patchSettings, useSettings } from '../../../state/settings.ts'
 import { useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import type { useTeamPolicy } from '../../../state/team-policy.ts'
@@ -123,14 +124,15 @@ export function useGetScreen(): () => Screen {
 /** Filtered here and not in the request, so that choosing a vault fetches nothing. */
 function useLibrary(vaultId: string | undefined) {
   const [hosts, groups, tags] = [useHosts(), useGroups(), useTags()]
+  const { targetOf } = useHostContext()
   const isLoading = !hosts.data || !groups.data || !tags.data
   const library = useMemo(() => {
     // All or nothing: hosts that arrive before their groups would briefly show at the top level.
-    if (!hosts.data || !groups.data || !tags.data) return libraryOf(NONE, NONE, NONE)
+    if (!hosts.data || !groups.data || !tags.data) return libraryOf(NONE, NONE, NONE, targetOf)
     const limited = <Row extends { vaultId: string }>(rows: Row[]) =>
       vaultId === undefined ? rows : rows.filter((row) => row.vaultId === vaultId)
-    return libraryOf(limited(hosts.data), limited(groups.data), limited(tags.data))
-  }, [hosts.data, groups.data, tags.data, vaultId])
+    return libraryOf(limited(hosts.data), limited(groups.data), limited(tags.data), targetOf)
+  }, [hosts.data, groups.data, tags.data, vaultId, targetOf])
   return { library, isLoading, error: isLoading ? (hosts.error ?? groups.error ?? tags.error) : null }
 }
 
@@ -145,7 +147,7 @@ export function patchHostsView(patch: Partial<Pick<Settings, 'hostsSort' | 'host
 /** The host that was last looked at. */
 let lastShownId: string | undefined
 
-export type LiveState = 'connected' | 'connecting'
+export type LiveState = 'connected' | 'connecting' | 'waiting'
 
 /** The terminal of this window for each host, by host id. */
 type LiveSessions = ReadonlyMap<string, { paneId: string; state: LiveState }>
@@ -186,7 +188,8 @@ function liveSessions(panes: Panes, statuses: Record<string, PaneStatus>, leftBe
   const live = new Map<string, { paneId: string; state: LiveState }>()
   for (const pane of Object.values(panes)) {
     const hostId = pane.kind === 'terminal' ? hostIdOf(pane) : null
-    const state = LIVE_STATES[statuses[pane.paneId]?.state ?? 'idle']
+    const status = statuses[pane.paneId]
+    const state = status?.asking ? 'waiting' : LIVE_STATES[status?.state ?? 'idle']
     if (hostId === null || !state || leftBehind.includes(sessionIdOf(pane) ?? '')) continue
     if (state === 'connected' || live.get(hostId)?.state !== 'connected')
       live.set(hostId, { paneId: pane.paneId, state })

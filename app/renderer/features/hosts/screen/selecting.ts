@@ -51,8 +51,9 @@ export function stepFrom({ result, cursor, cursorIndex, listed, filter }: Screen
   return keys.indexOf(stepCursor(keys, null, by, gone) ?? '')
 }
 
+/** Ends a search, which may have found the folder. */
 export const openFolder = (screen: Screen, openGroupId: string | null): void =>
-  screen.set({ openGroupId, cursor: null })
+  screen.set({ openGroupId, cursor: null, query: '', tagIds: [] })
 
 /** The target of Enter, Delete and the edit keys: the folder at the cursor, or else the only selected host. */
 export function currentTarget({ result, cursorIndex, selected }: Screen): Group | Host | undefined {

@@ -19,9 +19,11 @@ import { EmptyState } from '../../../kit/display/EmptyState.tsx'
 import { LoadFailure } from '../../../kit/display/LoadFailure.tsx'
 import { PolicyLock } from '../../../kit/forms/PolicyLock.tsx'
 import { SettingErrorsProvider, SettingLocksProvider } from '../../../kit/forms/RowError.tsx'
+import { useSettingsHelp } from '../../../kit/help/field-help.ts'
 import { usesKeyboard } from '../../../kit/layers/keyboard.ts'
 import { focusTitle, pageTitle } from '../../../kit/screens/screen-focus.ts'
 import { screenTitleClass } from '../../../kit/styles.ts'
+import { useScreenIntent } from '../../../state/intents.ts'
 import { loadSettings, useSettings } from '../../../state/settings.ts'
 import { useUiStore } from '../../../state/ui.ts'
 import { CATEGORIES, type CategoryId, DEFAULT_CATEGORY, isCategoryId } from '../categories.ts'
@@ -36,6 +38,7 @@ export function SettingsScreen() {
   const [jump, setJump] = useState<Jump>()
   const category = useChosenCategory()
   const isStored = useStoredSettings()
+  useScreenIntent('settings', (wanted) => (isStored ? setJump(wanted) : false))
   if (!isStored) return <EmptyState title={t('app.loading')} />
 
   function choose(id: CategoryId, key?: string) {
@@ -65,7 +68,8 @@ function SideColumn({
   const [typed, setTyped] = useState('')
   const column = useRef<HTMLDivElement>(null)
   const query = typed.trim()
-  const hits = searchSettings(t, query, platform())
+  const helpOf = useSettingsHelp(query !== '')
+  const hits = searchSettings(t, query, platform(), helpOf).items
 
   function chooseHit(hit: SearchHit) {
     setTyped('')

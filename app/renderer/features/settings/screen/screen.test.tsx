@@ -6,7 +6,7 @@ import { defaultSettings, settingsSchema } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { LOCKED, UNLOCKED, openWindow } from '../../../../../test/window/frame.tsx'
 import { openSettings } from '../../../../../test/window/settings.ts'
-import { openSettingsSection } from '../../../frame/navigation.ts'
+import { openSetting, openSettingsSection } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { useSettings } from '../../../state/settings.ts'
 import { CATEGORY_IDS } from '../categories.ts'
@@ -29,15 +29,19 @@ test.for([
   ['pqc', ['ssh.pqc']],
   ['ｈｉｄｄｅｎ sftp', ['sftp.showHidden']],
   ['option as meta', []],
+  ['import csv', [undefined]],
+  ['dark mode', ['appTheme']],
+  ['hotkey', [undefined, 'shortcuts']],
+  ['PIN', ['security.appLock']],
 ] as const)('the search for "%s"', ([query, keys]) => {
-  expect(searchSettings(t, query, 'linux').map(({ key }) => key)).toEqual(keys)
+  expect(searchSettings(t, query, 'linux').items.map(({ key }) => key)).toEqual(keys)
 })
 
 test.for(CATEGORY_IDS)('the page %s has a row for each setting that the search finds on it', async (category) => {
   await openSettings(category)
   await button('Advanced').all()[0]?.click()
   const found = Object.keys(SETTINGS_PAGES[category] ?? {}).filter((key) =>
-    searchSettings(t, key, 'linux').some((hit) => hit.key === key),
+    searchSettings(t, key, 'linux').items.some((hit) => hit.key === key),
   )
   const missing = () => found.filter((key) => !document.getElementById(`setting-${key}`))
   await expect.poll(missing).toEqual([])
@@ -51,6 +55,12 @@ test('a search result opens its page and its collapsed section, and focuses the 
   await expect.element(page.getByRole('switch', { name: 'Post-quantum key exchange' })).toHaveFocus()
   await userEvent.keyboard(' ')
   await expect.poll(() => stored['ssh.pqc']).toBe(false)
+})
+
+test('another screen can lead to a setting', async () => {
+  await openSettings('background')
+  openSetting('ssh', 'ssh.pqc')
+  await expect.element(page.getByRole('switch', { name: 'Post-quantum key exchange' })).toHaveFocus()
 })
 
 test('a category that is chosen with a key gives the keyboard to its page', async () => {

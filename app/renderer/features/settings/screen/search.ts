@@ -1,4 +1,6 @@
 import type { TFunction } from 'i18next'
+import { type Found, indexTexts, search } from '#core-model/text/search'
+import { otherNames } from '../../../i18n/other-names.ts'
 import { type CategoryId, CATEGORY_IDS } from '../categories.ts'
 import { DEVICE_ROWS, SETTINGS_PAGES } from '../tables.ts'
 
@@ -10,28 +12,31 @@ export interface SearchHit {
   categoryTitle: string
 }
 
-/** In the order of the pages. A setting's key is searched, too, so that English words work in every language. */
-export function searchSettings(t: TFunction<'settings'>, query: string, platform: string): SearchHit[] {
-  const words = norm(query).split(/\s+/).filter(Boolean)
-  if (words.length === 0) return []
-  return CATEGORY_IDS.flatMap((category): SearchHit[] => {
+/**
+ * Best match first. A setting's key is searched, too, so that English words work in every language. What only the help
+ * mentions comes last.
+ */
+export function searchSettings(
+  t: TFunction<'settings'>,
+  query: string,
+  platform: string,
+  helpOf: (settingKey: string) => string | undefined = () => undefined,
+): Found<SearchHit> {
+  if (query.trim() === '') return { items: [], closeness: 0, score: 0 }
+  const all = CATEGORY_IDS.flatMap((category): SearchHit[] => {
     const categoryTitle = t(`categories.${category}`)
     const rows = Object.entries({ ...SETTINGS_PAGES[category], ...DEVICE_ROWS[category] })
     return [
       { category, categoryTitle, label: categoryTitle },
       ...rows.map(([key, labelKey]) => ({ category, categoryTitle, key, label: t(labelKey) })),
     ]
-  }).filter(({ label, categoryTitle, key = '' }) => {
-    if (key === 'optionAsMeta' && platform !== 'darwin') return false
-    const text = norm(`${label} ${categoryTitle} ${key}`)
-    return words.every((word) => text.includes(word))
-  })
+  }).filter(({ key }) => key !== 'optionAsMeta' || platform === 'darwin')
+  const names = ({ label, categoryTitle, key, category }: SearchHit) => [
+    label,
+    ...(key ? [...otherNames('settings', key), categoryTitle, key] : otherNames('pages', category)),
+  ]
+  const found = search(query, all, indexTexts(all, names))
+  const withHelp = indexTexts(all, (hit) => [...names(hit), hit.key && helpOf(hit.key)])
+  const mentioned = search(query, all, withHelp)
+  return found.items.length === 0 ? mentioned : { ...found, items: [...new Set([...found.items, ...mentioned.items])] }
 }
-
-const norm = (text: string): string =>
-  text
-    .toLowerCase()
-    // Swiss keyboards have no ß.
-    .replaceAll('ß', 'ss')
-    .normalize('NFKD')
-    .replaceAll(/[\u0300-\u036F]/g, '')

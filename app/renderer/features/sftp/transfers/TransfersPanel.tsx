@@ -203,13 +203,14 @@ function TransferCard({ xferId, ...reveal }: RevealProps & { xferId: string }) {
           </span>
         )}
       </p>
-      {status === 'paused' && <p>{t('transfers.pausedNote')}</p>}
+      {status === 'paused' && <p>{t(item.isCutOff ? 'transfers.cutOffNote' : 'transfers.pausedNote')}</p>}
       {status === 'ok' && verified && (
         <p>{t(`transfers.${item.verifyAll ? 'verifiedAll' : 'verified'}.${verified}`)}</p>
       )}
       {note && <p>{note}</p>}
       {status === 'failed' && <ErrorText>{failureText(item)}</ErrorText>}
-      {item.leftOut && item.leftOut.count > 1 && <LeftOutFiles {...item.leftOut} />}
+      {/* The error of a failed transfer names a single one already. */}
+      {item.leftOut && (item.leftOut.count > 1 || status === 'cancelled') && <LeftOutFiles {...item.leftOut} />}
     </Card>
   )
 }

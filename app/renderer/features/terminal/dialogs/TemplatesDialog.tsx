@@ -27,9 +27,10 @@ export function TemplatesDialog({ close }: QueuedProps<'templates'>) {
     if (!isBlank(name)) renameTemplate(template, name).then(end, notifyError)
   }
 
-  function remove(id: string): void {
+  function remove(template: EntityView<'workspace_template'>): void {
+    const { id } = template
     setArmedId(armedId === id ? undefined : id)
-    if (armedId === id) deleteTemplate(id).catch(notifyError)
+    if (armedId === id) void deleteTemplate(template)
   }
 
   return (
@@ -76,7 +77,11 @@ export function TemplatesDialog({ close }: QueuedProps<'templates'>) {
                 <Button size="sm" onClick={() => setRenaming(template)}>
                   {t('templates.rename')}
                 </Button>
-                <Button size="sm" variant={armedId === id ? 'danger' : 'caution'} onClick={once(() => remove(id))}>
+                <Button
+                  size="sm"
+                  variant={armedId === id ? 'danger' : 'caution'}
+                  onClick={once(() => remove(template))}
+                >
                   {t(armedId === id ? 'templates.confirmDelete' : 'templates.delete')}
                 </Button>
               </li>

@@ -48,6 +48,21 @@ test('dragging a pane onto a tab adds it there, and dragging it onto the empty b
   expect(titles()).toEqual(['a', 'b'])
 })
 
+test('only hidden tabs have a soft edge', async () => {
+  await openTabs('a')
+  const strip = page.getByRole('tablist').element()
+  const edges = () => ['data-more-before', 'data-more-after'].filter((name) => strip.hasAttribute(name))
+  for (let count = 0; count < 20; count++) {
+    const tabId = tabOps.openWorkspace([QUICK])
+    for (const { paneId } of tabOps.terminalPanesOf(tabId)) setPendingConnect(paneId, true)
+  }
+  await expect.poll(edges).toEqual(['data-more-before'])
+  strip.scrollLeft -= 50
+  await expect.poll(edges).toEqual(['data-more-before', 'data-more-after'])
+  for (const { id } of tabs.listTabs().slice(1)) tabs.closeTab(id)
+  await expect.poll(edges).toEqual([])
+})
+
 test('whoever has renamed a tab without a terminal is back where they were', async () => {
   await openTabs('a')
   tabs.openSftp()

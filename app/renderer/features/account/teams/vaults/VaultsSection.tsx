@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TeamView } from '#contract/api/teams'
 import type { Vault } from '#core-model/records/entities'
+import { matcherOf } from '#core-model/text/search'
 import { labelled } from '../../../../format/labelled.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { SearchField } from '../../../../kit/controls/SearchField.tsx'
@@ -27,8 +28,8 @@ export function VaultsSection({ onOpenTeam }: Pick<SubPageProps, 'onOpenTeam'>) 
   const teams = useTeams().data ?? []
   const [filter, setFilter] = useState('')
   const [isCreating, setCreating] = useState(false)
-  const query = filter.trim().toLowerCase()
-  const shown = vaults.data?.filter(({ name }) => name.toLowerCase().includes(query))
+  const matches = matcherOf(filter)
+  const shown = vaults.data?.filter(({ name }) => matches(name))
   return (
     <>
       <p className="text-muted">{t('vaults.hint')}</p>
@@ -48,7 +49,7 @@ export function VaultsSection({ onOpenTeam }: Pick<SubPageProps, 'onOpenTeam'>) 
       {vaults.isPending && <ListSkeleton rowHeight={ROW_HEIGHT} />}
       {vaults.isLoadingError && <LoadFailure error={vaults.error} onRetry={vaults.refetch} />}
       {shown?.length === 0 && (
-        <EmptyState title={t('vaults.emptyTitle')} description={query && t('forms:picker.empty')} />
+        <EmptyState title={t('vaults.emptyTitle')} description={filter.trim() && t('forms:picker.empty')} />
       )}
       <ul className="flex flex-col gap-1.5 empty:hidden">
         {shown?.map((vault) => (

@@ -18,6 +18,8 @@ import { FileExtras } from '../../FileExtras.tsx'
 import { HostNames } from '../../HostNames.tsx'
 import { Warnings } from '../../Warnings.tsx'
 
+type Conflict = ImportPreviewView['conflicts'][number]
+
 const CONFLICT_CHOICES = ['skip', 'replace', 'duplicate'] as const
 
 interface PreviewStepProps {
@@ -41,10 +43,12 @@ export function PreviewStep(props: PreviewStepProps) {
   const writable = vaults.filter(isEditable)
   const vault = writable.find((candidate) => candidate.id === targetVaultId) ?? writable[0]
   const isShared = isSharedVault(vault)
-  const [choices, setChoices] = useState<Record<string, ConflictChoice>>({})
+  const [choiceForAll, setChoiceForAll] = useState<ConflictChoice>('skip')
+  const [exceptions, setExceptions] = useState<Record<string, ConflictChoice>>({})
   const [touchedKeys, setTouchedKeys] = useState(new Map<string, boolean>())
   const [allowed, setAllowed] = useState<string[]>([])
-  const choiceOf = (draftId: string) => choices[draftId] ?? 'skip'
+  const choiceOf = ({ draftId, isLinked }: Conflict) =>
+    exceptions[draftId] ?? (choiceForAll === 'replace' && isLinked ? 'skip' : choiceForAll)
   const isTicked = (path: string) => touchedKeys.get(path) ?? !isShared
   // The draft has an entry for each host with a key file, but the person decides once for each file.
   const keyFiles = useMemo(() => [...new Set(draft.keysToParse.map(({ path }) => path))], [draft])
@@ -54,7 +58,7 @@ export function PreviewStep(props: PreviewStepProps) {
     const known = new Set(conflicts.map(({ draftId }) => draftId))
     return [...hosts.values()].filter(({ draftId }) => !known.has(draftId))
   }, [hosts, conflicts])
-  const nameOf = ({ draftId, dedupeKey }: ImportPreviewView['conflicts'][number]) => {
+  const nameOf = ({ draftId, dedupeKey }: Conflict) => {
     const host = hosts.get(draftId)
     return host ? [...new Set([host.label, readableAddress(host.address)])].join(' · ') : dedupeKey
   }
@@ -67,7 +71,7 @@ export function PreviewStep(props: PreviewStepProps) {
     if (!vault) return
     onCommit({
       targetVaultId: vault.id,
-      perConflict: Object.fromEntries(conflicts.map(({ draftId }) => [draftId, choiceOf(draftId)])),
+      perConflict: Object.fromEntries(conflicts.map((conflict) => [conflict.draftId, choiceOf(conflict)])),
       extras: allowed,
       keys: Object.fromEntries(draft.keysToParse.map(({ draftId, path }) => [draftId, isTicked(path)])),
     })
@@ -87,20 +91,29 @@ export function PreviewStep(props: PreviewStepProps) {
       </p>
       <HostNames hosts={newHosts} />
       <Warnings label={t('importExport.warnings')} warnings={draft.warnings} />
-      <Listing title={t('importExport.conflicts')} help="import.conflict" items={conflicts}>
-        {({ draftId, isLinked, ...conflict }) => (
+      <Listing
+        title={t('importExport.conflicts', { count: conflicts.length })}
+        help="import.conflict"
+        hint={conflicts.length > 1 ? t('importExport.conflictsHint') : undefined}
+        question={
+          conflicts.length > 1 && (
+            <ConflictSelect
+              label={t('importExport.conflicts', { count: conflicts.length })}
+              value={choiceForAll}
+              onChange={setChoiceForAll}
+            />
+          )
+        }
+        items={conflicts}
+      >
+        {(conflict) => (
           <>
-            <Code>{nameOf({ draftId, ...conflict })}</Code>
-            <Select
-              aria-label={nameOf({ draftId, ...conflict })}
-              className="h-control-sm w-32 shrink-0 text-sm"
-              options={CONFLICT_CHOICES.map((value) => ({
-                value,
-                label: t(`importExport.${value}`),
-                disabled: value === 'replace' && isLinked,
-              }))}
-              value={choiceOf(draftId)}
-              onValueChange={(choice) => setChoices({ ...choices, [draftId]: choice })}
+            <Code>{nameOf(conflict)}</Code>
+            <ConflictSelect
+              label={nameOf(conflict)}
+              isLinked={conflict.isLinked}
+              value={choiceOf(conflict)}
+              onChange={(choice) => setExceptions({ ...exceptions, [conflict.draftId]: choice })}
             />
           </>
         )}
@@ -154,23 +167,50 @@ export function PreviewStep(props: PreviewStepProps) {
   )
 }
 
+interface ConflictSelectProps {
+  label: string
+  isLinked?: boolean | undefined
+  value: ConflictChoice
+  onChange: (choice: ConflictChoice) => void
+}
+
+function ConflictSelect({ label, isLinked, value, onChange }: ConflictSelectProps) {
+  const { t } = useTranslation('settings')
+  return (
+    <Select
+      aria-label={label}
+      className="h-control-sm w-32 shrink-0 text-sm"
+      options={CONFLICT_CHOICES.map((choice) => ({
+        value: choice,
+        label: t(`importExport.${choice}`),
+        disabled: choice === 'replace' && isLinked,
+      }))}
+      value={value}
+      onValueChange={onChange}
+    />
+  )
+}
+
 interface ListingProps<Item> {
   title: string
   help?: HelpId
-  hint?: string
+  hint?: string | undefined
+  /** Asked once for all items. */
+  question?: ReactNode
   action?: ReactNode
   items: Item[]
   children: (item: Item) => ReactNode
 }
 
 /** Renders nothing without items. Each of 20,000 hosts may have one. */
-function Listing<Item>({ title, help, hint, action, items, children }: ListingProps<Item>) {
+function Listing<Item>({ title, help, hint, question, action, items, children }: ListingProps<Item>) {
   if (items.length === 0) return null
   return (
     <section className="flex flex-col gap-1.5" {...(help && helpScope)}>
       <div className="flex items-center gap-1 text-sm font-medium">
         <h3>{title}</h3>
         {help && <InfoTip help={help} />}
+        {question && <div className="ml-auto pr-1">{question}</div>}
       </div>
       {hint && <p className="text-sm text-muted">{hint}</p>}
       <VirtualList

@@ -57,6 +57,7 @@ async function choose(name: string, option: string) {
 test('of 20,000 conflicts a few are rendered and all are answered; a shared vault gets only the selected keys', async () => {
   const main = await preview({ 'import.preview': () => previewOf(20_000), 'import.commit': () => REPORT })
   await choose('web1|w|22', 'Replace')
+  await choose('20000 hosts are already saved', 'Duplicate')
   expect(document.querySelectorAll('[role=listitem]').length).toBeLessThan(50)
   await expect.element(page.getByRole('checkbox', { name: '/keys/a' })).toBeChecked()
   await choose('Import into vault', 'Team')
@@ -68,7 +69,7 @@ test('of 20,000 conflicts a few are rendered and all are answered; a shared vaul
   await expect.element(page.getByText('db was not written')).toBeVisible()
   const { choices } = main.asked('import.commit')[0]!
   expect(choices).toMatchObject({ targetVaultId: TEAM.id, keys: { a: false, b: true, b2: true } })
-  expect(choices.perConflict).toMatchObject({ h0: 'skip', h1: 'replace', h19999: 'skip' })
+  expect(choices.perConflict).toMatchObject({ h0: 'duplicate', h1: 'replace', h19999: 'duplicate' })
 })
 
 test('allowed files stay allowed, and a failed preview keeps the previous one', async () => {

@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { type TestContainer, addTrustedHost, startContainer } from '../../../test/main/container.ts'
 import { eventually, openRequest } from '../../../test/core/sessions.ts'
+import { installation } from '../../../test/main/installation.ts'
 import { hostIn, vaultWith } from '../../../test/profile/records.ts'
 import { type Echo, startEcho } from '../../../test/servers/echo.ts'
 import { type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
@@ -46,10 +47,10 @@ test('what is open with a host follows it to another vault, and back when the mo
   await sessions.session(sessionId).reconnect()
   await Promise.all([isUp(newRuleId), isReady()])
 
-  await main.window.invoke('entities.undoMove', { moveId })
+  await main.window.invoke('entities.undoById', { undoId: moveId })
   await isUp(rule.id)
   expect(sessions.find(sessionId)?.info()).toMatchObject({ hostId: host.id, state: 'ready' })
-  await expect(main.window.invoke('entities.undoMove', { moveId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  await expect(main.window.invoke('entities.undoById', { undoId: moveId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
 test('an open form finds the record that has moved, and back, and no edit restores what was deleted', async () => {
@@ -65,7 +66,7 @@ test('an open form finds the record that has moved, and back, and no edit restor
   expect(await invoke('entities.get', { id: host.id })).toBeNull()
   const moved = (await newest())!
   expect(moved.vaultId).toBe(team.id)
-  await invoke('entities.undoMove', { moveId })
+  await invoke('entities.undoById', { undoId: moveId })
   expect(await newest()).toMatchObject({ id: host.id, vaultId: host.vaultId })
 
   const opened = (await newest())!
@@ -83,4 +84,28 @@ test('an open form finds the record that has moved, and back, and no edit restor
   await invoke('entities.move', { ids: [host.id], targetVaultId: team.id })
   await restore()
   expect(await newest()).toMatchObject({ id: host.id })
+})
+
+test('many records are deleted after a snapshot, and none come back once the application was locked', async () => {
+  const here = await installation().start()
+  const { app } = here.container
+  const vault = await app.vaults.personal()
+  const hosts = Array.from({ length: 20 }, () => hostIn(vault, { config: { password: 'hunter2' } }))
+  for (const host of hosts) await app.entities.save(host)
+  const ids = hosts.map(({ id }) => id)
+
+  const first = await here.invoke('entities.delete', { ids: [ids[0]!] })
+  expect(await here.invoke('snapshots.list')).toEqual([])
+  await here.invoke('entities.undoById', { undoId: first! })
+  const undoId = await here.invoke('entities.delete', { ids })
+  expect(await here.invoke('snapshots.list')).toMatchObject([{ reason: 'delete', counts: { hosts: 20 } }])
+  await here.invoke('entities.undoById', { undoId: undoId! })
+  expect(await app.entities.get(ids[0]!)).toMatchObject({ config: { password: 'hunter2' } })
+
+  const late = await here.invoke('entities.delete', { ids })
+  await here.invoke('lock.setPin', { pin: '1234' })
+  await here.invoke('lock.lockNow')
+  await here.invoke('lock.unlock', { pin: '1234' })
+  await expect(here.invoke('entities.undoById', { undoId: late! })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  expect(await app.entities.listAll('host')).toEqual([])
 })
