@@ -13,6 +13,7 @@ import {
   type MissingRef,
   type Resolvable,
   type ResolvedHostConfig,
+  holderOf,
 } from '#core-model/hosts/resolve-host'
 import { placeOf, placeText, routeOf } from '#core-model/hosts/route'
 import type { Vault } from '#core-model/records/entities'
@@ -196,9 +197,11 @@ export class HostService {
     const loginVault = resolved.credentialsFromPersonal.value
       ? await getPersonalVault(context)
       : await getVault(context, vaultId)
-    for (const { field, id } of resolved.missingRefs) {
-      const type = LOGIN_TYPES[field]
-      if (type && (await this.#isGone(id, type, loginVault))) return { resolved, missingLogin: type }
+    for (const ref of resolved.missingRefs) {
+      const type = LOGIN_TYPES[ref.field]
+      if (!type || !(await this.#isGone(ref.id, type, loginVault))) continue
+      const { kind, name } = holderOf(resolved, ref)
+      return { resolved, missingLogin: { type, holder: kind === 'host' ? undefined : name } }
     }
     return { resolved }
   }

@@ -17,6 +17,8 @@ const EVALUATION = new RegExp(
     String.raw`(?<![\w.-])(?:let|integer|read|unset|(?:declare|typeset|local)\s+-\w*i\w*|(?:test|\[|printf)\s+-v)\s`,
     String.raw`(?<![\w.-])(?:declare|typeset|local|exit|return|shift|break|continue)\s+(?:-\w+\s+)*["']*[${MARKS}]`,
     String.raw`(?<![\w.-])printf\s[^;&|\n]*%[\d.*#+ -]*[diouxXeEfFgGaA][^;&|\n]*[${MARKS}]`,
+    // These run a file in the same shell.
+    String.raw`(?<![\w.-])(?:\.|source)\s+<\(|(?:(?:^|[;&|\n])\s*\.|(?<![\w.-])source)\s+["']*[${MARKS}]`,
   ].join('|'),
 )
 
@@ -41,7 +43,6 @@ const isHarmlessScript = (words: string[]) =>
  */
 const READERS: [names: string, isHarmless: (args: string[], hasInputFile: boolean) => boolean][] = [
   // A file that they run gets its arguments unchanged.
-  [String.raw`\.|source`, ([file]) => isFile(file)],
   [
     '(?:ba|da|z|k|mk|a|c|tc|fi|ya|po)?sh',
     ([first = '', script = '', _name, ...more]) =>
@@ -166,7 +167,8 @@ function isCommandUnsafe(words: string[]): boolean {
   const isPrinted = (index: number) => /^(?:echo|printf)$/.test(program) && index > at + 1
   return words.some((word, index) => {
     if (!HAS_MARK.test(word) || /^[<>]/.test(word)) return false
-    const isOption = /^\$?['"]*/.exec(word)![0].length === word.indexOf(OPTION)
+    // Also once it is in a variable.
+    const isOption = /^(?:\w+=)?\$?['"]*/.exec(word)![0].length === word.indexOf(OPTION)
     if (isOption && (optionsEnd < 0 || index < optionsEnd) && !isPrinted(index)) return true
     return LONGER_TEXT.test(word) && !TEXT_PROGRAMS.has(program)
   })

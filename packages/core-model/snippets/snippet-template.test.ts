@@ -123,6 +123,7 @@ test.each([
   'echo {{x}} | sudo sh 2>/dev/null',
   'echo {{x}} | \\sh',
   'source <(echo ls {{x}})',
+  'cd /srv; . {{x}}',
   'echo ls {{x}} > file; sh file',
   'value={{x}}; echo "it\'s $(eval "$value")"',
   'value={{x}}; list[value]=1',
@@ -142,6 +143,8 @@ test.each([
 
 test.each([
   ["echo 'hello {{x}}'", 'a b', "echo 'hello ''a b'''"],
+  ['find . -name {{x}} | wc -l', 'a b', "find . -name 'a b' | wc -l"],
+  ['echo `date`; cp -r {{x}} .', 'a b', "echo `date`; cp -r 'a b' ."],
   ['echo "look at {{x}}"', 'a b', `echo "look at "'a b'""`],
   ["sudo sed -i.bak -e 's/a$/b/' /srv/{{x}}", 'a b', "sudo sed -i.bak -e 's/a$/b/' /srv/'a b'"],
   ["ls {{x}} | awk -F: '{print $1}' | sort", 'a b', "ls 'a b' | awk -F: '{print $1}' | sort"],
@@ -163,6 +166,7 @@ test('a value never becomes an option', () => {
     renderSnippet(`tar cf a.tar ${word}`, {}, { NAME: '--to-command=id', shell: 'posix' })
   expect(() => render('{{$NAME}}')).toThrow('put it before a value that begins with -')
   expect(() => render('"{{$NAME}}"')).toThrow('put it before')
+  expect(() => render('.; f="{{$NAME}}"; tar cf b.tar "$f"')).toThrow('put it before')
   expect(render('./{{$NAME}}')).toContain('./')
 })
 

@@ -19,7 +19,7 @@ import {
   connectFolder,
   copyLink,
   edit,
-  importFromOthers,
+  importFrom,
   importHosts,
   manageTags,
   newGroup,
@@ -66,6 +66,17 @@ export function folderMenu(screen: Screen, { id }: Group): MenuEntry[] {
   )
 }
 
+/** Other programs and formats that hosts come from. Their names are the same in all languages. */
+const ORIGINS = [
+  ['putty_reg', 'PuTTY'],
+  ['mobaxterm', 'MobaXterm'],
+  ['securecrt', 'SecureCRT'],
+  ['csv', 'CSV'],
+  ['json', 'JSON'],
+] as const
+
+export const importMenu = (): ActionEntry[] => ORIGINS.map(([kind, name]) => entry(kind, name, () => importFrom(kind)))
+
 export function addMenu(screen: Screen, serial: ActionEntry, focusQuickConnect: () => void): MenuEntry[] {
   return [
     entry('host', t('toolbar.newHost'), () => newHost(screen)),
@@ -76,7 +87,7 @@ export function addMenu(screen: Screen, serial: ActionEntry, focusQuickConnect: 
     ),
     serial,
     entry('import', t('toolbar.importSshConfig'), () => importHosts(screen)),
-    entry('import-other', t('toolbar.importOther'), importFromOthers),
+    { id: 'import-other', label: t('toolbar.importOther'), submenu: importMenu() },
     entry('import-tailscale', t('toolbar.importTailscale'), () =>
       openDialog(screen, { kind: 'tailscale', inputs: { place: placeForNew(screen) } }),
     ),
@@ -163,6 +174,9 @@ function changeEntries(screen: Screen, hosts: readonly Host[], only: Host | unde
   })
   return offered(
     only && entry('edit', t(viewOnly ? 'menu.view' : 'menu.edit'), () => edit(screen, only)),
+    !only &&
+      !viewOnly &&
+      entry('edit', t('select.edit'), () => openDialog(screen, { kind: 'bulkEdit', inputs: { hosts } })),
     only && !viewOnly && duplicateEntry(only),
     isMovable && moveEntry(screen, hosts),
     isMovable && vaultEntry('move'),

@@ -67,7 +67,7 @@ const names = (selected?: true) =>
   page
     .getByRole('option', { selected })
     .elements()
-    .map(({ ariaLabel }) => ariaLabel)
+    .map(({ ariaLabel }) => ariaLabel?.split(',')[0])
     .join(' ')
 const tabTitles = () => tabs.listTabs().map(({ title }) => title)
 const search = page.getByRole('searchbox')
@@ -369,6 +369,7 @@ test('a failed request shows its error and can be repeated', async () => {
   main.answers['entities.list'] = () => []
   await button('Refresh').click()
   await expect.element(page.getByText('No hosts yet')).toBeVisible()
+  await expect.element(page.getByRole('textbox', { name: 'Quick connect' })).toHaveFocus()
 })
 
 test('without any hosts, the screen shows that a team waits to be accepted', async () => {

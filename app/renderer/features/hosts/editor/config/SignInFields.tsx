@@ -14,12 +14,12 @@ import { SettingFields } from './SettingFields.tsx'
 export const PortField = () => <SettingFields section="address" own={{}} />
 
 export function SignInFields() {
-  const { t } = useTranslation('hosts')
+  const { t } = useTranslation(['hosts', 'common'])
   const { form, effective, records } = useConfigEdit()
   const { username, password, identityId, keyId: ownKeyId } = form.values.config
   const identity = findIn(records.vaultId, records.identities, identityId)
   const keyId = ownKeyId === undefined ? effective.effectiveKeyId.value : ownKeyId
-  const key = keyId === null ? undefined : records.keys.get(keyId)
+  const key = findIn(records.vaultId, records.keys, keyId)
   return (
     <>
       <SettingFields
@@ -36,6 +36,7 @@ export function SignInFields() {
           ),
           keyId: (
             <IdRefField fieldKey="keyId">
+              {ownKeyId && !key && <Notice tone="warning">{t('common:field.keyMissing')}</Notice>}
               {key?.ca && <Notice tone="warning">{t('editor.caKeyWarning', { label: key.label })}</Notice>}
             </IdRefField>
           ),
