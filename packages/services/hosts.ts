@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { EntityType } from '#core-model/base'
 import type { Certificate, Identity, PersonalCredential, SshKey } from '#core-model/keys/credentials'
 import { validateHostChain } from '#core-model/records/entity-rules'
@@ -233,7 +234,7 @@ function missingJump({ label, id: hostId }: Host, reason: string): VelmarchError
 
 export function hostOf({ hosts }: ResolveSnapshot, id: string): Host {
   const host = hosts.get(id)
-  if (!host) throw new VelmarchError('NOT_FOUND', `No host ${id}`, { entityId: id, variant: 'record' })
+  if (!host) throw errorWithText('NOT_FOUND_record', { id })
   return host
 }
 

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { isDeepStrictEqual } from 'node:util'
 import type { EntityType } from '#core-model/base'
 import type { LeftBehind } from '#contract/ipc/views/sessions'
@@ -288,7 +289,7 @@ export class SessionLayer {
   }
 
   #assertOpen(): void {
-    if (this.#context.isClosed) throw new VelmarchError('CLOSED', 'Velmarch is shutting down')
+    if (this.#context.isClosed) throw errorWithText('CLOSED')
   }
 }
 

@@ -1,4 +1,6 @@
 import type { Group, Host } from '#core-model/hosts/hosts'
+import { formatAccelerator } from '../../../commands/accelerators.ts'
+import { shortcutPlatform } from '../../../commands/shortcuts.ts'
 import { showSessionsOverview } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import type { ActionEntry, MenuEntry } from '../../../kit/layers/menu-entries.ts'
@@ -103,7 +105,10 @@ export function moreMenu(screen: Screen): MenuEntry[] {
     },
     ...fileEntries(screen, screen.selected),
     entry('inventory', t('menu.inventory'), () => openDialog(screen, { kind: 'inventory', inputs: {} })),
-    { ...entry('select-all', t('toolbar.selectAll'), () => selectAllHosts(screen)), shortcut: 'Ctrl+A' },
+    {
+      ...entry('select-all', t('toolbar.selectAll'), () => selectAllHosts(screen)),
+      shortcut: formatAccelerator('CmdOrCtrl+A', shortcutPlatform()),
+    },
   ]
 }
 

@@ -1,11 +1,14 @@
 import { useTranslation } from 'react-i18next'
+import { isSharedVault } from '#core-model/records/approvals'
 import { findIn } from '#core-model/records/vault-records'
 import { Input } from '../../../../kit/controls/Input.tsx'
 import { HelpText } from '../../../../kit/display/HelpText.tsx'
 import { Notice } from '../../../../kit/display/Notice.tsx'
 import { Field } from '../../../../kit/forms/Field.tsx'
+import { useVaults } from '../../../../state/entities.ts'
 import { useConfigEdit, useConfigField } from './context.ts'
 import { IdRefField } from './IdRefField.tsx'
+import { ScalarField } from './ScalarField.tsx'
 import { SettingFields } from './SettingFields.tsx'
 
 export const PortField = () => <SettingFields section="address" own={{}} />
@@ -37,11 +40,22 @@ export function SignInFields() {
               {key?.ca && <Notice tone="warning">{t('editor.caKeyWarning', { label: key.label })}</Notice>}
             </IdRefField>
           ),
+          credentialsFromPersonal: <PersonalCredentialsField />,
         }}
       />
       {effective.credentialsFromPersonal.value && <HelpText>{t('editor.usesPersonal')}</HelpText>}
     </>
   )
+}
+
+/** Only in a vault that others use too do people need a login of their own. */
+function PersonalCredentialsField() {
+  const { effective, records } = useConfigEdit()
+  const { data: vaults } = useVaults()
+  const isShared = isSharedVault(vaults?.find(({ id }) => id === records.vaultId))
+  return isShared || effective.credentialsFromPersonal.value ? (
+    <ScalarField field={{ kind: 'boolean', key: 'credentialsFromPersonal' }} />
+  ) : null
 }
 
 function UsernameField() {
