@@ -1,6 +1,7 @@
 import { type ComponentProps, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { newRecord } from '#core-model/base'
+import { ruleMapping } from '../../format/forwards.ts'
 import { invoke } from '../../bridge.ts'
 import { FORWARD_FLAGS } from '../../format/ssh-text.ts'
 import { ChoiceCards } from '../../kit/controls/ChoiceCards.tsx'
@@ -29,7 +30,6 @@ import {
   ruleFieldsFromDraft,
   validateRuleForm,
 } from '../../validation/forward-rule.ts'
-import { ruleMapping } from './present.ts'
 import type { Host, Rule } from './rows.ts'
 
 export interface RuleEditorProps {

@@ -1,6 +1,5 @@
 import type { TFunction } from 'i18next'
 import type { FwdStatus } from '#contract/ipc/views/forwards'
-import { bracketAddress } from '#core-model/hosts/host-address'
 import type { StateTone } from '../../kit/display/StateDot.tsx'
 import { type RuleFields, forwardBrowserUrl } from '../../validation/forward-rule.ts'
 
@@ -49,21 +48,6 @@ export function problemText(
 
 export const ruleName = (t: T, { label, kind }: Pick<RuleFields, 'label' | 'kind'>): string =>
   label || t(`kind.${kind}`)
-
-const shownAddress = (address: string): string => (address === '127.0.0.1' || address === '::1' ? 'localhost' : address)
-
-export const listeningEnd = (t: T, rule: RuleFields, hostName: string | undefined): string =>
-  rule.kind === 'remote'
-    ? `${hostName ?? t('unknownHost')}:${rule.bindPort}`
-    : `${bracketAddress(shownAddress(rule.bindAddress))}:${rule.bindPort}`
-
-export const destination = ({ destHost = '', destPort }: RuleFields): string =>
-  `${bracketAddress(shownAddress(destHost))}:${destPort ?? ''}`
-
-export function ruleMapping(t: T, rule: RuleFields, hostName: string | undefined): string {
-  const host = hostName ?? t('unknownHost')
-  return t(`mapping.${rule.kind}`, { bind: listeningEnd(t, rule, hostName), dest: destination(rule), host })
-}
 
 export function startsLine(t: T, { autoStart }: RuleFields, hostName: string | undefined): string | undefined {
   if (autoStart === 'none') return undefined

@@ -1,11 +1,15 @@
+import type { TFunction } from 'i18next'
 import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { FwdStatus } from '#contract/ipc/views/forwards'
 import type { TabColorName } from '#core-model/appearance/appearance'
+import { faultText } from '#core-model/connect/connect-fault'
 import type { SessionProtocol } from '#core-model/connect/session-request'
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { effectiveTabColor, hostTabColor } from '#core-model/hosts/tab-color'
 import { isForeign } from '#core-model/records/vault-records'
-import { errorText } from '../../format/connect.ts'
+import { errorText, translateConnect } from '../../format/connect.ts'
+import { listeningEnd, ruleMapping } from '../../format/forwards.ts'
 import { byId, useGroups, useHosts } from '../../state/entities.ts'
 import { useEntities } from '../../state/queries.ts'
 import type { RuleFields } from '../../validation/forward-rule.ts'
@@ -22,6 +26,7 @@ export const useHostsById = () => byId(useHosts().data)
 
 /** Everything that is open in this window, and the running forwards. */
 export function useSessionRows(): SessionRow[] {
+  const { t } = useTranslation('forwarding')
   const tabs = useTabsStore((workspace) => workspace.tabs)
   const panes = useTabsStore((workspace) => workspace.panes)
   const statuses = useWorkspaceStatus((status) => status.panes)
@@ -37,8 +42,8 @@ export function useSessionRows(): SessionRow[] {
     const sharedSessionIds = new Set(Object.values(shares).flatMap(({ sessionId }) => sessionId ?? []))
     const ownRules = rules?.filter(({ vaultId, hostId }) => !isForeign(vaultId, hosts, hostId)) ?? []
     const things = { tabs, panes, statuses, fileConnections, sharedSessionIds, rules: ownRules, forwards }
-    return buildSessionRows({ ...things, hostLabel, hostColor })
-  }, [tabs, panes, statuses, fileConnections, shares, rules, forwards, hosts, groups])
+    return buildSessionRows({ ...things, t, hostLabel, hostColor })
+  }, [tabs, panes, statuses, fileConnections, shares, rules, forwards, hosts, groups, t])
 }
 
 export type RowState = 'connecting' | 'connected' | 'reconnecting' | 'failed' | 'closed'
@@ -66,6 +71,7 @@ export interface SessionRow extends SessionRef {
 type Rule = RuleFields & { id: string }
 
 interface SessionRowsInput {
+  t: TFunction<'forwarding'>
   tabs: readonly Tab[]
   panes: Panes
   statuses: Record<string, PaneStatus>
@@ -125,17 +131,23 @@ function paneRow(pane: TerminalPane | SftpPane, tab: Tab, input: SessionRowsInpu
     state,
     isWaiting: dot === 'awaiting',
     detail: status?.cwd,
-    error: state === 'failed' ? status?.error?.message : undefined,
+    error: status && state === 'failed' ? failureOf(status) : undefined,
     isShared: sharedSessionIds.has(sessionId ?? ''),
     connectedAt: state === 'connected' ? status?.connectedAt : undefined,
   }
 }
 
-function forwardRow(rule: Rule, { forwards, hostLabel }: SessionRowsInput): SessionRow | undefined {
+/** In the language of the window now, which may have changed since the failure. */
+const failureOf = ({ error }: PaneStatus): string | undefined =>
+  error?.fault ? faultText(error.fault, translateConnect) : error?.message
+
+function forwardRow(rule: Rule, { t, forwards, hostLabel }: SessionRowsInput): SessionRow | undefined {
   const status = forwards[rule.id]
   if (!status || status.state === 'stopped') return undefined
   const { id: ruleId, hostId, bindAddress, bindPort, destHost = '', destPort = '' } = rule
-  const bind = `${bracketAddress(bindAddress)}:${bindPort}`
+  const host = hostLabel(hostId)
+  // A remote forward listens on its host, so that the address alone would name a port of this computer.
+  const bind = rule.kind === 'remote' ? listeningEnd(t, rule, host) : `${bracketAddress(bindAddress)}:${bindPort}`
   const route = rule.kind === 'dynamic' ? bind : `${bind} → ${bracketAddress(destHost)}:${destPort}`
   return {
     key: `fwd:${ruleId}`,
@@ -149,7 +161,7 @@ function forwardRow(rule: Rule, { forwards, hostLabel }: SessionRowsInput): Sess
     isWaiting: status.state === 'needs-input' || status.state === 'needs-approval',
     color: null,
     tabPanes: 1,
-    detail: [route, hostLabel(hostId)].filter(Boolean).join(' · '),
+    detail: ruleMapping(t, rule, host),
     error: status.error && errorText(status.error),
   }
 }

@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { newId } from '#core-model/ids'
 import { seriousFindings } from '../../../../test/window/axe.ts'
-import { vaultWith } from '../../../../test/profile/records.ts'
+import { hostIn, vaultWith } from '../../../../test/profile/records.ts'
 import { QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
 import { showSessionsOverview } from '../../frame/navigation.ts'
+import { applyLanguageChoice } from '../../i18n/i18n.ts'
 import { markOutput } from '../../workspace/status.ts'
 import { activeTab } from '../../workspace/tabs-store.ts'
 import './index.ts'
@@ -90,6 +91,38 @@ test.each([
   await expect.poll(signs).toEqual([sign, sign])
   showSessionsOverview()
   await expect.poll(signs).toEqual([sign, sign])
+})
+
+test.each([
+  [{ kind: 'remote', destHost: 'localhost', destPort: 3000 }, 'web:8080 → localhost:3000 via this computer'],
+  [{ kind: 'dynamic' }, 'localhost:8080 → SOCKS proxy via web'],
+] as const)('a forward says where it listens and leads (%j)', async (fields, text) => {
+  const host = hostIn(vaultWith('owner'), { label: 'web' })
+  const rule = { ...record(), ...fields, type: 'port_forward_rule', label: 'Hook', vaultId: host.vaultId } as const
+  const more = { hostId: host.id, bindAddress: '127.0.0.1', bindPort: 8080, autoStart: 'none' } as const
+  await openWorkspace({
+    'entities.list': ({ type }) =>
+      type === 'port_forward_rule' ? [{ ...rule, ...more }] : type === 'host' ? [{ ...record(), ...host }] : [],
+    'fwd.status': () => [{ ruleId: rule.id, state: 'active', activeConnections: 0 }],
+  })
+  showSessionsOverview()
+  await expect.element(page.getByText(text)).toBeVisible()
+})
+
+test('failures are told in the language of the window, also those from before it was changed', async () => {
+  const { main, open } = await openWorkspace()
+  await open()
+  const details = { fault: { kind: 'DNS_FAILED', host: 'web', address: 'web.test' } }
+  main.emit('session.state', {
+    sessionId: 's1',
+    state: 'error',
+    error: { code: 1, kind: 'DNS_FAILED', message: '', details },
+  })
+  showSessionsOverview()
+  await expect.element(page.getByText('Failed: The name web.test could not be found.')).toBeVisible()
+  onTestFinished(() => applyLanguageChoice('en'))
+  await applyLanguageChoice('de')
+  await expect.element(page.getByText('Fehlgeschlagen: Der Name web.test')).toBeVisible()
 })
 
 test('the history can be searched, reconnects, and is cleared only after a confirmation', async () => {
