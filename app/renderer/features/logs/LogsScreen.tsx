@@ -333,14 +333,14 @@ interface LogDetailProps {
 }
 
 function LogDetail({ log, readOnly, actions, onBack, children }: LogDetailProps) {
-  const { t } = useTranslation('sessions')
+  const { t } = useTranslation(['sessions', 'logs'])
   const { protocol, startedAt, endedAt, byteLength, deviceName, comment } = log
   const name = logName(log)
   const facts = [
     formatDate(startedAt, DATE_AND_TIME),
     formatDuration(startedAt, endedAt),
     formatBytes(byteLength),
-    deviceName,
+    deviceName && t('logs:device', { name: deviceName }),
   ]
   useEffect(() => () => forgetKept(log.id), [log.id])
   return (
