@@ -7,8 +7,12 @@ import type { Entity } from '#core-model/records/entities'
 import { hostIn, tagIn } from '../../../test/profile/records.ts'
 import { signInAgain } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { crypto } from '../../../test/profile/profile.ts'
 import { type Device, deviceOf, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
+import { joinLocalVaults } from '../account/join.ts'
+import { detachAccount } from './detach.ts'
+import { createSyncEngine } from './sync-engine.ts'
 
 const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updatedAt: Date.now() })
 const hosts = async ({ store }: Device) =>
@@ -278,6 +282,35 @@ test.each(['older', 'newer'])(
     await (age === 'newer' ? beforeDeletion : beforeAll)()
     await sync(second, first, second, first)
     for (const device of [first, second]) expect(await hosts(device)).toEqual([])
+  },
+)
+
+test.each(['new', 'edited'])(
+  'a %s host that was sent without an answer, and deleted after a sign-out, does not return with the next sign-in',
+  async (state) => {
+    const all = await twoDevices()
+    const { server, first, second, vault } = all
+    const host = hostIn(vault, { label: 'web', notes: 'old' })
+    await first.store.putItem(host)
+    if (state === 'edited') {
+      await sync(first, second)
+      await edit(first, { ...host, notes: 'new' })
+    }
+    const stop = loseAnswers(all)
+    await first.engine.syncNow()
+    stop()
+    await sync(second)
+    first.engine.dispose()
+    await detachAccount(first.store)
+    await first.store.deleteItem(host.id)
+
+    const { store, session, api, settings } = first
+    const engine = createSyncEngine({ store, session, api, crypto, settings: () => settings })
+    await engine.refreshVaults()
+    await joinLocalVaults(store)
+    const again = { ...first, engine }
+    await sync(again, second, again, second)
+    for (const device of [again, second]) expect(await hosts(device)).toEqual([])
   },
 )
 

@@ -3,12 +3,13 @@ import type { Entity } from '#core-model/records/entities'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from './context.ts'
-import { type Deletion, type Mark, markOf, relationOf, type Version, versionAfter } from './versions.ts'
+import { type Deletion, type Mark, markOf, relationOf, type Version, versionAfter, withSent } from './versions.ts'
 
 type Item = Readonly<Pick<Entity, 'id' | 'vaultId'>>
 type Shard = Record<string, Mark>
 
 const BACKFILLED = 'sync.highWater.backfilled'
+const UNANSWERED = 'sync.unanswered'
 
 /**
  * The marks of all items. They are never deleted, so they are split into 256 stored values by the last two digits of
@@ -37,6 +38,18 @@ export class Marks {
   /** Called when a version was sent that follows the noted one, and may or may not have arrived. */
   async noteSent(item: Item, version: Version): Promise<void> {
     await this.note(item, versionAfter(await this.of(item), version))
+  }
+
+  /**
+   * Called before deletions are sent. They must name what was sent before this device left an account or a folder: others
+   * may have it, even if there was no answer.
+   */
+  async noteUnanswered(items: readonly Item[]): Promise<void> {
+    const unanswered = await unansweredVersions(this.#store)
+    for (const item of items) {
+      const sent = unanswered[item.id]
+      if (sent) this.#set(await this.#shardOf(item.id), item.id, withSent(await this.of(item), sent, item.vaultId))
+    }
   }
 
   /** Called when the item is deleted, here or elsewhere. */
@@ -71,7 +84,9 @@ export class Marks {
    * nobody has heard of the deletion.
    */
   async moveVault(from: string, to: string): Promise<void> {
-    for (const { id } of await this.#store.listSynced(from, { deleted: true })) await this.remove({ id, vaultId: from })
+    const deleted = (await this.#store.listSynced(from, { deleted: true })).map(({ id }) => ({ id, vaultId: from }))
+    await this.noteUnanswered(deleted)
+    for (const item of deleted) await this.remove(item)
     for (let number = 0; number < 256; number++) {
       const shard = await this.#shardOf(number.toString(16).padStart(2, '0'))
       for (const [itemId, mark] of Object.entries(shard))
@@ -103,6 +118,15 @@ export class Marks {
     return shard
   }
 }
+
+/** Called when this device leaves an account or a folder that has not answered yet. */
+export async function keepUnanswered(store: Store, versions: Readonly<Record<string, Version>>): Promise<void> {
+  if (Object.keys(versions).length > 0)
+    await store.meta.set(UNANSWERED, { ...(await unansweredVersions(store)), ...versions })
+}
+
+const unansweredVersions = async (store: Store): Promise<Record<string, Version>> =>
+  Object(await store.meta.get(UNANSWERED))
 
 /** Creates marks, once, for items that were stored by an older version of the application. */
 export async function backfillMarks({ store, write }: EngineContext): Promise<void> {

@@ -175,6 +175,12 @@ export const versionAfter = (known: Mark | undefined, version: Version): Version
   past: known ? pastWith(known).filter((stamp) => !isSame(stamp, stampOf(version))) : [],
 })
 
+/** The mark of somebody who has also sent this version, and does not know whether it has arrived. */
+export function withSent(known: Mark | undefined, sent: Version, vaultId?: string): Mark {
+  if (!known || (known.seq ?? 0) < (sent.seq ?? 0)) return markOf(versionAfter(known, sent), vaultId)
+  return { ...known, past: joinPasts(known.past ?? [], [stampOf(sent)]) }
+}
+
 const pastWith = ({ at, seq = 0, past = [] }: Mark): Stamp[] => [[seq, at] as Stamp, ...past].slice(0, PAST_MAX)
 const joinPasts = (one: readonly Stamp[], other: readonly Stamp[]): Stamp[] =>
   [...one, ...other.filter((stamp) => !one.some((known) => isSame(known, stamp)))]
