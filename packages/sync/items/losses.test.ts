@@ -289,7 +289,7 @@ test.each(['new', 'edited'])(
   'a %s host that was sent without an answer, and deleted after a sign-out, does not return with the next sign-in',
   async (state) => {
     const all = await twoDevices()
-    const { server, first, second, vault } = all
+    const { first, second, vault } = all
     const host = hostIn(vault, { label: 'web', notes: 'old' })
     await first.store.putItem(host)
     if (state === 'edited') {
@@ -367,6 +367,15 @@ test('edits of different fields are merged, although the answer to the last push
   await edit(second, { ...host, notes: 'sent', label: 'renamed' })
   await sync(second, first, second)
   for (const device of [first, second]) expect(await hosts(device)).toEqual(['renamed: sent and edited'])
+})
+
+test('of two different first versions with the same time, neither is lost', async () => {
+  const { first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { label: 'web', notes: 'one' })
+  await first.store.putItem(host)
+  await second.store.putItem({ ...host, notes: 'other' })
+  await sync(first, second, first)
+  for (const device of [first, second]) expect(await hosts(device)).toEqual(['web (conflict): other', 'web: one'])
 })
 
 test('of two different versions with the same number and time, neither is lost', async () => {
