@@ -21,7 +21,7 @@ import {
 import { keepUnanswered, Marks } from './marks.ts'
 import { addError } from './report.ts'
 import type { SentChange } from './settle.ts'
-import { type Deletion, nextDeletion, nextVersion } from './versions.ts'
+import { type Deletion, nextDeletion } from './versions.ts'
 import { encodeItem, encodeReplacement, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
@@ -278,7 +278,7 @@ async function prepare(
 
   const whole = await store.getWhole(id)
   if (!whole) return { row, isGone: true }
-  const { seq, past: versions } = nextVersion(item, await marks.of(item), changeId)
+  const { seq, past: versions } = await marks.next(item, changeId)
   // Which of two versions of a history entry survives does not matter, and popular commands have thousands.
   const past = isHistoryType(type) ? [] : versions
   const entity = { ...whole.entity, seq, ...(session.userId && { updatedBy: session.userId }) }

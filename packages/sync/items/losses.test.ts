@@ -285,9 +285,13 @@ test.each(['older', 'newer'])(
   },
 )
 
-test.each(['new', 'edited'])(
-  'a %s host that was sent without an answer, and deleted after a sign-out, does not return with the next sign-in',
-  async (state) => {
+test.each([
+  ['new', 'here'],
+  ['edited', 'here'],
+  ['edited', 'elsewhere'],
+])(
+  'a host that was %s and sent without an answer, and deleted %s after a sign-out, does not return with the next sign-in',
+  async (state, place) => {
     const all = await twoDevices()
     const { first, second, vault } = all
     const host = hostIn(vault, { label: 'web', notes: 'old' })
@@ -302,7 +306,8 @@ test.each(['new', 'edited'])(
     await sync(second)
     first.engine.dispose()
     await detachAccount(first.store)
-    await first.store.deleteItem(host.id)
+    await (place === 'here' ? first : second).store.deleteItem(host.id)
+    await sync(second)
 
     const { store, session, api, settings } = first
     const engine = createSyncEngine({ store, session, api, crypto, settings: () => settings })

@@ -3,7 +3,16 @@ import type { Entity } from '#core-model/records/entities'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from './context.ts'
-import { type Deletion, type Mark, markOf, relationOf, type Version, versionAfter, withSent } from './versions.ts'
+import {
+  type Deletion,
+  type Mark,
+  markOf,
+  nextVersion,
+  relationOf,
+  type Version,
+  versionAfter,
+  withSent,
+} from './versions.ts'
 
 type Item = Readonly<Pick<Entity, 'id' | 'vaultId'>>
 type Shard = Record<string, Mark>
@@ -20,6 +29,7 @@ export class Marks {
   readonly #store: Store
   readonly #shards = new Map<string, Shard>()
   readonly #changed = new Set<string>()
+  #unanswered: Readonly<Record<string, Version>> | undefined
 
   constructor(store: Store) {
     this.#store = store
@@ -41,13 +51,21 @@ export class Marks {
   }
 
   /**
-   * Called before deletions are sent. They must name what was sent before this device left an account or a folder: others
-   * may have it, even if there was no answer.
+   * The version to send. It follows what was sent before this device left an account or a folder: others may have that,
+   * even if there was no answer.
    */
+  async next(item: Item & Version, changeId: string): Promise<ReturnType<typeof nextVersion>> {
+    const [known, sent] = [await this.of(item), await this.#unansweredOf(item)]
+    if (!sent) return nextVersion(item, known, changeId)
+    const isSent = sent.updatedAt === item.updatedAt
+    const version = isSent ? { ...item, seq: Math.max(item.seq ?? 0, sent.seq ?? 0) } : item
+    return nextVersion(version, withSent(known, sent), changeId)
+  }
+
+  /** Called before deletions are sent, which follow the same. */
   async noteUnanswered(items: readonly Item[]): Promise<void> {
-    const unanswered = await unansweredVersions(this.#store)
     for (const item of items) {
-      const sent = unanswered[item.id]
+      const sent = await this.#unansweredOf(item)
       if (sent) this.#set(await this.#shardOf(item.id), item.id, withSent(await this.of(item), sent, item.vaultId))
     }
   }
@@ -98,6 +116,11 @@ export class Marks {
   async save(): Promise<void> {
     for (const key of this.#changed) await this.#store.meta.set(key, this.#shards.get(key))
     this.#changed.clear()
+  }
+
+  async #unansweredOf({ id }: Item): Promise<Version | undefined> {
+    this.#unanswered ??= await unansweredVersions(this.#store)
+    return this.#unanswered[id]
   }
 
   #set(shard: Shard, itemId: string, mark: Mark): void {
