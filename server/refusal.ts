@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { VelmarchError } from '#core-model/errors'
 
 /** All error codes of the server, with their HTTP status. Clients act on the code, proxies and logs on the status. */
@@ -59,6 +60,15 @@ export class Refusal extends VelmarchError {
   }
 }
 
+/** Like `refuse`, with a text that people read in their language. */
+export function refuseWithText(...text: Parameters<typeof errorWithText>): never {
+  const { code, message, details } = errorWithText(...text)
+  if (!isRefusalCode(code)) throw new Error(`${code} has no HTTP status`)
+  refuse(code, message, { ...Object(details) })
+}
+
 export function refuse(code: RefusalCode, message: string, details?: Record<string, unknown>): never {
   throw new Refusal(code, message, details)
 }
+
+const isRefusalCode = (code: string): code is RefusalCode => Object.hasOwn(STATUS, code)

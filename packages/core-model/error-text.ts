@@ -1,6 +1,6 @@
 import { faultOf, faultText } from './connect/connect-fault.ts'
 import { CONNECT_TEXT, type ConnectTextKey } from './connect/connect-text.ts'
-import { VelmarchError } from './errors.ts'
+import { messageOf, VelmarchError } from './errors.ts'
 import { interpolate } from './i18n/messages.ts'
 import { shownName } from './text/shown-name.ts'
 
@@ -9,67 +9,191 @@ import { shownName } from './text/shown-name.ts'
  * connection have theirs in `CONNECT_TEXT`.
  */
 export const ERROR_TEXT = {
+  ACCOUNT_DELETED: 'The account was deleted',
+  AI_BAD_RESPONSE_long: 'The answer of the AI provider is too long to be one. It was discarded.',
+  AI_BAD_RESPONSE_other:
+    'Something answered at {{url}}, but not like this kind of AI provider. Check the base URL and the provider type.',
+  AI_DISABLED_team: '{{team}} allows no AI assistance with its data.',
+  AI_EMPTY_RESPONSE: 'The model gave an empty answer. Try again.',
+  AI_NOT_CONFIGURED_credentials:
+    'The address of the AI provider holds a user name or a password. Take it out in Settings › AI.',
+  AI_NOT_CONFIGURED_insecure:
+    'The address of the AI provider must begin with https://, unless it is on this computer or a private network.',
+  AI_NOT_CONFIGURED_invalid: 'The address of the AI provider is not valid. Correct it in Settings › AI.',
+  AI_NOT_CONFIGURED_model: 'No model has been chosen yet. Choose one in Settings › AI.',
+  AI_NOT_CONFIGURED_server:
+    'The AI provider is the Velmarch server that you log in to, and you are not logged in. Log in, or choose another provider in Settings › AI.',
+  AI_NOT_CONFIGURED_team: '{{team}} has not approved this AI provider for its data.',
+  AI_NOT_CONFIGURED_url: 'The AI provider has no address yet. Enter it in Settings › AI.',
+  AI_PREVIEW_STALE:
+    'What would be sent changed after the preview (a saved secret changed). Nothing was sent: look at the preview again.',
+  AI_REDIRECTED:
+    '{{asked}} redirects to {{target}}. Redirects are not followed, because the API key would be sent along. If that address is right, enter it in Settings › AI.',
+  AI_REDIRECTED_elsewhere: 'The answer came from another address ({{host}}) and was discarded.',
+  AI_REQUEST_FAILED: 'The AI provider refused the request (HTTP {{status}}).',
+  AI_REQUEST_FAILED_said: 'The AI provider refused the request (HTTP {{status}}): {{said}}',
+  AI_TIMEOUT: 'The AI provider did not answer within {{seconds}} seconds.',
+  AI_TRUNCATED: 'The answer was cut off before the model finished, so it is not complete. Ask for something shorter.',
+  AI_UNREACHABLE_at: 'Could not reach {{url}}: {{reason}}',
+  AI_UNREACHABLE_loopback:
+    'Could not reach {{url}}: nothing on this computer accepted the connection. Check that the model server is started, and its port.',
+  AI_UNREACHABLE_wsl:
+    'Could not reach {{url}}: Velmarch runs inside WSL, where localhost does not reach a server on Windows unless mirrored networking is on.',
   APP_TOO_OLD: 'This team requires a newer version of Velmarch. Update the app, then try again.',
   CHAIN_CYCLE: 'A host cannot be its own jump host, and none can be used twice.',
   CHAIN_MISSING: 'A jump host is missing. Choose the jump hosts again.',
   CLOCK_AHEAD: "This computer's clock is more than a day ahead. Check it, then try again.",
+  CLOSED: 'Velmarch is shutting down',
   COMMAND_LOST: 'The connection ended while the command was running. It may have gone on.',
   COMMAND_SIGNAL: 'The command was ended by the signal {{signal}}.',
   COMMAND_STOPPED: 'Stopped before its end',
   COMMAND_STOPPED_PARTLY: 'Only a part of the command could be stopped. The rest went on to its end.',
+  CONFLICT_address: 'There is an account with this email address already',
+  CONFLICT_folderSync: 'Folder sync is already on',
+  CONFLICT_folderVault: 'This folder holds a vault this device has from an account',
+  CONFLICT_handle: 'Somebody has or had this handle',
+  CONFLICT_member: 'They are in the team already',
   CONFLICT_move: 'What was moved has been changed since. Move it back instead.',
+  CONFLICT_ownsTeams: 'Hand over or delete the teams that the account owns first',
   CONFLICT_undo: 'This has been changed since, so there is nothing to undo.',
   CROSS_VAULT_REF: 'This item refers to something in another vault.',
+  CRYPTO_BAD_INVITE: 'Invalid share link',
+  DEVICE_REVOKED: 'This device was removed from the account',
   ENOSPC: 'No space left on the disk',
   FILE_CHANGED: '{{path}} has changed since the copy began. Copy it again.',
+  FILE_CHANGED_onHost: '{{path}} has changed on the host',
+  FILE_TOO_LARGE_edit: 'Files over {{mib}} MiB cannot be edited in place',
+  FOLDER_SYNC_EXISTS: 'This folder already has folder sync: join it',
+  FOLDER_SYNC_SIGNED_IN: 'Folder sync is for a device without an account',
+  FORBIDDEN_invitation: 'This invitation is for another email address, was used, or has expired',
+  FORBIDDEN_inviteOnly: 'This server takes only people with the link of an invitation to their email address',
   FORBIDDEN_privateKeys: 'You have view access to this vault, so its private keys cannot be exported',
   FORBIDDEN_proxyCommand:
     '{{host}} is reached by a ProxyCommand of ~/.ssh/config, which only that file can hold. A copy would lead to another machine.',
   FWD_BIND_DENIED_EACCES: 'This device does not let Velmarch listen on port {{port}}. Choose one above 1023.',
   FWD_BIND_DENIED_EADDRNOTAVAIL: 'This device has no address {{host}} to listen on.',
   FWD_BIND_IN_USE: 'Port {{port}} is already in use',
+  FWD_NEEDS_APPROVAL: 'Approve this port forwarding rule on this device before it starts.',
   FWD_REMOTE_REFUSED: 'The server refused to listen on {{host}}:{{port}}',
+  FWD_RULE_CHANGED: 'This port forwarding rule changed after it was shown. Review it again.',
   GROUP_CYCLE: 'A folder cannot be moved into itself or a folder inside it.',
+  HOSTKEY_REJECTED_caRoot: "The CA's root does not have this fingerprint",
   HOST_NAME_AMBIGUOUS:
     'Several saved hosts are called “{{name}}”, and lead to different machines. Choose one in the list of hosts.',
   HOST_NAME_IN_CONFIG:
     '“{{name}}” is a saved host, but your ssh config gives this name to another machine. Choose the host in the list, or type the address.',
+  IMPORT_binary: 'This is not a text file; nothing imported',
+  IMPORT_chainLength: "Host '{{host}}' ProxyJump chain longer than {{max}} hops; truncated",
   IMPORT_columns: 'Columns that are not imported: {{names}}',
+  IMPORT_csvColumns: "CSV header has no mapping for the required 'label'/'address' columns",
+  IMPORT_csvCutOff: 'The file ends inside a quoted cell; this row is not imported',
+  IMPORT_csvRow: 'A row needs a label and an address; skipped',
+  IMPORT_cutOff: 'The file is cut off; hosts may be missing',
   IMPORT_duplicate: "Duplicate Host '{{host}}'; the blocks are merged and the first value of each setting is kept",
+  IMPORT_empty: 'No hosts of this format were found',
+  IMPORT_entry: "'{{name}}' has an unknown format; skipped",
+  IMPORT_field: "Invalid {{field}} for '{{name}}' (ignored)",
   IMPORT_ignored: '{{name}} is ignored (not imported)',
   IMPORT_include: "Include '{{pattern}}' matched no files",
+  IMPORT_includeDepth: 'Include recursion exceeds depth {{depth}}; skipped',
+  IMPORT_included: "Host '{{host}}' is imported, though its file is included only for other hosts",
+  IMPORT_invalid: "'{{name}}' not imported: invalid value for {{field}}",
+  IMPORT_json: 'Invalid JSON: {{reason}}',
+  IMPORT_jsonEntry: 'Skipped a JSON entry without an address',
   IMPORT_keyFile: "IdentityFile '{{path}}' for host '{{host}}' could not be read",
+  IMPORT_keyFileOf: "Key file '{{path}}' for '{{name}}' could not be read",
   IMPORT_keyFiles: "Host '{{host}}' has multiple IdentityFile directives; only the first is imported",
+  IMPORT_keyNotChosen: 'not selected',
   IMPORT_keyPassphrase: 'The key {{path}} needs its passphrase. Import it in the Keychain.',
+  IMPORT_keyRefused: 'Key file not imported: {{reason}}',
+  IMPORT_knownHosts: 'Malformed known_hosts line',
+  IMPORT_linked: 'Host "{{host}}" not replaced: it is linked to ~/.ssh/config',
+  IMPORT_lostHop: 'A jump host of "{{host}}" was not imported',
   IMPORT_lostWay:
     '{{host}} is reached through “{{way}}”, which cannot be imported. It connects nowhere until you have chosen its jump hosts or proxy.',
   IMPORT_match: '1 Match block is not supported and ignored; hosts may be missing settings from it',
   IMPORT_matches: '{{blocks}} Match blocks are not supported and ignored; hosts may be missing settings from them',
+  IMPORT_maxGroups: 'Only {{levels}} levels and {{max}} groups are imported',
+  IMPORT_maxHosts: 'Import truncated at {{max}} hosts',
+  IMPORT_maxKeys: 'Import truncated at {{max}} host keys',
+  IMPORT_maxRules: 'Import truncated at {{max}} forwarding rules',
+  IMPORT_maxWarnings: 'Only the first {{max}} warnings are listed',
+  IMPORT_noHost: "Session '{{name}}' has no host; skipped",
+  IMPORT_noSessions: "SecureCRT XML export has no 'Sessions' key; nothing imported",
+  IMPORT_notWritten: "'{{name}}' not imported: {{reason}}",
+  IMPORT_port: "Invalid port '{{port}}' for host '{{host}}'; defaulting to {{usual}}",
+  IMPORT_protocol: "Session '{{name}}' uses {{protocol}}, not SSH; imported using SSH defaults",
+  IMPORT_publicKey: 'Invalid public key for {{host}}',
+  IMPORT_savedPassword: "Session '{{name}}' has a saved password; it is encrypted by SecureCRT and was not imported",
+  IMPORT_serial: "Session '{{name}}' is a serial line, not a host; skipped",
+  IMPORT_sessionCutOff: "Session '{{name}}' is cut off; skipped",
   IMPORT_settings: 'Settings that are not imported: {{names}}',
+  IMPORT_unknownProtocol: "Unknown protocol '{{protocol}}' for host '{{host}}' (ignored)",
+  IMPORT_unread: 'Not read: {{path}} is a network or device path, which an import never opens',
+  IMPORT_unsupported: "{{name}} '{{value}}' is not supported; ignored",
   IMPORT_wildcards:
     "Host pattern '{{pattern}}' contains wildcards; it is not imported as a host, its settings are applied to the hosts it matches",
+  INVALID_CREDENTIALS_login: 'Wrong email address or password',
+  INVALID_CREDENTIALS_recoveryKey: 'Wrong recovery key',
+  LIMIT_profiles: 'At most {{max}} profiles',
+  LOCAL_ONLY: 'There is no account on this device',
+  LOCKED: 'Velmarch is locked',
+  LOCKED_account: 'Enter the password of your account first',
+  MEMBER_KEY_CHANGED: 'Their safety number has changed. Compare it once more before you go on.',
   MEMBER_NOT_VERIFIED: 'Verify their safety number first: a role that signs changes goes only to verified people.',
+  NETWORK_cut:
+    'The connection to {{host}} was cut before it had answered. It may have done what you asked for: try again.',
+  NETWORK_dns: 'There is no server named {{host}}, or this computer is offline.',
+  NETWORK_expired: 'The certificate of {{host}} has expired.',
+  NETWORK_noHttps: 'There is no secure connection (https) at {{host}}.',
+  NETWORK_otherName: 'The certificate of {{host}} belongs to another name.',
+  NETWORK_unanswered: 'No Velmarch server answers at {{origin}}.',
+  NETWORK_unavailable: 'The server at {{host}} is not available now (HTTP {{status}}).',
+  NETWORK_untrusted: 'This computer does not trust the certificate of {{host}}.',
   NOT_A_FILE: '{{path}} is not a file on this host',
   NOT_CONNECTED_closed: 'The host this transfer used is not connected. Open its files (SFTP) and try again.',
   NOT_CONNECTED_elsewhere: 'The host now leads to another machine or account than this transfer did. Start a new copy.',
+  NOT_CONNECTED_files: 'The files of this host are no longer open. Open them (SFTP) and try again.',
   NOT_CONNECTED_notOpen:
     'No files are open on the machine that this one came from. Once you open them (SFTP), you are asked again.',
+  NOT_CONNECTED_session: 'The session is not connected',
+  NOT_FOUND_forwardHost:
+    'The host of the port forwarding rule “{{rule}}” is missing in its vault. Choose another host.',
+  NOT_FOUND_invite: 'This invite is not for this account, was used, or has expired',
+  NOT_FOUND_noFolderSync: 'This folder has no folder sync to join',
   NOT_FOUND_record: 'This item no longer exists.',
+  NOT_FOUND_session: 'This session is closed.',
+  NOT_FOUND_snapshot: 'That snapshot is no longer there',
+  NOT_FOUND_terminal: 'That terminal is not connected',
   NOT_FOUND_undo: 'This can no longer be undone.',
+  NOT_SIGNED_IN: 'You are not logged in to an account',
+  NOT_SIGNED_IN_share: 'Log in to a Velmarch server to share sessions',
+  PASSKEY_INVALID: 'The passkey was not accepted',
+  PASSKEY_TIMEOUT: 'The passkey request was not completed in time',
   PERMISSION_DENIED_pin: 'Current PIN is incorrect',
   PERMISSION_DENIED_viewOnly: 'The vault “{{vault}}” is view-only.',
   POLICY_LOCKED_appLock: 'A team policy requires the app lock.',
+  POLICY_LOCKED_ca: "A team policy keeps this team's certificate authority to the team's own keys",
   POLICY_LOCKED_copyOut: '{{team}} keeps its items in the team',
   POLICY_LOCKED_inTeam: 'A team policy keeps this team’s items in the team',
   POLICY_LOCKED_keysOnly: '{{team}} logs in to its hosts with keys only',
   POLICY_LOCKED_localShell: 'A team policy turns local terminals off on this device.',
+  POLICY_LOCKED_loopback: 'A team policy lets this forward listen on this computer only (127.0.0.1)',
   POLICY_LOCKED_plaintext: '{{team}} blocks exports without encryption',
   POLICY_LOCKED_privateKeys: '{{team}} keeps its private keys in the team',
   POLICY_LOCKED_setting: "A team policy manages this setting, so it can't be changed here.",
+  POLICY_LOCKED_share: 'A team policy turns sharing off for this host',
+  POLICY_LOCKED_shareHours: 'A team policy limits a share to {{hours}} hours',
   POLICY_LOCKED_team: 'The policy of a team does not allow this.',
   POLICY_UNAVAILABLE:
     "This team's policy can't be read on this device right now, so this is refused. Log in and sync, then try again.",
+  PREVIEW_NOT_FOUND: 'This preview has expired. Choose the file again.',
+  PROFILE_UNAVAILABLE: 'Velmarch could not open its data',
+  RATE_LIMITED: 'Too many attempts. Try again later.',
   REPORT_TOO_LARGE: 'This report is too large for a PDF. Export it as CSV instead.',
+  RESTORE_foreign: '{{count}} items of team vaults not on this device were not restored (they stay in their team)',
+  RESTORE_refused: '{{name}} not restored: {{reason}}',
+  RESTORE_unreadable: '{{name}} not restored: it cannot be read',
   SFTP_EXISTS: 'The name exists already: {{path}}',
   SFTP_EXISTS_folder: 'A folder is not replaced by a file: {{path}}',
   SFTP_EXISTS_link: 'A file is not replaced by a link to itself: {{path}}',
@@ -81,12 +205,19 @@ export const ERROR_TEXT = {
   SFTP_NO_SUCH_FILE: 'No such file or folder: {{path}}',
   SFTP_PERMISSION_DENIED: 'Permission denied: {{path}}',
   SFTP_UNAVAILABLE_none: 'The host offers no access to its files',
+  SHARE_CONNECT_FAILED_ended: 'This shared session has ended or expired, or it is on another server than your account.',
   SNAPSHOT_UNREADABLE:
     "This snapshot does not open with this profile's key: it is from an earlier profile, or damaged.",
   SNIPPET_VAR_MISSING: 'This snippet has no value for {{names}}.',
   SQLITE_FULL: 'No space left on the disk',
   STEP_UP_REQUIRED: "This change needs you to confirm it's you.",
+  SYNC_ERROR_elsewhere: '{{origin}} leads to {{target}}. If that is your server, enter its address.',
+  SYNC_ERROR_noServer: 'There is no Velmarch server at {{origin}}.',
+  SYNC_ERROR_versions: 'This version of Velmarch cannot read what the server at {{host}} answered. Update both.',
   TAG_DUPLICATE: 'There is already a tag with this name.',
+  TAILSCALE_AUTH_FAILED: '{{server}} did not accept the API key',
+  TAILSCALE_NOT_FOUND: 'The Tailscale client is not installed on this computer',
+  TAILSCALE_UNREACHABLE: '{{server}} could not be reached: {{reason}}',
   TEAM_2FA_REQUIRED:
     'This team requires two-factor authentication. Turn it on in Account & Sync › Security and account, then try again.',
   TEAM_APP_UPDATE_REQUIRED: 'Update Velmarch on this device to change the team.',
@@ -98,6 +229,8 @@ export const ERROR_TEXT = {
   TEAM_GROWTH_RESERVE: "The team's member list is nearly full. Only the owner can make it bigger now.",
   TEAM_HISTORY_PRUNED:
     "This part of the team's history is no longer on the server. This device keeps what it already checked.",
+  TEAM_NOT_ACCEPTED: 'Accept the team on this device first',
+  TEAM_OWNER_CHANGED: "The team's owner changed; compare the safety number once more",
   TEAM_OWNER_PRIORITY: 'The owner is changing the team right now. Try again in a minute.',
   TEAM_PASSKEY_REQUIRED:
     'This team requires logging in with a passkey. Log in again with your passkey, then try again.',
@@ -109,25 +242,69 @@ export const ERROR_TEXT = {
   TEAM_SERVER_UPDATE_NEEDED: "The sync server is too old for this team's rules. Ask whoever runs it to update it.",
   TEAM_SIGNER_TAIL_SHARE:
     "You have signed half of the team's recent changes, the most one signer may. Wait until the owner's app next opens.",
+  TEAM_STATEMENT_EPOCH: 'The team has changed meanwhile. Try again.',
   TEAM_UPGRADE_TOO_LARGE: 'The member list is too large to upgrade (over 60% of the signing limit).',
+  TIMEOUT_tmux: 'tmux did not answer',
+  TOTP_INVALID: 'The code is wrong, or was used already',
   TRANSFER_FAILED_leftOut: '{{count}} files or folders were not copied.',
   TRANSFER_INCOMPLETE:
     '{{path}} is incomplete: {{reason}}. All of its new content is in {{part}}, all of the old in {{old}}',
+  UNAUTHORIZED: 'Log in again',
+  UNAVAILABLE_ca: 'The CA could not be asked for its provisioners: check its address and that it is running',
+  VALIDATION_authorizedKeys: 'authorized_keys is larger than 1 MiB; add the key by hand',
+  VALIDATION_caAddress: 'Enter the CA address as https://… and its 64-digit root fingerprint',
+  VALIDATION_caHostNames: 'Enter the host names that this CA vouches for, such as *.example.com',
+  VALIDATION_caHostsKey:
+    'Hosts log in with this key: a key that signs certificates should do nothing else. Generate a new key for the CA',
+  VALIDATION_caPassword: 'Enter the provisioner password',
+  VALIDATION_cannotExport: 'This key has no public half to export',
+  VALIDATION_charset: "The host's charset lacks a character",
   VALIDATION_control:
     '{{names}} of this host has a control character in it, which a terminal would act on. Rename it to use it in a snippet.',
+  VALIDATION_device: 'Choose a file, not a device',
+  VALIDATION_emailCode: 'The code is wrong or has expired',
+  VALIDATION_fileMoved: 'The file changed while it was being read',
+  VALIDATION_hardwareKey: 'Hardware keys stay on this device and cannot be shared',
+  VALIDATION_https: 'The sync server must use https (plain http only on this computer)',
+  VALIDATION_importComplex: 'The file is too complex to import',
+  VALIDATION_importSize: 'The file is too large to import: {{mib}} MiB are the most',
   VALIDATION_intoItself: 'A folder cannot be copied into itself.',
+  VALIDATION_intoTrash: 'Nothing is restored into the trash. Go to another folder first.',
+  VALIDATION_linkScheme: 'URL scheme not allowed: {{scheme}}',
+  VALIDATION_macroRuns: 'A macro is already running in this terminal: cancel it first',
+  VALIDATION_noPublicHalf: 'This key has no public half to install',
+  VALIDATION_noTagged: 'No host has these tags now',
+  VALIDATION_notAFolder: 'Name a file, not a folder',
+  VALIDATION_notPub: 'The .pub text is not an OpenSSH public key',
+  VALIDATION_oneVault: 'Hosts of one vault at a time can be edited together',
+  VALIDATION_otherPub: 'The .pub file is not the public half of this private key',
+  VALIDATION_passphrase: 'The app lock passphrase must be at least 8 characters and not only digits',
+  VALIDATION_pin: 'The PIN must be at least 4 characters',
   VALIDATION_place:
     '{{names}} of this host cannot be put in safely where the script has it. Move it, or use a plain name.',
+  VALIDATION_publicKeyLine: 'This is not a plain OpenSSH public key line (type, key and optional comment)',
   VALIDATION_shell:
     '{{names}} of this host has characters that its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in there. Use a plain name.',
+  VALIDATION_transferRuns: 'This transfer is still running. Cancel it first, or wait for it to finish.',
+  VALIDATION_trashOrigin: 'It is not known where {{name}} was; choose a folder to restore it to',
+  VALIDATION_unreadable: '{{path}} is not a file that can be read',
   VAULT_NOT_FOUND_closed: 'The vault is closed on this device.',
   VAULT_NOT_FOUND_gone: 'The vault is no longer on this device.',
+  WAKE_NOT_SET: '{{host}} has no Wake-on-LAN MAC address',
   ZIP_TOO_LARGE: 'The files are too large together for one ZIP file.',
 } as const
 type ErrorTextKey = keyof typeof ERROR_TEXT
 
 /** What is said about these is true without knowing which host was meant. */
-const CONNECT_REASONS = ['CONNECTION_LOST', 'CORE_CRASHED', 'ACCESS_ENDED'] as const
+const CONNECT_REASONS = [
+  'CONNECTION_LOST',
+  'CORE_CRASHED',
+  'ACCESS_ENDED',
+  'KEY_PARSE_FAILED',
+  'KEY_PASSPHRASE_REQUIRED',
+  'KEY_PASSPHRASE_WRONG',
+  'MOSH_CHAIN_UNSUPPORTED',
+] as const
 
 /** An error of any process, or its record. */
 export interface AnyError {
@@ -175,10 +352,25 @@ export function reasonText(error: AnyError, translate: ErrorTranslator = ENGLISH
   return path && text.endsWith(path) ? text.slice(0, -path.length).replace(/[\s:]+$/, '') : text
 }
 
-/** Creates an error that people read in their language. Its message is the English text. */
-export function errorWithText(key: ErrorTextKey, details: Record<string, unknown> = {}): VelmarchError {
+/**
+ * Creates an error that people read in their language. Its message is the English text. If `details` has the error that
+ * caused it, that is the text's `reason`.
+ */
+export function errorWithText(
+  key: ErrorTextKey,
+  { cause, ...details }: Record<string, unknown> & { cause?: unknown } = {},
+): VelmarchError {
   const [code = key, variant] = key.split(/_(?=[a-z])/)
-  return new VelmarchError(code, interpolate(ERROR_TEXT[key], valuesIn(details)), { ...details, variant })
+  const reason = cause === undefined ? undefined : recordOf(cause)
+  const values = { ...valuesIn(details), ...(reason && { reason: reasonText(reason) }) }
+  const all = { ...details, ...(reason && { cause: reason }), variant }
+  return new VelmarchError(code, interpolate(ERROR_TEXT[key], values), all)
+}
+
+/** An error as a plain record, which can be sent to another process. */
+function recordOf(error: unknown): AnyError {
+  const { kind, code, details }: { kind?: string; code?: unknown; details?: unknown } = Object(error)
+  return { message: messageOf(error), ...(kind && { kind }), code, details }
 }
 
 const isErrorTextKey = (key: string): key is ErrorTextKey => Object.hasOwn(ERROR_TEXT, key)

@@ -5,11 +5,10 @@ import { ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-conf
 import { hostKey } from '#core-model/records/host-key'
 import { type ImportDraft, type ImportKind, type ImportWarning, LOST_HOP } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
-import { validationError } from '#services/vault-rules'
 import { cutText } from '#core-model/text/cut-text'
 import { stripControlChars } from '#core-model/text/unsafe-text'
 import { forwardLabel, type ForwardSpec, type Target } from './addresses.ts'
-import { partsOf, portOf } from './text.ts'
+import { portOf } from './text.ts'
 
 export const MAX_IMPORT_BYTES = 10 * 2 ** 20
 const MAX_IMPORT_HOSTS = 20_000
@@ -36,7 +35,7 @@ type NewHost = Pick<DraftHost, 'label' | 'address' | 'config'> & Partial<Omit<Dr
 
 export function checkImportSize({ content, files = {} }: ImportInput): void {
   const bytes = Object.values(files).reduce((sum, text) => sum + Buffer.byteLength(text), Buffer.byteLength(content))
-  if (bytes > MAX_IMPORT_BYTES) throw validationError(`Import payload exceeds ${MAX_IMPORT_BYTES} bytes (got ${bytes})`)
+  if (bytes > MAX_IMPORT_BYTES) throw errorWithText('VALIDATION_importSize', { mib: MAX_IMPORT_BYTES / 2 ** 20 })
 }
 
 /** Omits empty values, so that the host inherits them. */
@@ -65,16 +64,15 @@ export class DraftBuilder {
     return `d${++this.#lastId}`
   }
 
-  /** A problem that many people meet is given as an error with a text, which they read in their language. */
-  warn(problem: string | VelmarchError, place: Place = {}): ImportWarning {
-    const warning = { ...place, ...(typeof problem === 'string' ? { message: problem } : problem.toJSON()) }
+  warn(problem: VelmarchError, place: Place = {}): ImportWarning {
+    const warning = { ...place, ...problem.toJSON() }
     if (this.#draft.warnings.length < MAX_WARNINGS) this.#draft.warnings.push(warning)
-    else this.#truncate(`Only the first ${MAX_WARNINGS} warnings are listed`)
+    else this.#truncate(errorWithText('IMPORT_maxWarnings', { max: MAX_WARNINGS }))
     return warning
   }
 
   /** Adds a warning about a skipped entry. */
-  skip(problem: string | VelmarchError, place?: Place): void {
+  skip(problem: VelmarchError, place?: Place): void {
     this.warn(problem, place)
     this.#draft.stats.skipped++
   }
@@ -94,7 +92,7 @@ export class DraftBuilder {
       if (known) return known
       const depth = (this.#groupDepths.get(parent) ?? 0) + 1
       if (depth > MAX_GROUP_DEPTH || this.#groupIds.size >= MAX_IMPORT_HOSTS) {
-        this.#truncate(`Only ${MAX_GROUP_DEPTH} levels and ${MAX_IMPORT_HOSTS} groups are imported`)
+        this.#truncate(errorWithText('IMPORT_maxGroups', { levels: MAX_GROUP_DEPTH, max: MAX_IMPORT_HOSTS }))
         return parent
       }
       const id = this.addGroup(name, parent)
@@ -108,7 +106,7 @@ export class DraftBuilder {
   addHost({ draftId = this.nextId(), keyDraftId, ...fields }: NewHost): DraftHost | undefined {
     if (this.#draft.hosts.length >= MAX_IMPORT_HOSTS) {
       this.#draft.stats.skipped++
-      this.#truncate(`Import truncated at ${MAX_IMPORT_HOSTS} hosts`)
+      this.#truncate(errorWithText('IMPORT_maxHosts', { max: MAX_IMPORT_HOSTS }))
       return undefined
     }
     const { parentDraftId = null, notes = '', chainDraftIds = [] } = fields
@@ -146,10 +144,10 @@ export class DraftBuilder {
   connectionConfig(label: string, protocol = '', port = '', place?: Place): ConfigOverrides {
     const kind = protocol.toLowerCase()
     if (kind && !PROTOCOLS.includes(kind))
-      this.warn(`Unknown protocol '${protocol}' for host '${label}' (ignored)`, place)
+      this.warn(errorWithText('IMPORT_unknownProtocol', { protocol, host: label }), place)
     const usual = kind === 'telnet' ? 23 : 22
     const valid = portOf(port)
-    if (port && !valid) this.warn(`Invalid port '${port}' for host '${label}'; defaulting to ${usual}`, place)
+    if (port && !valid) this.warn(errorWithText('IMPORT_port', { port, host: label, usual }), place)
     if (kind === 'telnet') return { telnetPort: valid ?? usual }
     return { ...(valid && { sshPort: valid }), ...(kind === 'mosh' && { moshEnabled: true }) }
   }
@@ -184,14 +182,14 @@ export class DraftBuilder {
 
   addRule({ draftId }: DraftHost, forward: ForwardSpec, label = forwardLabel(forward)): void {
     if (this.#draft.rules.length < MAX_RULES) this.#draft.rules.push({ hostDraftId: draftId, label, ...forward })
-    else this.#truncate(`Import truncated at ${MAX_RULES} forwarding rules`)
+    else this.#truncate(errorWithText('IMPORT_maxRules', { max: MAX_RULES }))
   }
 
   addKnownHost(entry: ImportDraft['knownHosts'][number]): void {
     if (this.#draft.knownHosts.length < MAX_HOST_KEYS) this.#draft.knownHosts.push(entry)
     else {
       this.#draft.stats.skipped++
-      this.#truncate(`Import truncated at ${MAX_HOST_KEYS} host keys`)
+      this.#truncate(errorWithText('IMPORT_maxKeys', { max: MAX_HOST_KEYS }))
     }
   }
 
@@ -200,9 +198,9 @@ export class DraftBuilder {
     return { ...this.#draft, stats: { ...stats, hosts: hosts.length, groups: groups.length, rules: rules.length } }
   }
 
-  #truncate(message: string): void {
-    if (!this.#truncated.has(message)) this.#draft.warnings.push({ message })
-    this.#truncated.add(message)
+  #truncate(problem: VelmarchError): void {
+    if (!this.#truncated.has(problem.message)) this.#draft.warnings.push(problem.toJSON())
+    this.#truncated.add(problem.message)
   }
 
   /** Removes invalid values, because a single one would make the whole draft invalid. */
@@ -213,7 +211,7 @@ export class DraftBuilder {
     if (!error) return usable
     for (const field of INHERITABLE_FIELDS.filter((name) => error.issues.some(({ path }) => path[0] === name))) {
       delete usable[field]
-      this.warn(`Invalid ${field} for '${owner}' (ignored)`)
+      this.warn(errorWithText('IMPORT_field', { field, name: owner }))
     }
     return usable
   }

@@ -40,7 +40,7 @@ test('CSV', async () => {
       odd: { address: 'odd.example' },
     },
     warnings: [
-      '6: Row missing required label/address (label="", address="")',
+      '6: A row needs a label and an address; skipped',
       "7: Unknown protocol 'rdp' for host 'odd' (ignored)",
       "7: Invalid port 'abc' for host 'odd'; defaulting to 22",
     ],
@@ -86,10 +86,10 @@ test('JSON', async () => {
       'Prod/w3': { address: 'w3' },
     },
     warnings: [
-      'Skipped a JSON entry whose address is not text',
+      'Skipped a JSON entry without an address',
       "Key file 'gone' for 'w3' could not be read",
       "Invalid port '70000' for host 'w3'; defaulting to 22",
-      'Skipped a non-object JSON entry',
+      'Skipped a JSON entry without an address',
     ],
     skipped: 2,
   })
@@ -101,7 +101,7 @@ test('known_hosts', async () => {
     ['[gw]:2222', 2222, 'ssh-ed25519', 'AAAA', 'none', 'laptop key'],
     ['*.corp', 22, 'ssh-rsa', 'BBBB', 'cert-authority'],
   ])
-  expect(warnings).toEqual([4, 5].map((line) => ({ line, message: 'Malformed known_hosts line' })))
+  expect(warnings).toMatchObject([4, 5].map((line) => ({ line, message: 'Malformed known_hosts line' })))
 })
 
 test('MobaXterm', async () => {
@@ -115,9 +115,9 @@ test('MobaXterm', async () => {
       other: { address: 'other', sshPort: 22, rules: 'SOCKS 127.0.0.1:1080' },
     },
     warnings: [
-      "Session 'desk' uses MobaXterm protocol #91 (not SSH); imported using SSH defaults",
-      "MobaXterm entry 'bad' has an unrecognized bookmark format; skipped",
-      "MobaXterm tunnel 'SSHTunnel3' has an unrecognized format; skipped",
+      "Session 'desk' uses #91, not SSH; imported using SSH defaults",
+      "'bad' has an unknown format; skipped",
+      "'SSHTunnel3' has an unknown format; skipped",
     ],
     skipped: 2,
   })
@@ -135,9 +135,9 @@ test('PuTTY', async () => {
       bastion: { address: 'bastion', sshPort: 22 },
     },
     warnings: [
-      "Unparsable PuTTY forward 'L99999=a:1' for session 'My Server' (skipped)",
+      "PortForwardings 'L99999=a:1' is not supported; ignored",
       "Invalid sshPort for 'proxied' (ignored)",
-      "PuTTY session 'line' is a serial line, not a host; skipped",
+      "Session 'line' is a serial line, not a host; skipped",
     ],
     skipped: 1,
   })
@@ -151,8 +151,8 @@ test('SecureCRT, as an export and as session files', async () => {
       outer: { address: 'o', username: 'ann' },
     },
     warnings: [
-      "SecureCRT session 'web' has a saved password; it is encrypted by SecureCRT and was not imported",
-      "SecureCRT session 'Default' has no Hostname; skipped",
+      "Session 'web' has a saved password; it is encrypted by SecureCRT and was not imported",
+      "Session 'Default' has no host; skipped",
     ],
     skipped: 1,
   })
@@ -184,7 +184,7 @@ test('ssh_config', async () => {
       "2: Include 'gone' matched no files",
       expect.stringMatching(/^3: Host pattern '\*.prod' contains wildcards/),
       "8: RemoteForward '0 localhost:22' is not supported; ignored",
-      "9: SetEnv name 'LC_*' is not supported; ignored",
+      "9: SetEnv 'LC_*' is not supported; ignored",
       '14: 1 Match block is not supported and ignored; hosts may be missing settings from it',
       '17: SendEnv is ignored (not imported)',
       "10: IdentityFile '~/it's gone' for host 'db' could not be read",
@@ -260,7 +260,7 @@ test('an Include of itself or with many wildcards does not run forever', async (
   expect(outline(await parseSelf(`Include self ${'*a'.repeat(50)}b[z-a]`)).warnings).toContain(
     '1: Include recursion exceeds depth 16; skipped',
   )
-  await expect(parseSelf('Include self self self')).rejects.toThrow('self includes more than 10000 files')
+  await expect(parseSelf('Include self self self')).rejects.toThrow('too complex')
 })
 
 test.each(ImportKind.options)('%s: a file in another format causes a warning and no host', async (kind) => {
@@ -268,7 +268,7 @@ test.each(ImportKind.options)('%s: a file in another format causes a warning and
     const { hosts, knownHosts, warnings } = await parse(kind, content)
     expect([hosts, knownHosts, warnings.length]).toEqual([[], [], 1])
   }
-  await expect(parse(kind, '€'.repeat(4e6))).rejects.toThrow('Import payload exceeds 10485760 bytes (got 12000000)')
+  await expect(parse(kind, '€'.repeat(4e6))).rejects.toThrow('too large to import: 10 MiB')
 })
 
 test.each<[ImportKind, string, string]>([
@@ -285,7 +285,7 @@ test.each<[ImportKind, string, string]>([
 test('hosts above the limit are counted in a single warning', async () => {
   const { stats, warnings } = await parse('csv', `label,address\n${'a,b\n'.repeat(20_002)}`)
   expect(stats).toMatchObject({ hosts: 20_000, skipped: 2 })
-  expect(warnings).toEqual([{ message: 'Import truncated at 20000 hosts' }])
+  expect(warnings).toMatchObject([{ message: 'Import truncated at 20000 hosts' }])
 })
 
 test('names bring no control characters, and a path of thousands of groups stays shallow', async () => {

@@ -1,6 +1,6 @@
 import { Worker } from 'node:worker_threads'
+import { errorWithText } from '#core-model/error-text'
 import { messageOf, VelmarchError } from '#core-model/errors'
-import { validationError } from '#services/vault-rules'
 import type { ParseAnswer, ParseJobs, ParseMessage, ParseRequest } from './parse-worker.ts'
 
 /** A file of a megabyte can demand hours. One with 20,000 hosts takes a few seconds. */
@@ -27,7 +27,7 @@ export async function parseInWorker<Job extends keyof ParseJobs>(
     glob: async (pattern: string) => (await reader.glob?.(pattern)) ?? [],
   }
   const { promise, resolve, reject } = Promise.withResolvers<ParseJobs[Job]>()
-  const refuse = (): void => reject(validationError('The file is too complex to import'))
+  const refuse = (): void => reject(errorWithText('VALIDATION_importComplex'))
   const timer = setTimeout(refuse, limitMs)
   worker.on('message', (message: ParseMessage<Job>) => {
     if ('result' in message) return resolve(message.result)

@@ -1,4 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
+import { errorWithText } from '#core-model/error-text'
 import { VelmarchError } from '#core-model/errors'
 import type { ImportDraft, ImportKind } from '#core-model/records/import-records'
 import type { ImportInput } from '#services/context'
@@ -70,7 +71,7 @@ async function parse(request: ParseRequest): Promise<ParseJobs[keyof ParseJobs]>
 function checkSize(result: unknown): void {
   let values = 0
   const count = (value: unknown): void => {
-    if (++values > MAX_VALUES) throw validationError('The file holds too much to import')
+    if (++values > MAX_VALUES) throw errorWithText('VALIDATION_importComplex')
     if (typeof value === 'object' && value !== null) Object.values(value).forEach(count)
   }
   count(result)

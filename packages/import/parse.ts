@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { ImportDraft, ImportKind } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { validationError } from '#services/vault-rules'
@@ -23,11 +24,14 @@ const IMPORTERS: Record<ImportKind, (input: ImportInput, readFile: ReadFile) => 
 /** May take minutes, without a pause: the application calls it through `coreImport`. */
 export async function parseImport(kind: ImportKind, input: ImportInput, readFile: ReadFile): Promise<ImportDraft> {
   if (!Object.hasOwn(IMPORTERS, kind)) throw validationError(`Unknown import kind: ${kind}`)
-  const warnOnly = (draft: ImportDraft, message: string) => ({ ...draft, warnings: [{ ...fileOf(input), message }] })
-  if (input.content.includes('\0')) return warnOnly(emptyDraft(kind), 'This is not a text file; nothing imported')
+  const warnOnly = (draft: ImportDraft, problem: 'IMPORT_binary' | 'IMPORT_empty') => ({
+    ...draft,
+    warnings: [{ ...fileOf(input), ...errorWithText(problem).toJSON() }],
+  })
+  if (input.content.includes('\0')) return warnOnly(emptyDraft(kind), 'IMPORT_binary')
 
   const draft = await IMPORTERS[kind](input, readFile)
   // Most formats skip unknown lines, which are all lines if the file has another format.
   const isSilent = [draft.hosts, draft.knownHosts, draft.warnings].every(({ length }) => length === 0)
-  return isSilent && input.content.trim() ? warnOnly(draft, 'No hosts of this format were found') : draft
+  return isSilent && input.content.trim() ? warnOnly(draft, 'IMPORT_empty') : draft
 }

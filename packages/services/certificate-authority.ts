@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import { isSharedVault } from '#core-model/records/approvals'
 import { newRecord } from '#core-model/base'
@@ -58,11 +59,7 @@ export class CertificateAuthorityService {
       throw validationError(
         'A key on a security key or other hardware cannot be a certificate authority here: its private key is not on this device',
       )
-    if (!key.ca && (await this.#isLogin(key)))
-      throw validationError(
-        'Hosts log in with this key: a key that signs certificates should do nothing else. Generate a new key for the CA',
-        { field: 'keyId' },
-      )
+    if (!key.ca && (await this.#isLogin(key))) throw errorWithText('VALIDATION_caHostsKey', { field: 'keyId' })
     return this.#entities.save({ ...key, ca: { lastSerial: '0', ...key.ca, maxValiditySec } })
   }
 
@@ -141,8 +138,7 @@ export class CertificateAuthorityService {
     const authority = await requireAuthority(this.#entities, caKeyId)
     const hostPattern = pattern.trim()
     const field = { field: 'hostPattern' }
-    if (!/^\S+$/.test(hostPattern))
-      throw validationError('Enter the host names that this CA vouches for, such as *.example.com', field)
+    if (!/^\S+$/.test(hostPattern)) throw errorWithText('VALIDATION_caHostNames', field)
     const vault = await getVault(this.#entities.context, vaultId)
     assertWritable(vault)
     if (isSharedVault(vault) && hostPattern.split(',').some((element) => /^[*?.]+$/.test(element)))
@@ -175,8 +171,7 @@ export class CertificateAuthorityService {
     const { teamId } = vault
     if (!teamId || vault.permission === 'owner') return Infinity
     if (subjectVault.teamId !== teamId && keepsItemsInTeam(context, vault)) {
-      const message = 'A team policy keeps this team’s certificate authority to the team’s own keys'
-      throw new VelmarchError('POLICY_LOCKED', message, { teamId })
+      throw errorWithText('POLICY_LOCKED_ca', { teamId })
     }
     const days = effective(policyOfVault(context, vault), 'grants.maxDays')?.value
     return typeof days === 'number' && days > 0 ? days * 86_400 : Infinity

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import type { EntityType } from '#core-model/base'
 import { Entity, type Vault } from '#core-model/records/entities'
 import { withNameSuffix } from '#core-model/records/record-name'
@@ -73,7 +73,7 @@ class Entities implements EntityService {
 
   async require(id: string): Promise<StoredRecord> {
     const record = await this.get(id)
-    if (!record) throw new VelmarchError('NOT_FOUND', `No entity ${id}`, { entityId: id, variant: 'record' })
+    if (!record) throw errorWithText('NOT_FOUND_record', { id })
     return record
   }
 

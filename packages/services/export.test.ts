@@ -235,11 +235,11 @@ test('a backup that only claims to be from the own vault replaces nothing unaske
 test('a record that this version cannot read does not affect others', async () => {
   const entities = [{ type: 'hologram', id: 'h' }, hostIn(here.personal)]
   const file = await here.app.exporter.seal({ exportedAt: 1, vaults: [{ vault: here.personal, entities }] }, 'secret')
-  expect(await restore(there, file)).toEqual({
+  expect(await restore(there, file)).toMatchObject({
     created: { host: 1 },
     updated: 0,
     skipped: 1,
-    warnings: [{ message: 'hologram h not restored: Invalid entity' }],
+    warnings: [{ message: 'hologram h not restored: it cannot be read' }],
   })
   await expect(restore(there, utf8('{}'))).rejects.toThrow('wrong format')
 })

@@ -40,7 +40,7 @@ export function bulkEditHosts(entities: EntityService, ids: string[], edit: Bulk
       hosts.push(record)
     }
     const [vaultId, otherVaultId] = new Set(hosts.map((host) => host.vaultId))
-    if (otherVaultId) throw validationError('Hosts of one vault at a time can be edited together')
+    if (otherVaultId) throw errorWithText('VALIDATION_oneVault')
     if (vaultId) await checkEdit(inner, vaultId, edit)
     const changes = hosts.map((host) => {
       const from = hostFieldsOf(host)

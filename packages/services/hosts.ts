@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { EntityType } from '#core-model/base'
 import type { Certificate, Identity, PersonalCredential, SshKey } from '#core-model/keys/credentials'
 import { validateHostChain } from '#core-model/records/entity-rules'
@@ -12,6 +13,7 @@ import {
   type MissingRef,
   type Resolvable,
   type ResolvedHostConfig,
+  holderOf,
 } from '#core-model/hosts/resolve-host'
 import { placeOf, placeText, routeOf } from '#core-model/hosts/route'
 import type { Vault } from '#core-model/records/entities'
@@ -195,9 +197,11 @@ export class HostService {
     const loginVault = resolved.credentialsFromPersonal.value
       ? await getPersonalVault(context)
       : await getVault(context, vaultId)
-    for (const { field, id } of resolved.missingRefs) {
-      const type = LOGIN_TYPES[field]
-      if (type && (await this.#isGone(id, type, loginVault))) return { resolved, missingLogin: type }
+    for (const ref of resolved.missingRefs) {
+      const type = LOGIN_TYPES[ref.field]
+      if (!type || !(await this.#isGone(ref.id, type, loginVault))) continue
+      const { kind, name } = holderOf(resolved, ref)
+      return { resolved, missingLogin: { type, holder: kind === 'host' ? undefined : name } }
     }
     return { resolved }
   }
@@ -230,7 +234,7 @@ function missingJump({ label, id: hostId }: Host, reason: string): VelmarchError
 
 export function hostOf({ hosts }: ResolveSnapshot, id: string): Host {
   const host = hosts.get(id)
-  if (!host) throw new VelmarchError('NOT_FOUND', `No host ${id}`, { entityId: id, variant: 'record' })
+  if (!host) throw errorWithText('NOT_FOUND_record', { id })
   return host
 }
 

@@ -1,7 +1,6 @@
 import { errorWithText } from '#core-model/error-text'
 import type { SshKey } from '#core-model/keys/credentials'
 import type { Vault } from '#core-model/records/entities'
-import { VelmarchError } from '#core-model/errors'
 import { effective } from '#core-model/policy/policy'
 import { type PolicyBlock, teamValue } from '#core-model/policy/policy-block'
 import type { DevicePolicies, PolicyKey } from '#core-model/policy/policy-catalogue'
@@ -79,6 +78,6 @@ function keyFileOf(text: string): string {
 
 export async function keyById(entities: EntityService, id: string): Promise<SshKey> {
   const key = await entities.get(id)
-  if (key?.type !== 'key') throw new VelmarchError('NOT_FOUND', `Key ${id} not found`, { id })
+  if (key?.type !== 'key') throw errorWithText('NOT_FOUND_record', { id })
   return key
 }

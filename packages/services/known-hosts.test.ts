@@ -15,7 +15,7 @@ test('entries are stored once, with the fingerprint that ssh-keygen prints', asy
     { ...draft, marker: 'revoked' },
     { ...draft, hostPattern: 'db', publicKey: 'AAA' },
   ]
-  const warnings = [{ message: 'Invalid public key for db' }]
+  const warnings = [expect.objectContaining({ message: 'Invalid public key for db' })]
   expect(await commitKnownHosts(entities, drafts, personal.id)).toEqual({ created: 2, skipped: 2, warnings })
   expect(await commitKnownHosts(entities, drafts, personal.id)).toEqual({ created: 0, skipped: 4, warnings })
   expect(await app.knownHosts.search(' rACK ')).toMatchObject([

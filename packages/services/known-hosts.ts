@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { newId } from '#core-model/ids'
 import type { FileExtra } from '#core-model/records/file-extras'
 import type { ImportReport, ImportWarning } from '#core-model/records/import-records'
@@ -70,7 +71,7 @@ export function commitKnownHosts(
     let created = 0
     for (const draft of drafts) {
       const fingerprintSha256 = sshFingerprintSha256(draft.publicKey)
-      if (!fingerprintSha256) warnings.push({ message: `Invalid public key for ${draft.hostPattern}` })
+      if (!fingerprintSha256) warnings.push(errorWithText('IMPORT_publicKey', { host: draft.hostPattern }).toJSON())
       else if (!known.has(hostKeyIdentity(draft))) {
         await inner.save({ ...draft, ...base, id: newId(), publicKey: draft.publicKey.trim(), fingerprintSha256 })
         known.add(hostKeyIdentity(draft))

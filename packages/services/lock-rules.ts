@@ -1,7 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import { isValidNewPassphrase } from '#core-model/settings/passphrase'
 import { elapsedMs } from './clock.ts'
-import { validationError } from './vault-rules.ts'
 
 const FREE_ATTEMPTS = 5
 const BACKOFF_BASE_MS = 30_000
@@ -54,10 +54,9 @@ function delayAfter(attempts: number): number {
 }
 
 export function assertPassphrase(text: string): void {
-  if (!isValidNewPassphrase(text))
-    throw validationError('The app lock passphrase must be at least 8 characters and not only digits')
+  if (!isValidNewPassphrase(text)) throw errorWithText('VALIDATION_passphrase')
 }
 
 export function assertPin(text: string): void {
-  if (text.length < 4) throw validationError('The PIN must be at least 4 characters')
+  if (text.length < 4) throw errorWithText('VALIDATION_pin')
 }

@@ -1,4 +1,5 @@
-import { unlessMissing, VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
+import { unlessMissing } from '#core-model/errors'
 import { isPublicKeyLine } from '#core-model/keys/public-key-line'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
@@ -29,8 +30,7 @@ export async function installKeyOverSftp(
   const createdDir = !(await unlessMissing(core.request('fs.stat', { target, path: folder })))
   if (createdDir) await core.request('fs.mkdir', { target, path: folder, mode: 0o700 })
   const file = await unlessMissing(core.request('fs.readFile', { target, path, maxBytes: MAX_AUTHORIZED_KEYS_BYTES }))
-  if (file?.truncated)
-    throw new VelmarchError('VALIDATION', 'authorized_keys is larger than 1 MiB; add the key by hand')
+  if (file?.truncated) throw errorWithText('VALIDATION_authorizedKeys')
   const createdFile = !file
   const content = decodeBase64(file?.data ?? '').toString()
   if (authorizedKeysHas(content, line)) return { outcome: 'present', createdDir, createdFile }
@@ -45,7 +45,7 @@ export async function installKeyOverSftp(
 export function plainPublicKeyLine(publicKey: string): string {
   const line = firstLine(publicKey)
   if (isPublicKeyLine(line)) return line.replace(/\s+/g, ' ')
-  throw new VelmarchError('VALIDATION', 'This is not a plain OpenSSH public key line (type, key and optional comment)')
+  throw errorWithText('VALIDATION_publicKeyLine')
 }
 
 /** Whether the key is there, with any comment and options. */

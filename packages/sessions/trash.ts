@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { randomInt } from 'node:crypto'
 import { type TrashEntryView, TrashItemView } from '#contract/ipc/views/files'
 import { messageOf, unlessMissing, VelmarchError } from '#core-model/errors'
@@ -88,13 +89,11 @@ export class SftpTrash {
    */
   async restore(item: TrashItemView, dir?: string): Promise<string> {
     const wanted = dir === undefined ? item.originalPath : joinPath(dir, item.name)
-    if (wanted === null)
-      throw new VelmarchError('VALIDATION', `It is not known where ${item.name} was; choose a folder to restore it to`)
+    if (wanted === null) throw errorWithText('VALIDATION_trashOrigin', { name: item.name })
     const folder = parentOf(wanted)
     const name = baseNameOf(wanted)
     // Inside the trash, it would be deleted with the item's own folder. A link of any name may lead there.
-    if (this.contains(wanted) || (await this.#isInsideTrash(folder)))
-      throw new VelmarchError('VALIDATION', 'Nothing is restored into the trash. Go to another folder first.')
+    if (this.contains(wanted) || (await this.#isInsideTrash(folder))) throw errorWithText('VALIDATION_intoTrash')
     await this.#makeFolders(folder)
     let to = joinPath(folder, name)
     for (let count = 1; await this.#exists(to); count++) to = joinPath(folder, restoredName(name, item.type, count))

@@ -1,6 +1,6 @@
 import { DAY_MS } from '#core-model/expiry'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseWithText } from '../refusal.ts'
 import { endSessions } from '../sessions.ts'
 import { removeFromTeam } from '../teams/removal.ts'
 import { dropPersonalVaults } from './personal-vault.ts'
@@ -19,8 +19,7 @@ export function deleteAccount(
 /** Returns until when the account can be restored. Its team memberships end now, for good. */
 export function markDeleted(context: ServerContext, userId: string, actorId: string): number {
   const { database, now } = context
-  if (database.get('SELECT 1 FROM teams WHERE owner_id = ?', userId))
-    refuse('CONFLICT', 'Hand over or delete the teams that the account owns first')
+  if (database.get('SELECT 1 FROM teams WHERE owner_id = ?', userId)) refuseWithText('CONFLICT_ownsTeams')
   const teams = database.all<{ teamId: string }>('SELECT team_id AS teamId FROM members WHERE user_id = ?', userId)
   for (const { teamId } of teams) removeFromTeam(context, teamId, userId, actorId)
   const deletedAt = now()

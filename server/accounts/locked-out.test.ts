@@ -5,7 +5,7 @@ import { codeOf, createSignedTeam, stepUp } from '../../test/servers/signed-team
 import { turnOnTwoFactor } from '../../test/servers/two-factor.ts'
 import { carryOut } from '../commands.ts'
 
-const TAKEN = { code: 'CONFLICT', details: { status: 409 } }
+const TAKEN = { code: 'CONFLICT', details: { status: 409, variant: 'address', details: { variant: 'address' } } }
 const REPLACEABLE = { code: 'CONFLICT', details: { status: 409, details: { isReplaceable: true } } }
 
 test('whoever was removed can start anew with the same address, which nobody else can take', async () => {

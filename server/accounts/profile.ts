@@ -1,7 +1,7 @@
 import type { UserView } from '#contract/api/account'
 import { auditAccount, nameNow } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuse, refuseWithText } from '../refusal.ts'
 import { proveOwnKey } from './sign-in.ts'
 import { emailKey, viewUser } from './users.ts'
 
@@ -26,7 +26,7 @@ export function updateProfile(
       emailKey(email),
       userId,
     )
-    if (!isFree) refuse('CONFLICT', 'There is an account with this email address already')
+    if (!isFree) refuseWithText('CONFLICT_address')
   }
   const now = nameNow(context, userId)
   if (now !== before) auditAccount(context, userId, 'account.renamed', { from: before, to: now })
@@ -36,7 +36,7 @@ export function updateProfile(
 /** An account may return to a handle that it had before. */
 function takeHandle({ database, limits }: ServerContext, userId: string, handle: string): void {
   const taken = database.get<{ userId: string }>('SELECT user_id AS userId FROM handles WHERE handle = ?', handle)
-  if (taken && taken.userId !== userId) refuse('CONFLICT', 'Somebody has or had this handle')
+  if (taken && taken.userId !== userId) refuseWithText('CONFLICT_handle')
   if (!taken) {
     limits.take('newHandle', userId)
     database.run('INSERT INTO handles (handle, user_id) VALUES (?, ?)', handle, userId)
@@ -66,8 +66,7 @@ export function checkEmail(
   context: ServerContext,
   { session: { userId }, body: { code } }: ServerRequest<'account.email.verify'>,
 ): UserView {
-  if (!context.mailedCodes.take(userId, viewUser(context, userId).email, code))
-    refuse('VALIDATION', 'The code is wrong or has expired')
+  if (!context.mailedCodes.take(userId, viewUser(context, userId).email, code)) refuseWithText('VALIDATION_emailCode')
   context.database.run('UPDATE users SET email_verified = 1 WHERE id = ?', userId)
   return viewUser(context, userId)
 }

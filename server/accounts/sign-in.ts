@@ -7,7 +7,7 @@ import { SERVER_KEY_INFO } from '#crypto/labels'
 import { auditAccount } from '../audit.ts'
 import type { Identity } from '../flows/identity.ts'
 import type { ServerContext, ServerRequest, Session, SignInProof } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuse, refuseWithText } from '../refusal.ts'
 import { matches } from '../secrets.ts'
 import { openSession } from '../sessions.ts'
 import { checkSecondFactor } from './second-factor.ts'
@@ -67,7 +67,7 @@ export function proveRecoveryKey({ database }: ServerContext, email: string, aut
     'SELECT id, recovery_digest AS digest FROM users WHERE email_key = ?',
     emailKey(email),
   )
-  return user && matches(authKey, user.digest) ? user.id : refuse('INVALID_CREDENTIALS', 'Wrong recovery key')
+  return user && matches(authKey, user.digest) ? user.id : refuseWithText('INVALID_CREDENTIALS_recoveryKey')
 }
 
 /**
@@ -105,7 +105,7 @@ function prove(
   limits.count('failedProof', caller)
   limits.count('failedProofByAnybody', key)
   limits.count('failedProofByStranger', stranger)
-  refuse('INVALID_CREDENTIALS', 'Wrong email address or password')
+  refuseWithText('INVALID_CREDENTIALS_login')
 }
 
 /** Somebody who guesses may easily have an IPv6 /48, with 65,536 of the networks that are told apart elsewhere. */

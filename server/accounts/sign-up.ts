@@ -1,15 +1,13 @@
 import type { SignupBody, SignupResponse } from '#contract/api/account'
 import type { ServerContext, ServerRequest, SignInProof } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
-import { refuse } from '../refusal.ts'
+import { refuse, refuseWithText } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { openSession } from '../sessions.ts'
 import { joinTeam } from '../teams/membership.ts'
 import { deleteLostAccount } from './deletion.ts'
 import { createPersonalVault } from './personal-vault.ts'
 import { emailKey, viewUser } from './users.ts'
-
-const ADDRESS_TAKEN = 'There is an account with this email address already'
 
 export function signUp(
   context: ServerContext,
@@ -24,10 +22,9 @@ export function signUp(
   const teamId = invite?.teamId
   // The first account needs no invitation, since there is nobody yet who could invite it.
   if (config.signup === 'invited' && !teamId && context.database.get('SELECT 1 FROM users'))
-    refuse('FORBIDDEN', 'This server takes only people with the link of an invitation to their email address')
+    refuseWithText('FORBIDDEN_inviteOnly')
   // An account without the team would be useless to somebody who pasted the link.
-  if (body.inviteToken !== undefined && !invite)
-    refuse('FORBIDDEN', 'This invitation is for another email address, was used, or has expired')
+  if (body.inviteToken !== undefined && !invite) refuseWithText('FORBIDDEN_invitation')
   if (invite) replaceLostAccount(context, body, invite)
   const proof = { factor: 'password', hasSecondFactor: false, provider: null } as const
   const created = createAccount(context, body, proof, client, teamId)
@@ -70,7 +67,7 @@ function replaceLostAccount(
     teamId,
   )
   if (!lost) return
-  if (!replacesAccount) refuse('CONFLICT', ADDRESS_TAKEN, { isReplaceable: true })
+  if (!replacesAccount) refuseWithText('CONFLICT_address', { isReplaceable: true })
   deleteLostAccount(context, lost.id)
 }
 
@@ -99,7 +96,7 @@ export function createAccount(
     now(),
     invitedBy ?? null,
   )
-  if (!isNew) refuse('CONFLICT', ADDRESS_TAKEN)
+  if (!isNew) refuseWithText('CONFLICT_address')
   createPersonalVault(context, userId, personalVault)
   const token = openSession(context, userId, device, proof, client)
   return { token, user: viewUser(context, userId) }

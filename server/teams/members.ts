@@ -9,7 +9,7 @@ import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
 import { nameInMail } from '../mail/mailer.ts'
-import { refuse } from '../refusal.ts'
+import { refuse, refuseWithText } from '../refusal.ts'
 import { digestOf, newToken } from '../secrets.ts'
 import { assertStepUp } from '../sessions.ts'
 import { removeFromTeam } from './removal.ts'
@@ -41,7 +41,7 @@ function addInvite(
     id,
     emailKey(email),
   )
-  if (isMember) refuse('CONFLICT', 'They are in the team already')
+  if (isMember) refuseWithText('CONFLICT_member')
   const expiresAt = now() + INVITE_MS
   const newLink = (isMailed: boolean) => {
     const token = newToken()
@@ -128,7 +128,7 @@ export function acceptInvite(
     userId,
     now(),
   )
-  if (!invite) refuse('NOT_FOUND', 'This invite is not for this account, was used, or has expired')
+  if (!invite) refuseWithText('NOT_FOUND_invite')
   const { teamId, expiresAt } = invite
   joinTeam(context, teamId, userId)
   // Where everybody may sign up, nobody is asked for the link while doing so.

@@ -28,7 +28,7 @@ test('an account is secured, recovered with its kit after losing the password, r
   const dialogButton = (name: string) => page.getByRole('dialog').getByRole('button', { name, exact: true })
   const field = (name: string) => page.getByLabel(name, { exact: true })
   const says = (text: string | RegExp) => page.getByText(text).first().waitFor()
-  const host = page.getByRole('option', { name: 'my server', exact: true })
+  const host = page.getByRole('option', { name: /^my server,/ })
   async function openAccount() {
     await page.getByTestId('sidebar').getByRole('button', { name: 'Settings' }).click()
     await page.getByRole('navigation', { name: 'Settings categories' }).getByText('Account & Sync').click()

@@ -13,7 +13,7 @@ test('a new person signs up, and a second profile that signs in shows the same h
   const { page } = application
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
   const field = (name: string) => page.getByRole('dialog').getByLabel(name, { exact: true })
-  const host = page.getByRole('option', { name: 'my server', exact: true })
+  const host = page.getByRole('option', { name: /^my server,/ })
   const signedIn = page.getByText(`Signed in as ${EMAIL}`)
 
   await button('New host').click()

@@ -14,7 +14,7 @@ test('a setting is found and changed; an imported host is restored from a snapsh
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
   const field = (name: string) => page.getByLabel(name, { exact: true })
   const says = (text: string | RegExp) => page.getByText(text).first().waitFor()
-  const host = page.getByRole('option', { name: 'web', exact: true })
+  const host = page.getByRole('option', { name: /^web,/ })
   async function openPage(title: string) {
     await page.getByTestId('sidebar').getByRole('button', { name: 'Settings' }).click()
     await page.getByRole('navigation', { name: 'Settings categories' }).getByText(title, { exact: true }).click()

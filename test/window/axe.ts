@@ -17,9 +17,10 @@ export async function seriousFindings(within: Element = document.body): Promise<
 }
 
 /**
- * An option is named after its title, which is what people would say to choose it. axe wants all its text in the name.
+ * An option is named after its title, which is what people would say to choose it, and sometimes what matters next. axe
+ * wants all its text in the name.
  */
 const isExempt = (rule: string, element: HTMLElement | undefined): boolean =>
   rule === 'label-content-name-mismatch' &&
   element?.role === 'option' &&
-  element.textContent.includes(element.ariaLabel ?? '')
+  (element.ariaLabel ?? '').split(', ').every((part) => element.textContent.includes(part))

@@ -49,9 +49,9 @@ export async function openHostsScreen(records: readonly (Host | Group | Tag | Sn
   return main
 }
 
-/** The card or row of a folder or host. */
+/** The card or row of a folder or host. For a screen reader, the address and state of a host follow its name. */
 export const entry = (name: string) =>
-  page.getByLabelText('Hosts and groups').getByRole('option', { name, exact: true })
+  page.getByLabelText('Hosts and groups').getByRole('option', { name: new RegExp(`^${RegExp.escape(name)}(,|$)`) })
 
 export async function chooseInMenu(name: string, label: string): Promise<void> {
   await entry(name).click({ button: 'right' })

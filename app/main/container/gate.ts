@@ -1,14 +1,15 @@
+import { errorWithText } from '#core-model/error-text'
 import { LOCK_ALLOWED_INVOKES, UNAVAILABLE_ALLOWED_INVOKES } from '#contract/ipc/channels'
-import { VelmarchError } from '#core-model/errors'
+import type { VelmarchError } from '#core-model/errors'
 import type { GateRequest } from '../ipc/router.ts'
 
 /** Why a container does not serve its windows. "setup": a new profile waits for its first passphrase. */
 export type Unavailability = 'closed' | 'unavailable' | 'setup' | 'locked'
 
-export function unavailableError(by: Unavailability, details?: unknown): VelmarchError {
-  if (by === 'closed') return new VelmarchError('CLOSED', 'Velmarch is shutting down', details)
-  if (by === 'unavailable') return new VelmarchError('PROFILE_UNAVAILABLE', 'Velmarch could not open its data', details)
-  return new VelmarchError('LOCKED', 'Velmarch is locked', details)
+export function unavailableError(by: Unavailability, details?: Record<string, unknown>): VelmarchError {
+  if (by === 'closed') return errorWithText('CLOSED', details)
+  if (by === 'unavailable') return errorWithText('PROFILE_UNAVAILABLE', details)
+  return errorWithText('LOCKED', details)
 }
 
 export function passes({ kind, channel }: GateRequest, unavailability: Unavailability): boolean {

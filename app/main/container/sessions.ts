@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { isDeepStrictEqual } from 'node:util'
 import type { EntityType } from '#core-model/base'
 import type { LeftBehind } from '#contract/ipc/views/sessions'
@@ -234,7 +235,9 @@ export class SessionLayer {
       manager.connections.onConnected(() => {
         if (this.#leftBehind.sessionIds.length > 0) void this.#reportLeftBehind()
       }),
-      manager.sftps.onLost((sftpId) => events.emit('sftp.state', { sftpId, isOpen: false })),
+      manager.sftps.onLost((sftpId) => {
+        events.emit('sftp.state', { sftpId, isOpen: false, isReturning: manager.sftps.isReturning(sftpId) })
+      }),
       manager.sftps.onReturned((sftpId) => events.emit('sftp.state', { sftpId, isOpen: true })),
       manager.forwards.onStatus((status) => events.emit('fwd.state', status)),
       manager.connections.auth.onUnsaved((label) => events.emitFocused('auth.unsaved', { label })),
@@ -286,7 +289,7 @@ export class SessionLayer {
   }
 
   #assertOpen(): void {
-    if (this.#context.isClosed) throw new VelmarchError('CLOSED', 'Velmarch is shutting down')
+    if (this.#context.isClosed) throw errorWithText('CLOSED')
   }
 }
 

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { constants, open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { validationError } from '#services/vault-rules'
@@ -27,5 +28,5 @@ export async function readChosenFile(path: string, limits: Limits = {}): Promise
     if (bytesRead === 0) return room.subarray(0, filled)
     filled += bytesRead
   }
-  throw validationError('The file changed while it was being read')
+  throw errorWithText('VALIDATION_fileMoved')
 }

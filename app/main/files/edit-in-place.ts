@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
@@ -90,8 +91,7 @@ export class EditInPlace {
     const file = { core: await this.#ports.core(), target: { kind: 'sftp', sftpId }, path } as const
     const bytes = await readRemote(file, EDIT_MAX_BYTES)
     if (bytes) return bytes
-    const message = `Files over ${EDIT_MAX_BYTES} bytes can't be edited in place`
-    throw new VelmarchError('FILE_TOO_LARGE', message, { maxBytes: EDIT_MAX_BYTES })
+    throw errorWithText('FILE_TOO_LARGE_edit', { mib: EDIT_MAX_BYTES / 2 ** 20, maxBytes: EDIT_MAX_BYTES })
   }
 
   async #begin(sftpId: string, path: string, name: string, bytes: Buffer): Promise<{ edit: Edit; tempPath: string }> {
@@ -112,7 +112,7 @@ export class EditInPlace {
 
   #openChannel(sftpId: string): SftpChannelInfo {
     const channel = this.#ports.channels().find((open) => open.sftpId === sftpId)
-    if (!channel) throw new VelmarchError('NOT_CONNECTED', 'The channel has closed', { sftpId })
+    if (!channel) throw errorWithText('NOT_CONNECTED_files', { sftpId })
     return channel
   }
 }

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { lstat, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -48,7 +49,7 @@ export class FilePull {
     if (hostIds.length === 0) throw validationError('No hosts to pull from')
     const remotePath = request.remotePath.trim()
     const fileName = remotePath.split('/').at(-1)!
-    if (/^\.{0,2}$|[\\\0]/.test(fileName)) throw validationError('Name a file, not a folder')
+    if (/^\.{0,2}$|[\\\0]/.test(fileName)) throw errorWithText('VALIDATION_notAFolder')
     const hosts = await waitingHosts(this.#ports, hostIds, { bytesDone: 0, totalBytes: 0 })
     const dir = await makePrivateFolder(tmpdir(), 'velmarch-pull-')
     const pullId = newId()
@@ -142,7 +143,7 @@ export class FilePull {
 
   #job(pullId: string): FleetJob<PullView> {
     const pull = this.#pulls.get(pullId)
-    if (!pull) throw new VelmarchError('NOT_FOUND', `No pull ${pullId}`)
+    if (!pull) throw errorWithText('NOT_FOUND_record', { id: pullId })
     return pull.job
   }
 }

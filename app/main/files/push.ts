@@ -1,10 +1,10 @@
+import { errorWithText } from '#core-model/error-text'
 import type { Stats } from 'node:fs'
 import { access, constants, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { PushView } from '#contract/ipc/views/fleet'
 import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
-import { validationError } from '#services/vault-rules'
 import type { UnendedRun } from '../fleet/cut-short.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
 import { failureOf, LOCAL, remotePathFor, runTransfer, waitForCleanup, withChannel } from './copying.ts'
@@ -104,7 +104,7 @@ export class FilePush {
 
   #job(pushId: string): FleetJob<PushView> {
     const job = this.#jobs.get(pushId)
-    if (!job) throw new VelmarchError('NOT_FOUND', `No push ${pushId}`)
+    if (!job) throw errorWithText('NOT_FOUND_record', { id: pushId })
     return job
   }
 }
@@ -114,6 +114,6 @@ async function readableFile(path: string): Promise<Stats> {
     () => stat(path),
     () => undefined,
   )
-  if (!file?.isFile()) throw validationError(`${path} is not a file that can be read`)
+  if (!file?.isFile()) throw errorWithText('VALIDATION_unreadable', { path })
   return file
 }

@@ -1,5 +1,6 @@
+import { errorWithText } from '#core-model/error-text'
 import { hash } from 'node:crypto'
-import { isVelmarchError, unlessMissing, VelmarchError } from '#core-model/errors'
+import { isVelmarchError, unlessMissing } from '#core-model/errors'
 import { EDIT_MAX_BYTES } from '#core-model/files/file-limits'
 import type { FsEntry } from '#core-model/files/fs-entry'
 import { decodeBase64, encodeBase64 } from '#rpc/base64'
@@ -73,8 +74,7 @@ export async function replaceRemote(
       const data = encodeBase64(bytes.subarray(at, at + PIECE_BYTES))
       await core.request('fs.writeFile', { target, path: part, data, overwrite: true, append: true })
     }
-    if ((await versionOf(file)) !== before)
-      throw new VelmarchError('FILE_CHANGED', 'The file has changed on the host', { path })
+    if ((await versionOf(file)) !== before) throw errorWithText('FILE_CHANGED_onHost', { path })
     await core.request('fs.replace', { target, path, part })
   } catch (error) {
     // The first error says more. If it left the file incomplete, the part is needed.

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { isUtf8 } from 'node:buffer'
 import { VelmarchError, isVelmarchError, unlessMissing } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
@@ -44,7 +45,7 @@ export async function expectText(
     if (isVelmarchError(error, 'FILE_TOO_LARGE') || isVelmarchError(error, 'NOT_TEXT')) return undefined
     throw error
   })
-  if (current?.text !== text) throw new VelmarchError('FILE_CHANGED', 'The file has changed on the host', { path })
+  if (current?.text !== text) throw errorWithText('FILE_CHANGED_onHost', { path })
   return current.version
 }
 

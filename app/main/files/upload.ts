@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { randomBytes } from 'node:crypto'
 import { stat, writeFile } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
@@ -83,7 +84,7 @@ export class TerminalUpload {
     try {
       const sessions = await this.#ports.sessions()
       const session = sessions.find(sessionId)
-      if (!session) throw new VelmarchError('NOT_FOUND', 'This session is closed.', { id: sessionId })
+      if (!session) throw errorWithText('NOT_FOUND_session', { id: sessionId })
       const kind = acceptedKind(session.request.protocol, inputs)
       const mark = session.lineMark
       const paths: string[] = []

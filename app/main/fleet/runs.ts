@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
@@ -190,7 +191,7 @@ export class FleetRuns {
 
   #run(runId: string): Run {
     const run = this.#runs.get(runId)
-    if (!run) throw new VelmarchError('NOT_FOUND', `No run ${runId}`)
+    if (!run) throw errorWithText('NOT_FOUND_record', { id: runId })
     return run
   }
 
@@ -219,7 +220,7 @@ function endOf({ exitCode, signal }: Result<'exec.run'>, stop: Host['stop']): Pa
       'Only a part of the command could be stopped. The rest went on to its end.',
     )
   const error = stop
-    ? new VelmarchError('COMMAND_STOPPED', 'Stopped before its end')
+    ? errorWithText('COMMAND_STOPPED')
     : new VelmarchError('COMMAND_SIGNAL', `The command was ended by the signal ${signal}`, { signal })
   return { status: 'failed', error: toErrorData(error) }
 }

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { VelmarchError } from '#core-model/errors'
 import { API_PREFIX } from '#contract/api/route'
 import { accountAuthKey, deleteAccount, restoreAccount } from '#sync/account/sessionless'
@@ -72,7 +73,7 @@ export function registerAccountHandlers(router: Router, container: AppContainer)
     const publicKeys: string[] = []
     for (const id of keyIds) {
       const key = await container.app.entities.get(id)
-      if (key?.type !== 'key') throw new VelmarchError('NOT_FOUND', `Key ${id} not found`, { id })
+      if (key?.type !== 'key') throw errorWithText('NOT_FOUND_record', { id })
       const line = key.publicKey?.trim()
       if (line) publicKeys.push(line)
     }

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { TagRule } from '#core-model/hosts/hosts'
 import { hostsForTagRule } from '#core-model/records/tags'
 import type { VelmarchApp } from '#services/app'
@@ -34,6 +35,6 @@ export async function fleetHosts(
   if (hostIds || !tagRule) throw validationError('Name the hosts or a tag rule, not both')
   const tags = new Map((await app.entities.listAll('tag')).map((tag) => [tag.id, tag]))
   const hosts = hostsForTagRule(await app.entities.listAll('host'), tagRule, tags)
-  if (hosts.length === 0) throw validationError('No host has these tags now')
+  if (hosts.length === 0) throw errorWithText('VALIDATION_noTagged')
   return hosts.sort((one, other) => one.label.localeCompare(other.label)).map(({ id }) => id)
 }

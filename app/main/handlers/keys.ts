@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { basename } from 'node:path'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import { newRecord } from '#core-model/base'
@@ -54,7 +55,7 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
 
   router.handle('keys.installOnHost', async ({ keyId: id, hostId }) => {
     const { publicKey } = await stored(id)
-    if (publicKey.trim() === '') throw validationError('This key has no public half to install', { id })
+    if (publicKey.trim() === '') throw errorWithText('VALIDATION_noPublicHalf', { id })
     return (await container.sessions()).installKeyOnHost(hostId, publicKey)
   })
 
@@ -62,10 +63,9 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
     const data = await keyText(input, container.options.home)
     const key = await (await core())['keys.parse']({ data, passphrase: input.passphrase })
     const line = input.publicKey === undefined ? '' : firstLine(input.publicKey)
-    if (input.publicKey !== undefined && !isPublicKeyLine(line))
-      throw validationError('The .pub text is not an OpenSSH public key')
+    if (input.publicKey !== undefined && !isPublicKeyLine(line)) throw errorWithText('VALIDATION_notPub')
     if (line && key.publicKey && publicKeyBody(line) !== publicKeyBody(key.publicKey))
-      throw validationError('The .pub file is not the public half of this private key')
+      throw errorWithText('VALIDATION_otherPub')
     return saveKey(input.vaultId, {
       ...key,
       label: input.label ?? (key.comment || basename(input.filePath ?? 'Imported key')),
@@ -114,7 +114,7 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
     })
   router.handle('keys.exportPublic', async ({ keyId: id, filePath }, { senderId }) => {
     const line = (await stored(id)).publicKey.trim()
-    if (!line) throw validationError('This key has no public half to export', { id })
+    if (!line) throw errorWithText('VALIDATION_cannotExport', { id })
     await writeWhole(container.saveGrants.take(senderId, filePath), `${line}\n`, 0o644)
   })
   router.handle('keys.exportPrivate', async ({ keyId, filePath, passphrase }, { senderId }) => {

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import { passkeyExchange, passkeySignInStart, type ServerAddress } from '#sync/account/sessionless'
 import { type BrowserFlow, BrowserFlows, waitTime } from '../account/browser-flows.ts'
@@ -68,7 +69,6 @@ export function registerPasskeyHandlers(router: Router, container: AppContainer,
 function rethrow(error: unknown): never {
   if (isVelmarchError(error, 'SSO_PROVIDER_ERROR'))
     throw new VelmarchError('PASSKEY_INVALID', 'The passkey was not used or was refused')
-  if (isVelmarchError(error, 'SSO_TIMEOUT'))
-    throw new VelmarchError('PASSKEY_TIMEOUT', 'The passkey request was not completed in time')
+  if (isVelmarchError(error, 'SSO_TIMEOUT')) throw errorWithText('PASSKEY_TIMEOUT')
   throw error
 }

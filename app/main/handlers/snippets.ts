@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import { newId } from '#core-model/ids'
 import { type SnippetBuiltins, renderSnippet } from '#core-model/snippets/snippet-template'
 import type { Snippet } from '#core-model/snippets/snippets'
@@ -32,7 +32,7 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
     const { manager, extras } = await container.sessionLayer.wiring()
     const builtinsFor = async (hostId: string) => {
       const builtins = await builtinsOf(container.app, hostId)
-      if (!builtins) throw new VelmarchError('NOT_FOUND', `Host ${hostId} not found`, { id: hostId })
+      if (!builtins) throw errorWithText('NOT_FOUND_record', { id: hostId })
       return builtins
     }
     const runOn = (hostId: string, builtins: SnippetBuiltins): string => {
@@ -71,7 +71,7 @@ export async function snippetOf(
   { snippetId: id, script }: SnippetRequest,
 ): Promise<Snippet> {
   const snippet = await entities.get(id)
-  if (snippet?.type !== 'snippet') throw new VelmarchError('NOT_FOUND', `Snippet ${id} not found`, { id })
+  if (snippet?.type !== 'snippet') throw errorWithText('NOT_FOUND_record', { id })
   return script === undefined ? snippet : { ...snippet, script }
 }
 

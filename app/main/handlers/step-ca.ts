@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import { isSharedVault } from '#core-model/records/approvals'
 import { isStepCaUrl, normalizeRootFingerprint } from '#core-model/keys/certificates'
@@ -38,15 +39,12 @@ export function registerStepCaHandlers(router: Router, container: AppContainer, 
 
   router.handle('stepca.provisioners', async ({ caUrl, rootFingerprint: typed }) => {
     const rootFingerprint = normalizeRootFingerprint(typed)
-    if (!rootFingerprint || !isStepCaUrl(caUrl))
-      throw validationError('Enter the CA address as https://… and its 64-digit root fingerprint')
+    if (!rootFingerprint || !isStepCaUrl(caUrl)) throw errorWithText('VALIDATION_caAddress')
     try {
       return await (await container.core()).request('stepca.provisioners', { caUrl: caUrl.trim(), rootFingerprint })
     } catch (error) {
-      if (isVelmarchError(error, 'HOSTKEY_REJECTED'))
-        throw new VelmarchError(error.code, "The CA's root does not have this fingerprint")
-      const message = 'The CA could not be asked for its provisioners: check its address and that it is running'
-      throw new VelmarchError('UNAVAILABLE', message)
+      if (isVelmarchError(error, 'HOSTKEY_REJECTED')) throw errorWithText('HOSTKEY_REJECTED_caRoot')
+      throw errorWithText('UNAVAILABLE_ca')
     }
   })
 
@@ -68,7 +66,7 @@ export function registerStepCaHandlers(router: Router, container: AppContainer, 
     const { stepCa, publicKey, label } = key
     const idpHost = isSharedVault(vault) ? await approvedIdpHost(core, key, stepCa, vault) : null
     if (stepCa.provisionerType === 'JWK' && !password)
-      throw validationError('Enter the provisioner password', { field: 'password' })
+      throw errorWithText('VALIDATION_caPassword', { field: 'password' })
     const proof = stepCa.provisionerType === 'JWK' ? { password } : await signIn(core, stepCa, idpHost)
     const request = { ...provisionerOf(stepCa), ...proof, publicKey, principals: stepCa.principals, keyId: label }
     const saved = await app.certificateAuthority.attachIssued(keyId, await core.request('stepca.sign', request))

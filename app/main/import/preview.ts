@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { InvokeInput } from '#contract/ipc/invoke'
@@ -31,10 +32,7 @@ async function readSource(request: Request, path: string | undefined, platform: 
 }
 
 function withUnread(preview: ImportPreview, { refused, outside }: ImportGuard): ImportPreview {
-  const unread = [...refused].map((file) => ({
-    file,
-    message: `Not read: ${file} is a network or device path, which an import never opens`,
-  }))
+  const unread = [...refused].map((path) => ({ file: path, ...errorWithText('IMPORT_unread', { path }).toJSON() }))
   const draft = { ...preview.draft, warnings: [...preview.draft.warnings, ...unread] }
   return { ...preview, draft, ...(outside.size > 0 && { outsideFiles: [...outside] }) }
 }

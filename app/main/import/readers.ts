@@ -1,4 +1,5 @@
 // Importers do not open files themselves. These readers do it for them, and read only what an import may see.
+import { errorWithText } from '#core-model/error-text'
 import { isUtf8 } from 'node:buffer'
 import { readdir } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
@@ -35,7 +36,7 @@ export interface ImportGuard {
 }
 
 export async function readText(path: string, platform: string): Promise<string> {
-  if (isDeviceName(path, platform)) throw validationError('Choose a file, not a device')
+  if (isDeviceName(path, platform)) throw errorWithText('VALIDATION_device')
   return decodeText(await readChosenFile(path, TEXT_LIMITS))
 }
 

@@ -1,5 +1,5 @@
+import { errorWithText } from '#core-model/error-text'
 import type { MenuLeaf, MenuNode } from '#contract/ipc/views/menu'
-import { VelmarchError } from '#core-model/errors'
 import { DEFAULT_SHORTCUTS } from '#core-model/settings/shortcuts'
 import type { DesktopShell, MenuEntry, ShellWindow } from '../../desktop/desktop-shell.ts'
 import type { Platform } from '../context/options.ts'
@@ -50,7 +50,7 @@ export class AppMenu {
   async run(senderId: number, id: string): Promise<void> {
     const window = this.#host.windows.ownerWindow(senderId)
     const leaf = findMenuLeaf(this.#model, id)
-    if (!window || !leaf) throw new VelmarchError('NOT_FOUND', `No menu entry ${id}`)
+    if (!window || !leaf) throw errorWithText('NOT_FOUND_record', { id })
     if (leaf.kind === 'role') this.#runRole(leaf, window)
     else await this.#runLeaf(leaf, [window])
   }

@@ -208,13 +208,16 @@ test('an unfinished transfer is reported at the next start, and not again', asyn
 
 test('root is told once that the browser has no sandbox', async () => {
   const options = { dir: temporaryFolder(), isRoot: true }
-  for (const start of ['first', 'second']) {
-    const main = await startContainer(options)
-    const { items } = await main.invoke('notifications.list')
-    expect(
-      items.map(({ title }) => title),
-      start,
-    ).toEqual(['Velmarch runs as root'])
-    await main.close()
-  }
+  const isShown = async (main: TestContainer, count: number) =>
+    expect.poll(async () => (await main.invoke('notifications.list')).items.length).toBe(count)
+  const first = await startContainer(options)
+  await isShown(first, 1)
+  await first.container.app.store.meta.set(`device.${UNFINISHED_META}`, [{ id: 'one' }])
+  await first.close()
+  // Comes after it, if it came again.
+  const second = await startContainer(options)
+  await isShown(second, 2)
+  const { items } = await second.invoke('notifications.list')
+  expect(items.map(({ title }) => title)).toEqual(['1 unfinished transfer', 'Velmarch runs as root'])
+  await second.close()
 })

@@ -1,6 +1,6 @@
+import { errorWithText } from '#core-model/error-text'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import type { UpdateCheckResult } from '#contract/ipc/views/updater'
-import { VelmarchError } from '#core-model/errors'
 import { recordName } from '#core-model/records/record-name'
 import { notificationPrefs } from '#core-model/settings/settings'
 import { effective } from '#core-model/policy/policy'
@@ -62,7 +62,7 @@ export class DesktopNotifications {
 
   /** Throws until the profile has opened. */
   get hub(): NotificationHub {
-    if (!this.#hub) throw new VelmarchError('LOCKED', 'Velmarch is locked')
+    if (!this.#hub) throw errorWithText('LOCKED')
     return this.#hub
   }
 

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
 import type { LockState } from '#core-model/settings/lock-state'
 import { TaskQueue } from '#core-model/task-queue'
@@ -88,7 +89,7 @@ export class LockController {
   setPin(pin: string | null, currentPin?: string): Promise<LockState> {
     return this.#request(async () => {
       if (!this.#open) {
-        if (!this.setupPending || pin === null) throw new VelmarchError('LOCKED', 'Velmarch is locked')
+        if (!this.setupPending || pin === null) throw errorWithText('LOCKED')
         return this.#tryPassphrase(pin)
       }
       const { app, secrets } = this.#open

@@ -1,9 +1,10 @@
+import { errorWithText } from '#core-model/error-text'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { ProfileId, ProfileName, ProfileView } from '#contract/ipc/views/profiles'
-import { unlessMissing, VelmarchError } from '#core-model/errors'
+import { unlessMissing } from '#core-model/errors'
 import { cutText } from '#core-model/text/cut-text'
 import { TaskQueue } from '#core-model/task-queue'
 import { validationError } from '#services/vault-rules'
@@ -63,7 +64,7 @@ export class ProfileManager {
       const { data: name } = ProfileName.safeParse(givenName)
       if (name === undefined) throw validationError('A profile name has 1 to 64 characters')
       const { active, profiles } = await this.#load()
-      if (profiles.length >= MAX_PROFILES) throw new VelmarchError('LIMIT', `At most ${MAX_PROFILES} profiles`)
+      if (profiles.length >= MAX_PROFILES) throw errorWithText('LIMIT_profiles', { max: MAX_PROFILES })
       const profile = { id: this.#freeId(slug(name), profiles), name, createdAt: this.#clock() }
       await mkdir(this.dirOf(profile.id), { recursive: true, mode: 0o700 })
       await this.#save({ active, profiles: [...profiles, profile] })
@@ -75,8 +76,7 @@ export class ProfileManager {
   setActive(id: string): Promise<ProfilePaths> {
     return this.#changes.run(async () => {
       const { profiles } = await this.#load()
-      if (!profiles.some((profile) => profile.id === id))
-        throw new VelmarchError('NOT_FOUND', `Profile ${id} not found`, { id })
+      if (!profiles.some((profile) => profile.id === id)) throw errorWithText('NOT_FOUND_record', { id })
       await this.#save({ active: id, profiles })
       return profilePaths(this.dirOf(id))
     })

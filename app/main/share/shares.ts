@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import type { ShareStateView } from '#contract/ipc/views/share'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
@@ -169,8 +170,7 @@ export class Shares {
   async #account(): Promise<{ relay: RelayPort; userId: string; serverUrl: string }> {
     const { account, sync } = this.#context.app
     const { user, serverUrl } = await account.status()
-    if (!user || !serverUrl || !sync?.relay)
-      throw new VelmarchError('NOT_SIGNED_IN', 'Sign in to a Velmarch server to share sessions')
+    if (!user || !serverUrl || !sync?.relay) throw errorWithText('NOT_SIGNED_IN_share')
     return { relay: sync.relay, userId: user.id, serverUrl }
   }
 
@@ -187,7 +187,7 @@ export class Shares {
 
   #find(shareId: string): Share {
     const share = this.#shares.get(shareId)
-    if (!share) throw new VelmarchError('NOT_FOUND', `Share ${shareId} not found`, { shareId })
+    if (!share) throw errorWithText('NOT_FOUND_record', { id: shareId })
     return share
   }
 

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { pathToFileURL } from 'node:url'
 import { CSP_DIRECTIVES } from '#core-model/csp'
 import { VelmarchError } from '#core-model/errors'
@@ -29,8 +30,7 @@ export function isTrustedFrame(
 export function assertExternalUrl(text: string): string {
   const url = URL.parse(text)
   if (!url) throw new VelmarchError('VALIDATION', 'Invalid URL')
-  if (!isAllowedExternalUrl(url.href))
-    throw new VelmarchError('VALIDATION', `URL scheme not allowed: ${url.protocol}`, { scheme: url.protocol })
+  if (!isAllowedExternalUrl(url.href)) throw errorWithText('VALIDATION_linkScheme', { scheme: url.protocol })
   return url.href
 }
 

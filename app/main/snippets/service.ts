@@ -1,5 +1,5 @@
+import { errorWithText } from '#core-model/error-text'
 import type { FleetRunView, MacroView } from '#contract/ipc/views/fleet'
-import { VelmarchError } from '#core-model/errors'
 import {
   builtinsIn,
   type LoginShell,
@@ -11,7 +11,6 @@ import {
 import type { Snippet } from '#core-model/snippets/snippets'
 import { isSafeUnquoted } from '#core-model/text/shell-quoting'
 import type { VelmarchApp } from '#services/app'
-import { validationError } from '#services/vault-rules'
 import { toErrorData } from '#sessions/connect/errors'
 import { MacroRunner } from '#sessions/macros/runner'
 import { lookupMacroSecret } from '#sessions/macros/secret'
@@ -113,8 +112,7 @@ export class SnippetService {
   startMacro({ name, script, vaultId }: Snippet, values: Values, sessionId: string): { runId: string } {
     const { app, liveSessions: sessions } = this.#context
     const session = sessions?.find(sessionId)
-    if (!sessions || !session?.isAttached)
-      throw new VelmarchError('NOT_FOUND', 'That terminal is not connected', { sessionId })
+    if (!sessions || !session?.isAttached) throw errorWithText('NOT_FOUND_terminal', { sessionId })
     // The application may have been locked since the person asked.
     if (this.#context.isLocked()) throw unavailableError('locked')
     const loginShell = () => sessions.osDetect.loginShell(session.origin)
@@ -125,7 +123,7 @@ export class SnippetService {
         renderSnippet(text, values, await this.builtins(session.hostId, text, loginShell), { interactive: true }),
       secret: async (kind, label) => lookupMacroSecret(app.entities, vaultId, kind, label, await session.secretScope()),
     })
-    if (!run) throw validationError('A macro is already running in this terminal: cancel it first')
+    if (!run) throw errorWithText('VALIDATION_macroRuns')
     return { runId: run.runId }
   }
 

@@ -15,7 +15,9 @@ import { Button } from '../kit/controls/Button.tsx'
 import { SearchField } from '../kit/controls/SearchField.tsx'
 import { Badge } from '../kit/display/Badge.tsx'
 import { Notice } from '../kit/display/Notice.tsx'
+import { attempt, toast } from '../kit/layers/toast.ts'
 import { patchSettings, useSettings } from '../state/settings.ts'
+import { undoAction } from '../workspace/deletion.ts'
 import { notifyError } from '../workspace/notices.ts'
 import { KeyRecorder } from './KeyRecorder.tsx'
 import { conflictsFor, isFixedKey, isValidAccelerator, rebind, resetBinding } from './rebinding.ts'
@@ -47,6 +49,12 @@ export function ShortcutsPanel() {
     save(rebind(overrides, id, accelerator, others, platform))
   }
 
+  async function resetAll(): Promise<void> {
+    const undo = () => patchSettings(splitShortcutOverrides(overrides))
+    if (await attempt(() => patchSettings(splitShortcutOverrides({}))))
+      toast({ title: t('shortcuts.resetDone'), variant: 'success', action: undoAction([undo]) })
+  }
+
   function record(id: ActionId, accelerator: string): void {
     const isFixed = isFixedKey(accelerator, platform)
     const isRefused = isFixed || !isValidAccelerator(accelerator, platform)
@@ -71,7 +79,9 @@ export function ShortcutsPanel() {
           onChange={setFilter}
           className="min-w-40 flex-1"
         />
-        <Button onClick={() => save({})}>{t('shortcuts.resetAll')}</Button>
+        <Button disabled={Object.keys(overrides).length === 0} onClick={resetAll}>
+          {t('shortcuts.resetAll')}
+        </Button>
       </div>
       {conflict && (
         <Notice

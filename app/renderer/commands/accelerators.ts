@@ -1,3 +1,5 @@
+import { keyName } from './key-names.ts'
+
 export type ShortcutPlatform = 'darwin' | 'win32' | 'linux'
 
 const MODIFIER_ORDER = ['Ctrl', 'Cmd', 'Alt', 'Shift'] as const
@@ -76,17 +78,17 @@ export function normalizeAccelerator(accelerator: string, platform: string): str
 
 /** The form shown in menus and hints. */
 export function formatAccelerator(accelerator: string, platform: string): string {
-  const text = normalizeAccelerator(accelerator, platform)
-  if (platform !== 'darwin') return text
-  return partsOf(text)
-    .map((part) => MAC_MODIFIERS.get(part) ?? part)
-    .join('')
+  const parts = partsOf(normalizeAccelerator(accelerator, platform))
+  return platform === 'darwin'
+    ? parts.map((part) => MAC_MODIFIERS.get(part) ?? keyName(part)).join('')
+    : parts.map(keyName).join('+')
 }
 
 /** The text of each key cap. */
 export function keyCaps(accelerator: string, platform: string): string[] {
   const parts = partsOf(accelerator)
-  return platform === 'darwin' ? parts.map((part) => MAC_MODIFIERS.get(part) ?? MAC_ARROWS.get(part) ?? part) : parts
+  const mac = (part: string) => (platform === 'darwin' ? (MAC_MODIFIERS.get(part) ?? MAC_ARROWS.get(part)) : undefined)
+  return parts.map((part) => mac(part) ?? keyName(part))
 }
 
 /** The value of `aria-keyshortcuts`. */

@@ -17,6 +17,7 @@ import {
   toShortcutPlatform,
 } from './accelerators.ts'
 import { runAction, yieldsToTerminal } from './actions.ts'
+import { isFixedKey } from './rebinding.ts'
 
 const NO_OVERRIDES: ShortcutSettings = { shortcuts: {}, shortcutsLocal: {} }
 
@@ -94,11 +95,14 @@ function bindingsOf(settings: ShortcutSettings, platform: ShortcutPlatform): Map
   const chosen = shortcutOverrides(settings)
   const bound = Object.entries(effectiveShortcuts(settings, platform)) as [ActionId, string][]
   return new Map(
-    bound.map(([id, text]) => {
-      const accelerator = normalizeAccelerator(text, platform)
-      const yieldsToProgram = !chosen[id] && id !== 'lock.now' && PROGRAM_KEY.test(accelerator)
-      return [accelerator, { id, yields: isLeftToTerminal(id, accelerator, chosen), yieldsToProgram }]
-    }),
+    // Earlier versions let people assign them.
+    bound
+      .filter(([, text]) => !isFixedKey(text, platform))
+      .map(([id, text]) => {
+        const accelerator = normalizeAccelerator(text, platform)
+        const yieldsToProgram = !chosen[id] && id !== 'lock.now' && PROGRAM_KEY.test(accelerator)
+        return [accelerator, { id, yields: isLeftToTerminal(id, accelerator, chosen), yieldsToProgram }]
+      }),
   )
 }
 

@@ -8,6 +8,8 @@ export interface Intents {
   keychain: {
     tab?: 'keys' | 'identities' | 'certificates' | 'hardware'
     select?: string
+    /** Opens the form of the selected identity. */
+    edit?: boolean
     action?: 'import' | 'generate'
   }
   knownhosts: { action: 'import' }

@@ -1,6 +1,6 @@
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
-import { type ToastInput, attempt, toast } from '../kit/layers/toast.ts'
+import { type ToastInput, attempt, toast, withBusyToast } from '../kit/layers/toast.ts'
 
 export type Undo = () => Promise<unknown>
 
@@ -23,7 +23,7 @@ export const undoById =
 
 export function undoAction(undos: readonly Undo[]): ToastInput['action'] {
   const undo = async () => {
-    await Promise.all(undos.map((each) => each()))
+    await withBusyToast(i18n.t('common:app.loading'), () => Promise.all(undos.map((each) => each())))
     toast({ title: i18n.t('common:actions.undone') })
   }
   return { label: i18n.t('common:actions.undo'), onSelect: () => void attempt(undo) }

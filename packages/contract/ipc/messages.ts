@@ -103,8 +103,8 @@ const events = {
   'terminal.upload': TerminalUploadEvent,
   'terminal.menuAction': z.object({ paneId: boundedText(200).min(1), id: boundedText(32).min(1) }),
 
-  /** A file channel has ended with its connection, or is open again. */
-  'sftp.state': z.object({ sftpId: z.string().min(1), isOpen: z.boolean() }),
+  /** A file channel has ended with its connection, is no longer tried again, or is open again. */
+  'sftp.state': z.object({ sftpId: z.string().min(1), isOpen: z.boolean(), isReturning: z.boolean().optional() }),
   'fs.removing': coreNotifications['fs.removing'].params,
   'xfer.progress': coreNotifications['xfer.progress'].params,
   'xfer.done': coreNotifications['xfer.done'].params,

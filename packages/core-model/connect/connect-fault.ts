@@ -16,6 +16,7 @@ const FIELD_TYPES: Record<keyof ConnectFault, 'string' | 'number' | 'boolean'> =
   address: 'string',
   port: 'number',
   user: 'string',
+  credential: 'string',
   from: 'string',
   isFromProxy: 'boolean',
   said: 'string',
@@ -37,10 +38,10 @@ function isFault(value: unknown): value is ConnectFault {
 
 /** The reason, without the other side's words. */
 export function faultReason(fault: ConnectFault, translate: Translate): { key: ConnectTextKey; params: Params } {
-  const { host: label, address = label, port = SSH_PORT, user = '', from: by = '' } = fault
+  const { host: label, address = label, port = SSH_PORT, user = '', credential = '', from: by = '' } = fault
   const host = fault.isProxy ? translate('passage.proxy', { label }) : label
   const from = fault.isFromProxy ? translate('passage.proxy', { label: by }) : by
-  return { key: reasonKey(fault), params: { host, address, port, user, from } }
+  return { key: reasonKey(fault), params: { host, address, port, user, credential, from } }
 }
 
 /** The reason and the other side's words in one line. */

@@ -67,7 +67,9 @@ export const ConnectFault = z.strictObject({
   /** The error's kind at the machine where it happened. */
   kind: z.string(),
   /** What is special about this case, if it has a text of its own. */
-  variant: z.enum(['strict', 'strictTeam', 'key', 'keysOnly', 'command', 'unanswered', 'file']).optional(),
+  variant: z
+    .enum(['strict', 'strictTeam', 'key', 'keysOnly', 'command', 'unanswered', 'file', 'inherited', 'expired'])
+    .optional(),
   /** The machine that failed or could not be reached. */
   host: z.string(),
   /** That machine is the proxy. */
@@ -75,6 +77,8 @@ export const ConnectFault = z.strictObject({
   address: z.string().optional(),
   port: z.int().optional(),
   user: z.string().optional(),
+  /** The group or identity that refers to what is missing, or the key whose certificate has expired. */
+  credential: z.string().optional(),
   /** The jump host or proxy that tried to reach it. If missing, this device did. */
   from: z.string().optional(),
   isFromProxy: z.boolean().optional(),

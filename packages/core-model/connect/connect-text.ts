@@ -122,9 +122,14 @@ export const CONNECT_TEXT = {
     '{{host}} did not accept the login for {{user}}. It takes a key, and {{host}} has no key on this device.',
   'reason.AUTH_FAILED_keysOnly':
     'No key was accepted by {{host}} for {{user}}. A password was not tried, because a policy of your team allows only keys for this host.',
+  'reason.AUTH_FAILED_expired':
+    '{{host}} did not accept the login for {{user}}. The certificate of the key {{credential}} has expired.',
   'reason.AUTH_CANCELLED': 'The login was cancelled.',
   'reason.AUTH_CANCELLED_unanswered': 'Nobody answered the question in the window of Velmarch.',
+  'reason.AUTH_CANCELLED_expired': 'The login was cancelled. The certificate of the key {{credential}} has expired.',
   'reason.NEEDS_INPUT': 'A password or passphrase is needed, and nothing could ask for it in the background.',
+  'reason.NEEDS_INPUT_expired':
+    'The certificate of the key {{credential}} has expired, and nothing could ask for another login in the background.',
   'reason.KEY_PASSPHRASE_REQUIRED': 'The key needs its passphrase.',
   'reason.KEY_PASSPHRASE_WRONG': 'The passphrase did not unlock the key.',
   'reason.KEY_PARSE_FAILED': 'The key could not be read.',
@@ -146,7 +151,11 @@ export const CONNECT_TEXT = {
   'reason.CHAIN_MISSING':
     'A jump host on the way to {{host}} is missing, so nothing was sent. Choose the jump hosts again.',
   'reason.MISSING_IDENTITY': 'The identity for logging in to {{host}} is missing. Choose another login.',
+  'reason.MISSING_IDENTITY_inherited':
+    'The identity for logging in to {{host}} is missing in {{credential}}. Choose another one there.',
   'reason.MISSING_KEY': 'The key for logging in to {{host}} is missing. Choose another login.',
+  'reason.MISSING_KEY_inherited':
+    'The key for logging in to {{host}} is missing in {{credential}}. Choose another one there.',
   'reason.OTHER_MACHINE':
     '{{host}} now leads to another machine or account, so the connection is not restored by itself.',
   'reason.OTHER_MACHINE_file':

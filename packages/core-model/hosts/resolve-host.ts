@@ -13,10 +13,25 @@ export interface ValueSource {
   name?: string | undefined
 }
 
+export const REFERRING_FIELDS = [
+  'identityId',
+  'keyId',
+  'startupSnippetId',
+  'hostChain',
+  'identity.keyId',
+  'parentGroupId',
+] as const
+
 /** A reference to a record that does not exist. */
 export interface MissingRef {
-  field: InheritableField | 'identity.keyId' | 'parentGroupId'
+  field: (typeof REFERRING_FIELDS)[number]
   id: string
+}
+
+/** The record that refers to the missing one. A missing group may also be that of another group. */
+export function holderOf(resolved: ResolvedHostConfig, { field }: MissingRef): ValueSource {
+  if (field === 'parentGroupId') return { kind: 'host' }
+  return resolved[field === 'identity.keyId' ? 'keyId' : field].source
 }
 
 /** Read-only, because the hosts of a group share inherited values. */
@@ -51,8 +66,8 @@ export interface ResolveContext {
 /** The settings of a machine on the route to a host. */
 export interface ConnectLeg {
   resolved: ResolvedHostConfig
-  /** What the machine's login refers to, but no longer exists. */
-  missingLogin?: 'identity' | 'key' | undefined
+  /** What the machine's login refers to, but no longer exists, and the name of the group or identity that does so. */
+  missingLogin?: { type: 'identity' | 'key'; holder: string | undefined } | undefined
 }
 
 /** Everything that a connection to a saved host needs, including secrets in plain text. */

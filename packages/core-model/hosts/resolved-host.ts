@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { ConfigOverrides, INHERITABLE_FIELDS } from './host-config.ts'
-import type { ResolvedFields, ResolvedHostConfig } from './resolve-host.ts'
+import { REFERRING_FIELDS, type ResolvedFields, type ResolvedHostConfig } from './resolve-host.ts'
 
 const Source = z.object({
   kind: z.enum(['host', 'group', 'identity', 'personal', 'default']),
@@ -18,7 +18,5 @@ export const ResolvedHost: z.ZodType<ResolvedHostConfig, ResolvedHostConfig> = z
   effectiveUsername: resolvedOf(z.string()),
   effectivePassword: resolvedOf(z.string()),
   effectiveKeyId: resolvedOf(z.string()),
-  missingRefs: z.array(
-    z.object({ field: z.enum([...INHERITABLE_FIELDS, 'identity.keyId', 'parentGroupId']), id: z.string() }),
-  ),
+  missingRefs: z.array(z.object({ field: z.enum(REFERRING_FIELDS), id: z.string() })),
 })

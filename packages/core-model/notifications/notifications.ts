@@ -100,8 +100,6 @@ export const NotificationRecord = z.object({
   read: z.boolean(),
   /** Whether the system notification stays until it is answered. */
   sticky: z.boolean().optional(),
-  /** Whether its question no longer waits for the person. */
-  settled: z.boolean().optional(),
   /** The number of events that this record stands for. */
   count: z.int().positive().optional(),
 })

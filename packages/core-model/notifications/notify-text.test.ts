@@ -17,14 +17,8 @@ test.each<[NotificationKind, NotificationTextParams, string, string]>([
   [
     'terminal.input',
     { host: 'web', waiting: 'code' },
-    'Web is waiting for a code',
+    'web is waiting for a code',
     'The server asked for it. The connection goes on once you have entered it.',
-  ],
-  [
-    'terminal.input',
-    { host: 'root@web', waiting: 'username' },
-    'root@web is waiting for your username',
-    'The connection starts once you have entered it.',
   ],
   ['terminal.input', {}, 'A session is waiting for input', 'A password or passphrase is being asked for.'],
   ['terminal.match', { name: ' ', detail: 'disk full' }, 'A rule matched on a session', 'disk full'],

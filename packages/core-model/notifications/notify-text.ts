@@ -354,8 +354,8 @@ export function notificationText(
     case 'terminal.input': {
       const input = waiting ? (`${kind}.${waiting}` as const) : kind
       const title = tr(`${input}.title`, { host })
-      // With a capital letter, "root@web" would name another login.
-      return text(host.includes('@') ? title : capitalize(title), tr(`${input}.body`))
+      // A host keeps its name as it is.
+      return text(isBlank(params.host) ? capitalize(title) : title, tr(`${input}.body`))
     }
     case 'terminal.match':
       return text(tr(`${kind}.title`, { host, name: isBlank(name) ? tr('fallback.ruleStart') : name }), detail)

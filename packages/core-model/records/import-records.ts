@@ -21,8 +21,8 @@ export const ImportWarning = z.object({
   /** The directive or column that the warning is about. */
   directive: z.string().optional(),
   message: z.string(),
-  /** Of a warning that has a text in every language, with the values for it. */
-  code: z.string().optional(),
+  /** Selects the text in the person's language. The details are the values for it. */
+  code: z.string(),
   details: z.unknown().optional(),
 })
 export type ImportWarning = z.infer<typeof ImportWarning>

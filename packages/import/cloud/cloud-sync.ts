@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { newRecord } from '#core-model/base'
@@ -238,7 +239,7 @@ async function cloudGroup(entities: EntityService, id: string): Promise<CloudGro
 
 async function groupById(entities: EntityService, id: string): Promise<Group> {
   const group = await entities.get(id)
-  if (group?.type !== 'group') throw new VelmarchError('NOT_FOUND', `Group ${id} not found`, { id })
+  if (group?.type !== 'group') throw errorWithText('NOT_FOUND_record', { id })
   return group
 }
 

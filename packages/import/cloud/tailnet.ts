@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
 import { messageOf, VelmarchError } from '#core-model/errors'
@@ -56,21 +57,21 @@ async function fromCli({ exec, platform }: TailnetDeps): Promise<TailscaleDevice
     )
     if (output !== undefined) return parseTailscaleStatus(parseJson(output, 'tailscale status did not print JSON'))
   }
-  throw new VelmarchError('TAILSCALE_NOT_FOUND', 'The Tailscale client is not installed on this computer')
+  throw errorWithText('TAILSCALE_NOT_FOUND')
 }
 
 async function fromApi(http: typeof fetch, tailnet: string, apiKey: string): Promise<TailscaleDeviceView[]> {
   const url = new URL(`${TAILSCALE_API}/tailnet/${encodeURIComponent(tailnet)}/devices`)
   const answer = await get(http, url, apiKey, TAILSCALE_MAX_MIB)
   if (answer.status === 404) throw failed(`Tailscale knows no tailnet named ${tailnet}`)
-  return parseTailscaleApiDevices(jsonOf(answer, 'Tailscale', 'the API key for this tailnet'))
+  return parseTailscaleApiDevices(jsonOf(answer, 'Tailscale'))
 }
 
 async function fromHeadscale(http: typeof fetch, base: string, apiKey: string): Promise<TailscaleDeviceView[]> {
   const list = (path: string) => get(http, new URL(`${base}/api/v1/${path}`), apiKey, HEADSCALE_MAX_MIB)
   let answer = await list('node')
   if (answer.status === 404) answer = await list('machine')
-  return parseHeadscaleNodes(jsonOf(answer, new URL(base).host, 'the API key'))
+  return parseHeadscaleNodes(jsonOf(answer, new URL(base).host))
 }
 
 interface Answer {
@@ -90,13 +91,12 @@ async function get(http: typeof fetch, url: URL, apiKey: string, maxMib: number)
     return { status }
   } catch (error) {
     if (error === tooLarge) throw error
-    throw new VelmarchError('TAILSCALE_UNREACHABLE', `${url.host} could not be reached: ${messageOf(error)}`)
+    throw errorWithText('TAILSCALE_UNREACHABLE', { server: url.host, reason: messageOf(error) })
   }
 }
 
-function jsonOf({ status, body }: Answer, server: string, key: string): unknown {
-  if (status === 401 || status === 403)
-    throw new VelmarchError('TAILSCALE_AUTH_FAILED', `${server} did not accept ${key}`)
+function jsonOf({ status, body }: Answer, server: string): unknown {
+  if (status === 401 || status === 403) throw errorWithText('TAILSCALE_AUTH_FAILED', { server })
   if (body === undefined) throw failed(`${server} answered HTTP ${status}`)
   return parseJson(body, `${server} did not answer with JSON`)
 }

@@ -63,11 +63,11 @@ export async function parseCsv(input: ImportInput): Promise<ImportDraft> {
   const jumps: [DraftHost, string][] = []
   for await (const { cells, line, isCutOff } of rowsOf(input.content)) {
     const place = { ...fileOf(input), line }
-    if (isCutOff) draft.skip('The file ends inside a quoted cell; this row is not imported', place)
+    if (isCutOff) draft.skip(errorWithText('IMPORT_csvCutOff'), place)
     else if (!columns) {
       columns = columnsOf(cells, input.mapping)
       if (!columns.has('label') || !columns.has('address')) {
-        draft.warn("CSV header has no mapping for the required 'label'/'address' columns", fileOf(input))
+        draft.warn(errorWithText('IMPORT_csvColumns'), fileOf(input))
         break
       }
       const others = [...columns.keys()].filter((name) => name && !COLUMNS.some((column) => column === name))
@@ -152,8 +152,7 @@ function proxyOf(text: string): ProxySpec | undefined {
 
 function addRow(draft: DraftBuilder, cell: (column: Column) => string, place: Place): DraftHost | void {
   const [label, address] = [cell('label'), cell('address')]
-  if (!label || !address)
-    return draft.skip(`Row missing required label/address (label="${label}", address="${address}")`, place)
+  if (!label || !address) return draft.skip(errorWithText('IMPORT_csvRow'), place)
   const config = {
     ...draft.connectionConfig(label, cell('protocol'), cell('port'), place),
     ...loginConfig({ user: cell('username'), password: cell('password') }),

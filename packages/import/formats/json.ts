@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { messageOf } from '#core-model/errors'
 import type { ImportDraft } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
@@ -24,7 +25,8 @@ export async function parseJsonImport(input: ImportInput, readFile: ReadFile): P
     top = JSON.parse(input.content)
   } catch (error) {
     // The parser's message quotes the text at the error, which may be a password.
-    draft.warn(`Invalid JSON: ${messageOf(error).replace(/, (?:\.{3})?".*/s, '')}`, fileOf(input))
+    const reason = messageOf(error).replace(/, (?:\.{3})?".*/s, '')
+    draft.warn(errorWithText('IMPORT_json', { reason }), fileOf(input))
   }
   if (typeof top === 'object' && top !== null) {
     const list = Array.isArray(top) ? top : listsOf(entryOf(top), TOP_LISTS)[0]
@@ -37,7 +39,7 @@ async function walk(draft: DraftBuilder, value: unknown, groupId: string | null)
   // The `await` also prevents a stack overflow, however deeply the file is nested.
   await yieldIfOverdue()
   if (value === null) return
-  if (typeof value !== 'object') return draft.skip('Skipped a non-object JSON entry')
+  if (typeof value !== 'object') return draft.skip(errorWithText('IMPORT_jsonEntry'))
   if (Array.isArray(value)) {
     for (const element of value) await walk(draft, element, groupId)
     return
@@ -47,20 +49,20 @@ async function walk(draft: DraftBuilder, value: unknown, groupId: string | null)
 
   const folderId = draft.groupAt(partsOf(textOf(entry, NAME) ?? '', '/'), groupId)
   const lists = listsOf(entry, FOLDER_LISTS)
-  if (lists.length === 0) draft.skip('Skipped a JSON entry with no host/address field and no recognized session list')
+  if (lists.length === 0) draft.skip(errorWithText('IMPORT_jsonEntry'))
   await walk(draft, lists, folderId)
 }
 
 async function addHost(draft: DraftBuilder, entry: Entry, parentDraftId: string | null): Promise<void> {
   const address = textOf(entry, ADDRESS)
-  if (!address) return draft.skip('Skipped a JSON entry whose address is not text')
+  if (!address) return draft.skip(errorWithText('IMPORT_jsonEntry'))
   const label = textOf(entry, NAME) ?? address
   const login = { user: textOf(entry, USERNAME), password: textOf(entry, PASSWORD) }
   const keyPath = textOf(entry, KEY_FILE)
   const keyDraftId = keyPath && (await draft.addKey(keyPath))
   // Some programs store the key itself under "key".
   const shownPath = keyPath?.replace(/\n.*/s, '…')
-  if (keyPath && !keyDraftId) draft.warn(`Key file '${shownPath}' for '${label}' could not be read`)
+  if (keyPath && !keyDraftId) draft.warn(errorWithText('IMPORT_keyFileOf', { path: shownPath, name: label }))
   const tagNames = tagsOf(entry.get('tags'))
   const port = entry.get('port')
   const config = {

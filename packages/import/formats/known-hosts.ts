@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { ImportDraft } from '#core-model/records/import-records'
 import type { ImportInput } from '#services/context'
 import { DraftBuilder, fileOf } from '../draft.ts'
@@ -24,7 +25,7 @@ export async function parseKnownHosts(input: ImportInput): Promise<ImportDraft> 
         marker: marker ?? 'none',
         ...(comment && { comment }),
       })
-    else draft.skip('Malformed known_hosts line', { ...fileOf(input), line })
+    else draft.skip(errorWithText('IMPORT_knownHosts'), { ...fileOf(input), line })
   }
   return draft.finish()
 }

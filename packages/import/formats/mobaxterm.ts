@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { ImportDraft } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
@@ -47,7 +48,7 @@ export async function parseMobaXterm(input: ImportInput, readFile?: ReadFile): P
   await mapInSlices(tunnels, ([key, value]) => {
     if (!/^SSHTunnel\d+$/i.test(key)) return
     const tunnel = parseTunnel(value)
-    if (!tunnel) return draft.skip(`MobaXterm tunnel '${key}' has an unrecognized format; skipped`, { directive: key })
+    if (!tunnel) return draft.skip(errorWithText('IMPORT_entry', { name: key }), { directive: key })
     const host = hosts.findOrAdd(tunnel.server, tunnel.server.host)
     if (host) draft.addRule(host, tunnel.forward, tunnel.name || undefined)
   })
@@ -75,19 +76,17 @@ async function addSession(
 ): Promise<Session | void> {
   const place = { directive: name }
   const [, protocol, list] = /^#(\d+)#\d+%([^#]*)/.exec(bookmark) ?? []
-  if (list === undefined)
-    return draft.skip(`MobaXterm entry '${name}' has an unrecognized bookmark format; skipped`, place)
+  if (list === undefined) return draft.skip(errorWithText('IMPORT_entry', { name }), place)
   const fields = list.split('%').map((field) => field.trim())
   const [address, port] = fields
-  if (!address) return draft.skip(`Session '${name}' has no host; skipped`, place)
+  if (!address) return draft.skip(errorWithText('IMPORT_noHost', { name }), place)
   const [isSsh, isTelnet] = [protocol === SSH_PROTOCOL_ID, protocol === TELNET_PROTOCOL_ID]
-  if (!isSsh && !isTelnet)
-    draft.warn(`Session '${name}' uses MobaXterm protocol #${protocol} (not SSH); imported using SSH defaults`, place)
+  if (!isSsh && !isTelnet) draft.warn(errorWithText('IMPORT_protocol', { name, protocol: `#${protocol}` }), place)
 
   const draftId = draft.nextId()
   const keyPath = isSsh ? keyPathOf(fields[13] ?? '') : ''
   const keyDraftId = keyPath && (await draft.shareKey(keyPath))
-  if (keyPath && !keyDraftId) draft.warn(`Key file '${keyPath}' for session '${name}' could not be read`, place)
+  if (keyPath && !keyDraftId) draft.warn(errorWithText('IMPORT_keyFileOf', { path: keyPath, name }), place)
   const target = { host: address, port: portOf(port), user: userOf(fields[2]) }
   const config = isTelnet
     ? { ...loginConfig({ user: target.user }), telnetPort: target.port ?? 23 }

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { ProxySpec } from '#core-model/hosts/proxy'
 import type { ImportDraft } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
@@ -57,9 +58,9 @@ export async function parsePuttyReg(input: ImportInput, readFile: ReadFile): Pro
 async function addSession(draft: DraftBuilder, session: Session, file: Place): Promise<DraftHost | void> {
   const { name, texts, numbers } = session
   const protocol = texts.get('Protocol') ?? 'ssh'
-  if (protocol === 'serial') return draft.skip(`PuTTY session '${name}' is a serial line, not a host; skipped`, file)
+  if (protocol === 'serial') return draft.skip(errorWithText('IMPORT_serial', { name }), file)
   if (protocol !== 'ssh' && protocol !== 'telnet')
-    draft.warn(`PuTTY session '${name}' uses ${protocol}, not SSH; imported using SSH defaults`, file)
+    draft.warn(errorWithText('IMPORT_protocol', { name, protocol }), file)
   const [userName, hostName = ''] = [texts.get('UserName'), texts.get('HostName')]
   const [user, address] = (!userName && splitOnce(hostName, '@')) || [userName, hostName]
   const port = numbers.get('PortNumber')
@@ -74,7 +75,7 @@ async function addSession(draft: DraftBuilder, session: Session, file: Place): P
   const keyPath = texts.get('PublicKeyFile')
   const keyDraftId = keyPath && (await draft.addKey(keyPath))
   if (keyPath && !keyDraftId)
-    draft.warn(`PuTTY key file '${keyPath}' for session '${name}' could not be read`, {
+    draft.warn(errorWithText('IMPORT_keyFileOf', { path: keyPath, name }), {
       ...file,
       directive: 'PublicKeyFile',
     })
@@ -96,14 +97,14 @@ function jumpOf({ texts, numbers }: Session): Target | undefined {
 }
 
 /** For example "L8080=intranet:80,D1080". */
-function addForwards(draft: DraftBuilder, host: DraftHost, { name, texts }: Session, file: Place): void {
+function addForwards(draft: DraftBuilder, host: DraftHost, { texts }: Session, file: Place): void {
   for (const entry of partsOf(texts.get('PortForwardings') ?? '', ',')) {
     const kind = FORWARD_LETTERS.get(entry.charAt(0).toUpperCase())
     const [bindSide, destination] = splitOnce(entry.slice(1), '=') ?? [entry.slice(1)]
     const forward = kind && forwardOf(kind, bindSide, destination)
     if (forward) draft.addRule(host, forward)
     else
-      draft.warn(`Unparsable PuTTY forward '${entry}' for session '${name}' (skipped)`, {
+      draft.warn(errorWithText('IMPORT_unsupported', { name: 'PortForwardings', value: entry }), {
         ...file,
         directive: 'PortForwardings',
       })

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { ImportDraft } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
@@ -25,7 +26,7 @@ export async function parseSecureCrt(input: ImportInput, readFile?: ReadFile): P
     const keyDraftId = keyPath && (await draft.shareKey(keyPath))
     if (keyDraftId) host.keyDraftId = keyDraftId
     else if (keyPath)
-      draft.warn(`Key file '${keyPath}' for SecureCRT session '${host.label}' could not be read`, fileOf(session))
+      draft.warn(errorWithText('IMPORT_keyFileOf', { path: keyPath, name: host.label }), fileOf(session))
   }
   return draft.finish()
 }
@@ -40,23 +41,23 @@ async function readSessions(draft: DraftBuilder, { content, path, files = {} }: 
   if (!content.trimStart().startsWith('<'))
     return content.trim() ? [{ ...(await readIniSession(content, path)), folder: '' }] : []
   const key = findSessionsKey(await parseXml(content))
-  if (!key) draft.warn("SecureCRT XML export has no 'Sessions' key; nothing imported")
-  else if (!key.isClosed) draft.warn('SecureCRT XML export is cut off; sessions may be missing')
+  if (!key) draft.warn(errorWithText('IMPORT_noSessions'))
+  else if (!key.isClosed) draft.warn(errorWithText('IMPORT_cutOff'))
   return key ? readXmlSessions(key) : []
 }
 
 function addSession(draft: DraftBuilder, session: Session): DraftHost | void {
   const { label, folder, texts, port } = session
-  const [name, file] = [`SecureCRT session '${label}'`, fileOf(session)]
-  if (session.isCutOff) return draft.skip(`${name} is cut off; skipped`, file)
+  const file = fileOf(session)
+  if (session.isCutOff) return draft.skip(errorWithText('IMPORT_sessionCutOff', { name: label }), file)
   const address = texts.get('hostname')
-  if (!address) return draft.skip(`${name} has no Hostname; skipped`, file)
+  if (!address) return draft.skip(errorWithText('IMPORT_noHost', { name: label }), file)
   if (texts.has('password') || texts.has('password v2'))
-    draft.warn(`${name} has a saved password; it is encrypted by SecureCRT and was not imported`, file)
+    draft.warn(errorWithText('IMPORT_savedPassword', { name: label }), file)
   const protocol = texts.get('protocol name') ?? 'ssh'
   const isTelnet = /^telnet$/i.test(protocol)
   if (!isTelnet && !/^ssh[12]?$/i.test(protocol))
-    draft.warn(`${name} uses protocol '${protocol}' (not SSH); imported using SSH defaults`, file)
+    draft.warn(errorWithText('IMPORT_protocol', { name: label, protocol }), file)
 
   const parentDraftId = draft.groupAt(partsOf(folder, '/'))
   const user = texts.get('username')

@@ -1,6 +1,6 @@
 // The directives of a configuration in the order in which ssh reads them, with the hosts that each applies to.
+import { errorWithText } from '#core-model/error-text'
 import { globMatches } from '#core-model/text/glob'
-import { validationError } from '#services/vault-rules'
 import { isPattern } from '#core-model/hosts/ssh-config'
 import { MAX_IMPORT_BYTES } from '../draft.ts'
 import { linesOf, splitOnce } from '../text.ts'
@@ -70,7 +70,7 @@ export function expandFile(main: ConfigFile, context: IncludeContext): AsyncGene
   function count(file: ConfigFile): ConfigFile {
     included.characters += file.text.length
     if (++included.files <= MAX_INCLUDED_FILES && included.characters <= MAX_IMPORT_BYTES) return file
-    throw validationError(`${main.path} includes more than ${MAX_INCLUDED_FILES} files or ${MAX_IMPORT_BYTES} bytes`)
+    throw errorWithText('VALIDATION_importComplex')
   }
 
   return expand(main, { ...patternsOf(['*']), file: main.path, line: 0 }, 0)

@@ -69,7 +69,7 @@ export async function readImportBlocks(
         return files
       },
       onTooDeep: (include) =>
-        draft.warn(`Include recursion exceeds depth ${MAX_INCLUDE_DEPTH}; skipped`, placeOf(include, 'Include')),
+        draft.warn(errorWithText('IMPORT_includeDepth', { depth: MAX_INCLUDE_DEPTH }), placeOf(include, 'Include')),
     },
   )
   for await (const directive of directives) {
@@ -78,7 +78,7 @@ export async function readImportBlocks(
       if (directive.header.match?.isKnown !== false || ROUTE_KEYWORDS.has(directive.keyword))
         applyDirective(draft, blocks.contentOf(directive), directive, unused)
     } else if (directive.header.match?.isKnown === false)
-      matchWarnings.push(draft.warn('', placeOf(directive, 'Match')))
+      matchWarnings.push(draft.warn(errorWithText('IMPORT_match'), placeOf(directive, 'Match')))
   }
   if (aliases.size > 0 && unused.size > 0)
     draft.warn(errorWithText('IMPORT_settings', { names: cutText([...unused.values()].join(', '), 500) }))
@@ -120,8 +120,7 @@ function nameAliases(draft: DraftBuilder, directive: ConfigDirective, aliases: M
     }
     if (!aliases.has(pattern)) aliases.set(pattern, { file, line })
     else draft.warn(errorWithText('IMPORT_duplicate', { host: pattern }), place)
-    if (!isReachedBy(pattern, header))
-      draft.warn(`Host '${pattern}' is imported, though its file is included only for other hosts`, place)
+    if (!isReachedBy(pattern, header)) draft.warn(errorWithText('IMPORT_included', { host: pattern }), place)
   }
 }
 
@@ -134,12 +133,11 @@ function applyDirective(
   const { settings } = block
   const { keyword, args, name, rest } = directive
   const arg = args[0] || undefined
-  const warn = (spelling: string, problem: string | VelmarchError) =>
-    void draft.warn(problem, placeOf(directive, spelling))
+  const warn = (spelling: string, problem: VelmarchError) => void draft.warn(problem, placeOf(directive, spelling))
   if (isForward(directive)) {
     const forward = parseForward(directive)
     if (forward) block.forwards.push(forward)
-    else warn(name, `${name} '${args.join(' ')}' is not supported; ignored`)
+    else warn(name, errorWithText('IMPORT_unsupported', { name, value: args.join(' ') }))
     return
   }
   switch (keyword) {
@@ -174,7 +172,7 @@ function applyDirective(
     case 'forwardagent': {
       const isOn = yesOrNo(arg)
       if (isOn !== undefined) settings.agentForwarding ??= isOn ? 'auth-key' : 'off'
-      else if (arg) warn('ForwardAgent', `ForwardAgent '${arg}' (agent socket path) is not supported; ignored`)
+      else if (arg) warn('ForwardAgent', errorWithText('IMPORT_unsupported', { name: 'ForwardAgent', value: arg }))
       return
     }
     case 'sendenv':
@@ -183,7 +181,7 @@ function applyDirective(
     case 'setenv':
       for (const [variable, value] of args.map((text) => splitOnce(text, '=')).filter((pair) => pair !== undefined))
         if (EnvName.safeParse(variable).success) block.env.set(variable, value)
-        else warn('SetEnv', `SetEnv name '${variable}' is not supported; ignored`)
+        else warn('SetEnv', errorWithText('IMPORT_unsupported', { name: 'SetEnv', value: variable }))
       return
     default:
       unused.set(keyword, unused.get(keyword) ?? name)

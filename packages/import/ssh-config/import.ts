@@ -59,7 +59,7 @@ export async function parseSshConfig(input: ImportInput, readFile: ReadFile): Pr
     const keyDraftId = await addKey(draft, build)
     const chain = builds.chainOf(build)
     if (chain.length > MAX_CHAIN_HOPS)
-      draft.warn(`Host '${alias}' ProxyJump chain longer than ${MAX_CHAIN_HOPS} hops; truncated`, {
+      draft.warn(errorWithText('IMPORT_chainLength', { host: alias, max: MAX_CHAIN_HOPS }), {
         ...place,
         directive: 'ProxyJump',
       })

@@ -1,9 +1,10 @@
+import { errorWithText } from '#core-model/error-text'
 import type { AiCompleteBody } from '#contract/api/session'
 import type { AiTestView } from '#contract/ipc/views/ai'
 import { aiApiRoot, aiProviderProblem, type AiProviderProblem, aiReachHint } from '#core-model/ai/ai-endpoint'
 import { type AiRequestTexts, clampRedacted, redactAiRequest, type RedactedText } from '#core-model/ai/ai-redaction'
 import { aiSecretMatcher, type SecretMatcher } from '#core-model/ai/secrets'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { isVelmarchError } from '#core-model/errors'
 import type { AiProviderConfig } from '#core-model/settings/settings-records'
 import { type DestructiveResult, detectDestructive } from '#core-model/snippets/destructive'
 import { cutText } from '#core-model/text/cut-text'
@@ -74,14 +75,11 @@ export class AiClient {
 
   async complete({ kind, signal, previewed, ...question }: AiCompletion): Promise<AiResult> {
     const problem = aiProviderProblem(this.#config)
-    if (problem) throw new VelmarchError('AI_NOT_CONFIGURED', PROBLEMS[problem])
+    if (problem) throw errorWithText(PROBLEMS[problem])
     const matcher = await this.#matcher()
     const { prompt, selectedText } = redactQuestion(question, matcher)
     if (previewed && (previewed.prompt !== prompt.text || previewed.selectedText !== selectedText?.text))
-      throw new VelmarchError(
-        'AI_PREVIEW_STALE',
-        'What would be sent changed after the preview (a saved secret changed). Nothing was sent: look at the preview again.',
-      )
+      throw errorWithText('AI_PREVIEW_STALE')
     const request = { kind, prompt: prompt.text, ...(selectedText && { context: selectedText.text }) }
     const answer =
       this.#config.kind === 'server'
@@ -109,11 +107,7 @@ export class AiClient {
 
   async #askServer(request: AiCompleteBody, signal: AbortSignal | undefined): Promise<AiAnswer> {
     const { server, timeoutMs = COMPLETION_MS } = this.#config
-    if (!server)
-      throw new VelmarchError(
-        'AI_NOT_CONFIGURED',
-        'The AI provider is the Velmarch server that you log in to, and you are not logged in. Log in, or choose another provider in Settings › AI.',
-      )
+    if (!server) throw errorWithText('AI_NOT_CONFIGURED_server')
     const { text, truncated = false } = await withinLimits(server(request), { signal, timeoutMs })
     return { text, isCutOff: truncated }
   }
@@ -138,37 +132,29 @@ export class AiClient {
     }).catch((error: unknown) => {
       if (!isVelmarchError(error, 'AI_UNREACHABLE')) throw error
       const hint = isRefusal(error) && aiReachHint(baseUrl, { wsl })
-      const texts = [`Could not reach ${url}: ${error.message}`, ...(hint ? [REACH_HINTS[hint]] : [])]
-      throw new VelmarchError('AI_UNREACHABLE', texts.join('\n'))
+      throw errorWithText(hint ? REACH_HINTS[hint] : 'AI_UNREACHABLE_at', { url, reason: error.message })
     })
     if (status < 200 || status >= 300) {
-      const reason = clean(providerMessage(json))
-      const text = `The AI provider refused the request (HTTP ${status})${reason ? `: ${reason}` : '.'}`
-      throw new VelmarchError('AI_REQUEST_FAILED', text, { status })
+      const said = clean(providerMessage(json))
+      throw said
+        ? errorWithText('AI_REQUEST_FAILED_said', { status, said })
+        : errorWithText('AI_REQUEST_FAILED', { status })
     }
     const answer = form.read(json)
     if (answer) return answer
-    throw new VelmarchError(
-      'AI_BAD_RESPONSE',
-      `Something answered at ${url}, but not like this kind of AI provider. Check the base URL and the provider type.`,
-    )
+    throw errorWithText('AI_BAD_RESPONSE_other', { url })
   }
 }
 
-const PROBLEMS: Readonly<Record<AiProviderProblem, string>> = {
-  'missing-url': 'The AI provider has no address yet. Enter it in Settings › AI.',
-  'invalid-url': 'The address of the AI provider is not valid. Correct it in Settings › AI.',
-  'insecure-url':
-    'The address of the AI provider must begin with https://, unless it is on this computer or a private network.',
-  'credentials-in-url': 'The address of the AI provider holds a user name or a password. Take it out in Settings › AI.',
-  model: 'No model has been chosen yet. Choose one in Settings › AI.',
-}
+const PROBLEMS = {
+  'missing-url': 'AI_NOT_CONFIGURED_url',
+  'invalid-url': 'AI_NOT_CONFIGURED_invalid',
+  'insecure-url': 'AI_NOT_CONFIGURED_insecure',
+  'credentials-in-url': 'AI_NOT_CONFIGURED_credentials',
+  model: 'AI_NOT_CONFIGURED_model',
+} as const satisfies Record<AiProviderProblem, string>
 
-const REACH_HINTS = {
-  loopback: 'Nothing on this computer accepted the connection. Check that the model server is started, and its port.',
-  'wsl-loopback':
-    'Velmarch runs inside WSL, where localhost does not reach a server on Windows unless mirrored networking is on.',
-}
+const REACH_HINTS = { loopback: 'AI_UNREACHABLE_loopback', 'wsl-loopback': 'AI_UNREACHABLE_wsl' } as const
 
 function redactQuestion({ userPrompt, selectedText }: AiQuestion, matcher: SecretMatcher) {
   const question = { prompt: userPrompt, ...(selectedText !== undefined && { selectedText }) }
@@ -184,13 +170,9 @@ const foreignText = (matcher: SecretMatcher) => (text: string) => {
 
 function resultOf(kind: AiRequestKind, { text: answer, isCutOff }: AiAnswer): AiResult {
   const said = withoutThoughts(answer)
-  if (kind !== 'ask' && isCutOff)
-    throw new VelmarchError(
-      'AI_TRUNCATED',
-      `The answer was cut off before the model finished, so the ${kind} is not complete. Ask for something shorter.`,
-    )
+  if (kind !== 'ask' && isCutOff) throw errorWithText('AI_TRUNCATED')
   const { text, name } = kind === 'ask' ? { text: said } : scriptOf(said)
-  if (text === '') throw new VelmarchError('AI_EMPTY_RESPONSE', 'The model gave an empty answer. Try again.')
+  if (text === '') throw errorWithText('AI_EMPTY_RESPONSE')
   if (kind === 'ask') return { text, destructive: { level: null, reason: null }, ...(isCutOff && { truncated: true }) }
   return { text, destructive: detectDestructive(text), ...(kind === 'snippet' && name && { name }) }
 }

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { aiAddressHost, sameAiAddress } from '#core-model/ai/ai-endpoint'
 import { messageOf, VelmarchError } from '#core-model/errors'
 import { parseForeignJson } from '#core-model/foreign-json'
@@ -78,8 +79,7 @@ export const isRefusal = ({ details }: VelmarchError): boolean =>
 const JSON_BODY = { 'content-type': 'application/json' }
 
 const cancelled = () => new VelmarchError('AI_CANCELLED', 'The AI request was cancelled.')
-const timedOut = (timeoutMs: number) =>
-  new VelmarchError('AI_TIMEOUT', `The AI provider did not answer within ${timeoutMs / 1000} seconds.`)
+const timedOut = (timeoutMs: number) => errorWithText('AI_TIMEOUT', { seconds: timeoutMs / 1000 })
 
 async function refuseRedirect(asked: string, response: Response, clean: AiHttpRequest['clean']): Promise<void> {
   const { status, url, headers } = response
@@ -88,17 +88,10 @@ async function refuseRedirect(asked: string, response: Response, clean: AiHttpRe
   // A custom `fetch` may have followed the redirect anyway.
   if (!isRedirect && (url === '' || sameAiAddress(asked, url))) return
   await response.body?.cancel()
-  if (!isRedirect)
-    throw new VelmarchError(
-      'AI_REDIRECTED',
-      `The answer came from another address (${clean(aiAddressHost(url))}) and was discarded.`,
-    )
+  if (!isRedirect) throw errorWithText('AI_REDIRECTED_elsewhere', { host: clean(aiAddressHost(url)) })
   const target = location && URL.parse(location, asked)
   const named = target ? clean(`${target.origin}${target.pathname}`) : 'another address'
-  throw new VelmarchError(
-    'AI_REDIRECTED',
-    `${asked} redirects to ${named}. Redirects are not followed, because the API key would be sent along. If that address is right, enter it in Settings › AI.`,
-  )
+  throw errorWithText('AI_REDIRECTED', { asked, target: named })
 }
 
 async function readBody(response: Response): Promise<string> {
@@ -107,11 +100,7 @@ async function readBody(response: Response): Promise<string> {
   // Leaving the loop early closes the connection.
   for await (const chunk of response.body ?? []) {
     length += chunk.length
-    if (length > MAX_BODY_BYTES)
-      throw new VelmarchError(
-        'AI_BAD_RESPONSE',
-        'The answer of the AI provider is too long to be one. It was discarded.',
-      )
+    if (length > MAX_BODY_BYTES) throw errorWithText('AI_BAD_RESPONSE_long')
     chunks.push(chunk)
   }
   return Buffer.concat(chunks).toString()

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { aiAvailability } from '#core-model/ai/ai-endpoint'
 import { VelmarchError } from '#core-model/errors'
 import { policyScope } from '#core-model/policy/policy-catalogue'
@@ -25,8 +26,7 @@ export async function requireAi(app: Services, hostIds: readonly string[]): Prom
     .current()
     .teams.flatMap(({ teamId, teamName }) => (policy.teams.includes(teamId) ? (teamName ?? []) : []))
   const team = names.join(', ') || 'A team'
-  if (state === 'off') throw new VelmarchError('AI_DISABLED', `${team} allows no AI assistance with its data.`, policy)
-  if (problem === 'not-approved')
-    throw new VelmarchError('AI_NOT_CONFIGURED', `${team} has not approved this AI provider for its data.`, policy)
+  if (state === 'off') throw errorWithText('AI_DISABLED_team', { team, ...policy })
+  if (problem === 'not-approved') throw errorWithText('AI_NOT_CONFIGURED_team', { team, ...policy })
   return provider
 }

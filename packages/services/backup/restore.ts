@@ -1,7 +1,8 @@
 import { canonicalJson } from '#core-model/canonical-json'
 import type { Entity } from '#core-model/records/entities'
 import { recordName } from '#core-model/records/record-name'
-import { messageOf } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
+import type { VelmarchError } from '#core-model/errors'
 import { contentOf } from '#core-model/records/stamps'
 import type { ImportReport } from '#core-model/records/import-records'
 import { claimIds } from '#store/claim-ids'
@@ -15,10 +16,9 @@ import type { Placement } from './placement.ts'
 export function restorePlacement(entities: EntityService, placement: Placement): Promise<ImportReport> {
   const { targets, claims, refused, unreadable } = placement
   const report: ImportReport = { created: {}, updated: 0, skipped: refused + unreadable.length, warnings: [] }
-  const warn = (message: string) => report.warnings.push({ message })
-  if (refused > 0)
-    warn(`${refused} items of team vaults not on this device were not restored (they stay in their team)`)
-  for (const { type, id } of unreadable) warn(`${type} ${id} not restored: Invalid entity`)
+  const warn = (problem: VelmarchError) => report.warnings.push(problem.toJSON())
+  if (refused > 0) warn(errorWithText('RESTORE_foreign', { count: refused }))
+  for (const { type, id } of unreadable) warn(errorWithText('RESTORE_unreadable', { name: `${type} ${id}` }))
 
   return entities.transaction(async (inner) => {
     await claimIds(inner.context.store, claims)
@@ -31,7 +31,7 @@ export function restorePlacement(entities: EntityService, placement: Placement):
         else report.created[target.type] = (report.created[target.type] ?? 0) + 1
       } catch (error) {
         report.skipped++
-        warn(`${recordName(target) ?? target.type} not restored: ${messageOf(error)}`)
+        warn(errorWithText('RESTORE_refused', { name: recordName(target) ?? target.type, cause: error }))
       }
     }
     return report

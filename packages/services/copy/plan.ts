@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { EntityType } from '#core-model/base'
 import type { Vault } from '#core-model/records/entities'
 import { newId } from '#core-model/ids'
@@ -83,7 +84,7 @@ function assertMayCopyTo(record: StoredRecord, target: Vault): void {
   if (record.type === 'personal_credential')
     throw validationError('Personal credentials cannot be copied to another vault')
   if (record.type === 'key' && record.keyType === 'hardware' && !isPersonalKind(target))
-    throw validationError('Hardware keys stay on this device and cannot be shared')
+    throw errorWithText('VALIDATION_hardwareKey')
 }
 
 /** The records without which this one would not work. Excludes jump hosts, the targets of snippets, and panes. */

@@ -4,7 +4,7 @@ import type { SshKey } from '#core-model/keys/credentials'
 import { cutText } from '#core-model/text/cut-text'
 import type { Entity } from '#core-model/records/entities'
 import { errorWithText } from '#core-model/error-text'
-import { isVelmarchError, messageOf } from '#core-model/errors'
+import { isVelmarchError, type VelmarchError } from '#core-model/errors'
 import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
@@ -34,7 +34,7 @@ export interface KeyMaterial extends Pick<
 export interface KeyFile {
   draftId: string
   path: string
-  read: KeyMaterial | { problem: string; needsPassphrase?: boolean }
+  read: KeyMaterial | { problem: unknown }
 }
 
 /** The values of an ssh_config that does not mention these settings, whatever an earlier import left in the group. */
@@ -114,23 +114,21 @@ class Commit {
     const ids = new Map(saved.map(({ fingerprintSha256, id }) => [fingerprintSha256, id]))
     for (const { draftId, path, read } of files) {
       await yieldIfOverdue()
-      const warn = (why: string) => this.#report.warnings.push({ file: path, message: `Key file not imported: ${why}` })
+      const refuse = (cause: unknown) =>
+        this.#report.warnings.push({ ...errorWithText('IMPORT_keyRefused', { cause }).toJSON(), file: path })
       if ('problem' in read) {
-        if (read.needsPassphrase)
+        if (isVelmarchError(read.problem, 'KEY_PASSPHRASE_REQUIRED'))
           this.#report.warnings.push({ ...errorWithText('IMPORT_keyPassphrase', { path }).toJSON(), file: path })
-        else warn(read.problem)
+        else refuse(read.problem)
         continue
       }
       const label = cutText(path.split(/[/\\]/).at(-1) || path, 256)
       const { certificates = [], ...material } = read
       const key = { ...material, type: 'key', label, passphrase: null, source: 'imported' } as const
-      await this.#findOrCreate(ids, read.fingerprintSha256, key).then(
-        async (id) => {
-          this.#keyIds.set(draftId, id)
-          await this.#certificates(id, certificates, path)
-        },
-        (error: unknown) => warn(messageOf(error)),
-      )
+      await this.#findOrCreate(ids, read.fingerprintSha256, key).then(async (id) => {
+        this.#keyIds.set(draftId, id)
+        await this.#certificates(id, certificates, path)
+      }, refuse)
     }
   }
 
@@ -139,16 +137,14 @@ class Commit {
     const saved = (await this.#entities.list('certificate', this.#vaultId)).filter((one) => one.keyId === keyId)
     for (const issued of found) {
       if (saved.some(({ certificate }) => certificate === issued.certificate)) continue
-      const isSaved = await this.#attempt(`Certificate of ${path} not imported`, () =>
-        attach(this.#entities, keyId, issued),
-      )
+      const isSaved = await this.#attempt(path, () => attach(this.#entities, keyId, issued))
       if (isSaved) this.#count('certificate')
     }
   }
 
   async identities(): Promise<void> {
     for (const { draftId, keyDraftId, ...login } of this.#draft.identities)
-      await this.#attempt(`Identity "${login.label}" not imported`, async () => {
+      await this.#attempt(login.label, async () => {
         const keyId = this.#keyIds.get(keyDraftId) ?? null
         this.#identityIds.set(draftId, await this.#create({ ...login, type: 'identity', keyId }))
       })
@@ -168,7 +164,7 @@ class Commit {
       await place(group.parentDraftId)
       const { name } = group
       const parentGroupId = this.#parentOf(group)
-      await this.#attempt(`Group "${name}" not imported`, async () => {
+      await this.#attempt(name, async () => {
         const config = cleanDraftConfig(group.config)
         const id = await this.#findOrCreate(ids, `${parentGroupId} ${name}`, {
           type: 'group',
@@ -195,8 +191,7 @@ class Commit {
       const existing = snapshot.hosts.get(this.#conflicts.get(host.draftId) ?? '')
       const saved = existing?.vaultId === this.#vaultId ? existing : undefined
       const isLinked = saved !== undefined && linkedIds.has(saved.id)
-      if (choice === 'replace' && isLinked)
-        this.#warn(`Host "${host.label}" not replaced: it is linked to ~/.ssh/config`)
+      if (choice === 'replace' && isLinked) this.#warn(errorWithText('IMPORT_linked', { host: host.label }))
       if (choice === 'skip' || (choice === 'replace' && isLinked)) {
         this.#report.skipped++
         if (saved) this.#retained.set(host.draftId, saved)
@@ -205,7 +200,7 @@ class Commit {
       const replaced = choice === 'replace' ? saved : undefined
       const write = () =>
         this.#writeHost(host, replaced && { ...replaced, config: loginOver(replaced, host, snapshot) }, tagIds)
-      if (!(await this.#attempt(`Host "${host.label}" not imported`, write))) this.#report.skipped++
+      if (!(await this.#attempt(host.label, write))) this.#report.skipped++
     }
   }
 
@@ -216,10 +211,10 @@ class Commit {
       const hops = chainDraftIds.map((id) => this.#written.get(id) ?? this.#retained.get(id))
       const isWhole = !hops.includes(undefined)
       if (!isWhole && !chainDraftIds.includes(LOST_HOP))
-        this.#warn(`Host chain of ${host.id} references a host that was not imported`)
+        this.#warn(errorWithText('IMPORT_lostHop', { host: host.label }))
       // A jump host that is missing stays missing: without it, the host would be looked for in another network.
       const hostChain = hops.map((hop) => hop?.id ?? newId())
-      await this.#attempt(`Host chain of "${host.label}" not imported`, () =>
+      await this.#attempt(host.label, () =>
         this.#entities.save({ ...host, config: { ...host.config, hostChain } }, { verbatim: !isWhole }),
       )
     }
@@ -234,7 +229,7 @@ class Commit {
       const isWritten =
         hostId !== undefined &&
         !saved.has(ruleKey({ ...rule, hostId, bindAddress })) &&
-        (await this.#attempt(`Forwarding rule "${rule.label}" not imported`, () =>
+        (await this.#attempt(rule.label, () =>
           this.#create({ ...rule, type: 'port_forward_rule', hostId, bindAddress, autoStart: 'none' }),
         ))
       if (!isWritten) this.#report.skipped++
@@ -316,12 +311,12 @@ class Commit {
     return id
   }
 
-  async #attempt(failure: string, step: () => Promise<unknown>): Promise<boolean> {
+  async #attempt(name: string, step: () => Promise<unknown>): Promise<boolean> {
     try {
       await step()
       return true
     } catch (error) {
-      this.#warn(`${failure}: ${reasonOf(error)}`)
+      this.#warn(refusalOf(name, error))
       return false
     }
   }
@@ -330,18 +325,18 @@ class Commit {
     this.#report.created[type] = (this.#report.created[type] ?? 0) + 1
   }
 
-  #warn(message: string): void {
-    this.#report.warnings.push({ message })
+  #warn(problem: VelmarchError): void {
+    this.#report.warnings.push(problem.toJSON())
   }
 }
 
 /** Names the first invalid field of a record. */
-function reasonOf(error: unknown): string {
-  const { issues }: { issues?: readonly { path: PropertyKey[]; message: string }[] } = Object(
-    isVelmarchError(error) && error.details,
-  )
-  const issue = issues?.[0]
-  return issue ? `${issue.path.join('.')}: ${issue.message}` : messageOf(error)
+function refusalOf(name: string, error: unknown): VelmarchError {
+  const { issues }: { issues?: readonly { path: PropertyKey[] }[] } = Object(isVelmarchError(error) && error.details)
+  const field = issues?.[0]?.path.join('.')
+  return field
+    ? errorWithText('IMPORT_invalid', { name, field })
+    : errorWithText('IMPORT_notWritten', { name, cause: error })
 }
 
 function ruleKey(rule: Omit<ImportDraft['rules'][number], 'hostDraftId'> & { hostId: string }): string {

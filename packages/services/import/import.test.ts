@@ -58,14 +58,14 @@ test('an imported host connects as in its source, and other invalid entries only
   })
 
   const web = await hostNamed('web')
-  expect(report).toEqual({
+  expect(report).toMatchObject({
     created: { key: 1, identity: 1, group: 2, tag: 2, host: 2, port_forward_rule: 1 },
     updated: 0,
     skipped: 2,
     warnings: [
       { file: 'C:\\keys\\k2', message: 'Key file not imported: not a key' },
-      { message: 'Host "bad" not imported: address: Invalid IPv4/IPv6/hostname' },
-      { message: `Host chain of ${web.id} references a host that was not imported` },
+      { message: "'bad' not imported: invalid value for address" },
+      { message: `A jump host of "${web.label}" was not imported` },
     ],
   })
   await expect(profile.app.hosts.buildConnectContext(web.id)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
@@ -173,7 +173,7 @@ test('a replaced host gets no second rule of the same kind', async () => {
 test('no private key is imported into a shared vault unless the person confirms it', async () => {
   const keysToParse = ['a', 'b'].map((name) => ({ draftId: name, path: name, content: name }))
   const report = await commit({ keysToParse }, { targetVaultId: profile.team.id, keys: { b: true } })
-  expect(report.warnings).toEqual([{ file: 'a', message: 'Key file not imported: not selected' }])
+  expect(report.warnings).toMatchObject([{ file: 'a', message: 'Key file not imported: not selected' }])
   expect(await profile.entities.listAll('key')).toMatchObject([{ label: 'b' }])
 })
 

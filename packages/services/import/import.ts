@@ -1,6 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
-import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
+import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type {
   ImportChoices,
@@ -94,15 +95,9 @@ export class ImportService {
     for (const { draftId, ...file } of draft.keysToParse) {
       const { path, content } = file
       await yieldIfOverdue()
-      let read: KeyFile['read'] = { problem: 'no key parser available' }
-      if (!(chosen.get(draftId) ?? !isSharedVault(vault))) read = { problem: 'not selected' }
-      else if (parseKey) {
-        read =
-          byContent.get(content) ??
-          (await parseKey(file).catch((error: unknown) => ({
-            problem: messageOf(error),
-            needsPassphrase: isVelmarchError(error, 'KEY_PASSPHRASE_REQUIRED'),
-          })))
+      let read: KeyFile['read'] = { problem: errorWithText('IMPORT_keyNotChosen') }
+      if (parseKey && (chosen.get(draftId) ?? !isSharedVault(vault))) {
+        read = byContent.get(content) ?? (await parseKey(file).catch((problem: unknown) => ({ problem })))
         byContent.set(content, read)
       }
       files.push({ draftId, path, read })

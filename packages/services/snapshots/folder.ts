@@ -1,6 +1,6 @@
+import { errorWithText } from '#core-model/error-text'
 import type { SnapshotView } from '#contract/ipc/views/data'
 import { fromUtf8, utf8 } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { encodeFile, fileNameOf, isSnapshotName, parseFile, type SnapshotFile, summaryOf } from './file.ts'
 
@@ -84,4 +84,4 @@ export class SnapshotFolder {
   }
 }
 
-export const notFound = () => new VelmarchError('NOT_FOUND', 'That snapshot is no longer there')
+export const notFound = () => errorWithText('NOT_FOUND_snapshot')

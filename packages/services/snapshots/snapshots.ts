@@ -104,7 +104,7 @@ export class SnapshotService {
           added: plan.add.length,
           changed: plan.change.length,
           removed: plan.remove.length,
-          warnings: report.warnings.map(({ message }) => message),
+          warnings: report.warnings,
         }
       })
       await this.#entities.context.store.loss.set(false)

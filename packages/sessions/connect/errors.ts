@@ -49,11 +49,11 @@ export function describeConnectError(
   error: unknown,
   route: RouteNames,
   hop = failedHopOf(error) ?? route.hops.length - 1,
-  variant?: ConnectFault['variant'],
+  more?: Pick<ConnectFault, 'variant' | 'credential'>,
 ): unknown {
   if (!(error instanceof VelmarchError)) return error
   const data = toErrorData(error)
-  const fault = { ...faultAt(data, hop, route), ...(variant && { variant }) }
+  const fault = { ...faultAt(data, hop, route), ...more }
   // The message then says more than any text for the kind.
   if (!REASONS.has(fault.kind) || fault.kind === 'CANCELLED') return error
   const details = { ...data.details, fault }

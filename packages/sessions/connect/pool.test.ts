@@ -1,4 +1,5 @@
 import { VelmarchError } from '#core-model/errors'
+import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
@@ -7,7 +8,7 @@ import { newId } from '#core-model/ids'
 import { CoreClient } from '#rpc/client'
 import type { ConnectSpec } from '#rpc/types'
 import { moveEntities } from '#services/copy/copy'
-import { credentialFor, hostIn, identityIn, keyIn, ruleFor } from '../../../test/profile/records.ts'
+import { certificateFor, credentialFor, hostIn, identityIn, keyIn, ruleFor } from '../../../test/profile/records.ts'
 import { eventually, openPorts, startSessions } from '../../../test/core/sessions.ts'
 import { freePort } from '../../../test/servers/servers.ts'
 import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
@@ -229,9 +230,32 @@ test('a host is not dialled without its identity or key, nor through a jump host
   const refusalOf = ({ id: hostId }: Host) => pool.open({ hostId }).catch((error: unknown) => error)
   expect(await refusalOf(shared)).toMatchObject({ code: 'MISSING_IDENTITY', details: { hop: 0, label: shared.label } })
   expect(await refusalOf(behind)).toMatchObject({ code: 'MISSING_KEY', details: { hop: 0, label: gate.label } })
+  // The hole is in the identity, not in the hosts that use it.
+  const lost = identityIn(personal, { label: 'ops', keyId: key.id })
+  await store.putItem(lost)
+  expect(await refusalOf(await addHost(server, { identityId: lost.id }))).toMatchObject({
+    message: expect.stringContaining('is missing in ops'),
+  })
   await entities.delete([gate.id])
   expect(await refusalOf(behind)).toMatchObject({ code: 'CHAIN_MISSING', details: { hostId: behind.id } })
   expect(prompts.asked).toEqual([])
+})
+
+asRoot('a login that fails with an expired certificate says so', async () => {
+  const { pool, addHost, save, personal, prompts } = await start()
+  const files = { ca: makeKey(join(server.folder, 'ca')), key: makeKey(join(server.folder, 'certified')) }
+  const period = ['-V', '20200101:20200102']
+  execFileSync('ssh-keygen', ['-q', '-s', files.ca, '-I', 'me', '-n', server.username, ...period, `${files.key}.pub`])
+  const text = (file: string) => readFileSync(file, 'utf8')
+  const key = keyIn(personal, { label: 'daily', privateKey: text(files.key), publicKey: text(`${files.key}.pub`) })
+  const certificate = text(`${files.key}-cert.pub`)
+  await save(key, { ...certificateFor(key), certificate, validBefore: 1 })
+  const { id: hostId } = await addHost(server, { keyId: key.id })
+
+  prompts.answers.auth = () => ({ answers: ['wrong'] })
+  await expect(pool.open({ hostId })).rejects.toThrow('The certificate of the key daily has expired')
+  prompts.answers.auth = () => ({ cancel: true })
+  await expect(pool.open({ hostId })).rejects.toThrow('The certificate of the key daily has expired')
 })
 
 test('a key of the personal vault that is on another device only is asked for', async () => {

@@ -290,11 +290,17 @@ export class ConnectionPool {
     const { built, options } = attempt
     const showPlan = (): void => options.onProgress?.({ type: 'plan', label: resolved.label, plan: planOf(built) })
     showPlan()
-    for (const [hop, { label, missingLogin: type }] of built.hops.entries()) {
-      if (!type) continue
+    for (const [hop, { label, missingLogin }] of built.hops.entries()) {
+      if (!missingLogin) continue
+      const { type, holder } = missingLogin
       const message = `The ${type} for logging in to ${label} no longer exists in its vault. Choose another login.`
       const missing = new VelmarchError(type === 'key' ? 'MISSING_KEY' : 'MISSING_IDENTITY', message, { hop, label })
-      throw describeConnectError(missing, built.spec, hop)
+      throw describeConnectError(
+        missing,
+        built.spec,
+        hop,
+        holder ? { variant: 'inherited', credential: holder } : undefined,
+      )
     }
     for (const [index, { auth }] of built.spec.hops.entries()) {
       if (auth.username === '') {
@@ -371,8 +377,12 @@ export class ConnectionPool {
       for (const index of built.hops.keys()) if (index === (failedHop ?? index)) this.auth.forgetTyped(built, index)
     }
     const details = { cause: toErrorData(error) }
-    const describe = (failure: unknown, variant?: ConnectFault['variant']) =>
-      describeConnectError(failure, built.spec, failedHop, variant)
+    const { expiredKey } = built.hops[failedHop ?? built.hops.length - 1]!
+    const describe = (failure: unknown, variant?: ConnectFault['variant']) => {
+      const isExpired = !variant && expiredKey !== undefined && UNANSWERED_KINDS.includes(kind)
+      const expired = isExpired ? { variant: 'expired' as const, credential: expiredKey } : undefined
+      return describeConnectError(failure, built.spec, failedHop, variant ? { variant } : expired)
+    }
     if (attempt.isUnanswered)
       throw describe(new VelmarchError('AUTH_CANCELLED', 'Nobody answered', details), 'unanswered')
     if (kind === 'HOSTKEY_REJECTED' && hostKeyOutcome === 'revoked')

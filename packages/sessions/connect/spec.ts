@@ -26,7 +26,10 @@ export interface BuildOptions {
   policyFor(vaultIds: (string | null)[]): EffectivePolicy
 }
 
-export type HopMeta = ConnectTarget & ConnectLeg
+export interface HopMeta extends ConnectTarget, ConnectLeg {
+  /** The name of the key for the login, if none of its certificates is valid any more. */
+  expiredKey?: string | undefined
+}
 
 /** The reference of a saved key is its id. */
 export interface BuiltSpec {
@@ -69,7 +72,7 @@ export function buildConnectSpec(
     agentForward: agentForward(build),
     verbose: true,
   }
-  return { spec, hops }
+  return { spec, hops: hops.map((hop) => ({ ...hop, expiredKey: expiredKeyOf(hop, context, now) })) }
 }
 
 /** Adds the settings that the person's ssh config has for a hop. */
@@ -200,6 +203,12 @@ function pickCertificates(certificates: readonly Certificate[], keyId: string, n
     .sort((a, b) => offBy(a) - offBy(b) || endOf(b) - endOf(a))
     .slice(0, CERTIFICATES_MAX)
     .map(({ certificate }) => certificate)
+}
+
+function expiredKeyOf({ resolved }: ConnectLeg, context: ConnectContext, now: number): string | undefined {
+  const key = context.keys.find(({ id }) => id === resolved.effectiveKeyId.value)
+  const own = context.certificates.filter(({ keyId, certType }) => keyId === key?.id && certType === 'user')
+  return own.length > 0 && own.every(({ validBefore }) => validBefore && validBefore < now) ? key?.label : undefined
 }
 
 function agentForward(build: Build): ConnectSpec['agentForward'] {

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { CoreClient } from '#rpc/client'
 import type { Endpoint } from '#rpc/types'
@@ -21,7 +21,7 @@ export interface WakeWait {
 
 export async function sendWake(core: CoreClient, resolved: ResolvedHostConfig, label: string): Promise<void> {
   const { wakeMac, wakeAddress, wakePort } = resolved
-  if (!wakeMac.value) throw new VelmarchError('WAKE_NOT_SET', `${label} has no Wake-on-LAN MAC address`)
+  if (!wakeMac.value) throw errorWithText('WAKE_NOT_SET', { host: label })
   await core.request('wol.send', {
     mac: wakeMac.value,
     address: wakeAddress.value || undefined,

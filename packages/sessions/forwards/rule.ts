@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import { effective } from '#core-model/policy/policy'
 import { effectiveBindAddress, isLoopbackAddress } from '#core-model/records/approvals'
 import type { PortForwardRule } from '#core-model/records/forwards'
@@ -10,18 +10,16 @@ type RuleDeps = Pick<SessionDeps, 'entities' | 'vaults' | 'policy'>
 export async function readRule(entities: SessionDeps['entities'], id: string): Promise<PortForwardRule> {
   const rule = await entities.get(id)
   if (rule?.type === 'port_forward_rule') return rule
-  throw new VelmarchError('NOT_FOUND', `Port forwarding rule ${id} not found`, { id })
+  throw errorWithText('NOT_FOUND_record', { id })
 }
 
 /** A rule in another vault than its host would lead other people's connections through that host. */
 export async function assertAllowed(deps: RuleDeps, rule: PortForwardRule): Promise<void> {
   if (!(await deps.entities.find('host', rule.hostId, rule.vaultId))) {
-    const message = `The host of the port forwarding rule "${rule.label}" is missing in its vault. Choose another host.`
-    throw new VelmarchError('NOT_FOUND', message, { id: rule.hostId, ruleId: rule.id })
+    throw errorWithText('NOT_FOUND_forwardHost', { rule: rule.label, id: rule.hostId, ruleId: rule.id })
   }
   const policy = deps.policy(scopeOf(await deps.vaults(), [rule.vaultId]))
   if (effective(policy, 'forwards.loopbackOnly')?.value !== true || isLoopbackAddress(effectiveBindAddress(rule)))
     return
-  const message = 'A team policy lets this forward listen on this computer only (127.0.0.1)'
-  throw new VelmarchError('POLICY_LOCKED', message, { ruleId: rule.id })
+  throw errorWithText('POLICY_LOCKED_loopback', { ruleId: rule.id })
 }

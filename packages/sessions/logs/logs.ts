@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import type { LogEvent, SessionLog } from '#core-model/terminal/session-log'
 import type { VelmarchApp } from '#services/app'
 import { yieldIfOverdue } from '#store/time-slice'
@@ -21,7 +21,7 @@ export async function requireLog(
   id: string,
 ): Promise<RecordOf<'session_log'>> {
   const log = await entities.get(id)
-  if (log?.type !== 'session_log') throw new VelmarchError('NOT_FOUND', `Log ${id} not found`, { id })
+  if (log?.type !== 'session_log') throw errorWithText('NOT_FOUND_record', { id })
   return log
 }
 

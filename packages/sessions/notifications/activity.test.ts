@@ -20,6 +20,7 @@ const rules = [
 function watch(...triggers: NotifyTrigger[]) {
   const hooks = sessionHooks()
   const told: string[] = []
+  const settled: string[] = []
   const session = { id: 's', hostId: null, label: 'web', charset: 'UTF-8', isFullScreen: false, hooks }
   const prefs = { ...notificationPrefs(defaultSettings()), rules }
   const activity = new SessionActivity(session, {
@@ -31,8 +32,9 @@ function watch(...triggers: NotifyTrigger[]) {
     notify: ({ kind, params }) => {
       const { title, body } = notificationText(kind, params)
       told.push([title, body].filter(Boolean).join(': '))
-      return null
+      return { id: title, kind, title, body, severity: 'info', time: 0, source: {}, actions: [], read: false }
     },
+    settle: (id) => void settled.push(id),
   })
   activity.setConnected(true)
   activity.setTriggers(triggers)
@@ -41,6 +43,7 @@ function watch(...triggers: NotifyTrigger[]) {
     session,
     heardHooks: () => Object.entries(hooks).flatMap(([name, { listenerCount }]) => (listenerCount > 0 ? name : [])),
     told,
+    settled,
     type: (text: string) => hooks.input.emit(text),
     print: (text: string) => hooks.output.emit(Buffer.from(text)),
   }
@@ -190,18 +193,21 @@ test('neither a prompt for a secret nor the echo of its answer is in any notific
   print('11\r\nWelcome\r\n')
   seconds(1)
   expect(told).toEqual([
-    'Web is waiting for input: A password or passphrase is being asked for.',
+    'web is waiting for input: A password or passphrase is being asked for.',
     'Everything matched on web: Hello',
     'Everything matched on web: Welcome',
   ])
 })
 
-test('the output is not read for a session that tells only of questions, or of nothing', () => {
-  const { heardHooks, told, activity } = watch('input')
+test('the output is not read for a session that tells only of questions, which end with their answer, or of nothing', () => {
+  const { heardHooks, told, settled, activity } = watch('input')
   expect(heardHooks()).toEqual([])
-  activity.asksForInput()
+  activity.setAsking(true)
   activity.setAskingSecret(true)
-  expect(told).toHaveLength(1)
+  expect([told.length, settled]).toEqual([1, []])
+  activity.setAsking(false)
+  activity.setAskingSecret(false)
+  expect(settled).toEqual(['web is waiting for input'])
   activity.setTriggers(['bell'])
   expect(heardHooks()).toEqual(['output', 'input'])
   activity.setTriggers([])

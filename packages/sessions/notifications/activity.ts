@@ -5,6 +5,7 @@ import { lineBeforeCursor } from '#core-model/terminal/terminal-text'
 import type { NotificationSeverity } from '#core-model/notifications/notification-kinds'
 import {
   type NotificationPrefs,
+  type NotificationRecord,
   type NotificationRule,
   NOTIFY_TRIGGERS,
   type NotifyTrigger,
@@ -48,6 +49,7 @@ type WatchedSession = Pick<Session, 'id' | 'hostId' | 'label' | 'charset' | 'isF
 
 export interface ActivityPorts {
   notify: Notify
+  settle(this: void, id: string): void
   prefs(): NotificationPrefs
   rules: CompiledRules
 }
@@ -83,6 +85,8 @@ export class SessionActivity {
   /** Whether the current line may contain typed text. */
   #isTyped = false
   #isAskingSecret = false
+  /** The notification about what the session waits for. */
+  #question: string | undefined
 
   constructor(session: WatchedSession, ports: ActivityPorts) {
     this.#session = session
@@ -131,20 +135,25 @@ export class SessionActivity {
     this.#readAnew()
   }
 
-  /** Called when the session waits for input, such as a password. */
-  asksForInput(): void {
-    this.#tell('input')
+  /** Whether the session waits for input, such as a password. */
+  setAsking(isAsking: boolean): void {
+    if (isAsking) this.#question = this.#tell('input')?.id ?? this.#question
+    else if (this.#question !== undefined) {
+      this.#ports.settle(this.#question)
+      this.#question = undefined
+    }
   }
 
   /** Neither the prompt nor a host's echo of the answer is ever examined. */
   setAskingSecret(isAsking: boolean): void {
     this.#isAskingSecret = isAsking
-    if (isAsking) this.asksForInput()
+    this.setAsking(isAsking)
     // The secret may have been typed by the application, which calls no input hook.
-    else this.#isTyped = true
+    if (!isAsking) this.#isTyped = true
   }
 
   dispose(): void {
+    this.setAsking(false)
     this.#unhook()
     clearTimeout(this.#quiet)
     this.#triggers = new Set()
@@ -273,16 +282,16 @@ export class SessionActivity {
     params: () => NotificationTextParams | null = () => ({}),
     severity?: NotificationSeverity,
     ruleId?: string,
-  ): void {
-    if (!this.#triggers.has(trigger)) return
+  ): NotificationRecord | null {
+    if (!this.#triggers.has(trigger)) return null
     const { id: sessionId, hostId, label } = this.#session
     const key = `${trigger}:${sessionId}${ruleId === undefined ? '' : `:${ruleId}`}`
     const now = performance.now()
-    if (now < (this.#restsUntil.get(key) ?? 0)) return
+    if (now < (this.#restsUntil.get(key) ?? 0)) return null
     this.#restsUntil.set(key, now + LIMITS[trigger].minIntervalMs)
     const details = params()
-    if (!details) return
-    this.#ports.notify({
+    if (!details) return null
+    return this.#ports.notify({
       kind: `terminal.${trigger}`,
       params: { host: label, ...details },
       severity,

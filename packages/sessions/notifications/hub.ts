@@ -77,12 +77,11 @@ export class NotificationHub {
     this.service = new NotificationService({ ...ports, store: this.store })
     this.#rules = new CompiledRules(() => prefs().rules, search)
     this.#account = new AccountWatcher({ snapshot: account, meta, notify: this.notify })
-    const settle = (id: string) => this.service.settle(id)
-    this.#shares = new ShareRequests(this.notify, settle, (sessionId) => this.#sessions?.find(sessionId)?.label)
+    this.#shares = new ShareRequests(this.notify, this.#settle, (sessionId) => this.#sessions?.find(sessionId)?.label)
     this.#reportSync = syncReporter(this.notify)
     this.#stopPrompts = watchPrompts(prompts, {
       notify: this.notify,
-      settle,
+      settle: this.#settle,
       isSession: (id) => this.#sessions?.find(id) !== undefined,
     })
     this.#timers = [
@@ -94,6 +93,9 @@ export class NotificationHub {
   }
 
   readonly notify: Notify = (input) => this.service.notify(input)
+
+  /** A question that no longer waits for the person is not listed any more. */
+  readonly #settle = (id: string): void => this.store.remove(id)
 
   /** Waits for the history: a window would announce what comes after the first list as new. */
   async snapshot(): Promise<NotificationsSnapshot> {
@@ -136,7 +138,7 @@ export class NotificationHub {
       watchSessions(sessions, this.notify),
       watchTransfers(sessions.transfers, this.notify, attention),
       watchForwards(sessions.forwards, ruleName, this.notify),
-      sessions.status.onChange((id, status) => status === 'awaiting-input' && this.#activities.get(id)?.asksForInput()),
+      sessions.status.onChange((id, status) => this.#activities.get(id)?.setAsking(status === 'awaiting-input')),
       sessions.status.onSecret((id, isSecret) => this.#activities.get(id)?.setAskingSecret(isSecret)),
       sessions.onState(({ sessionId, state }) => this.#activities.get(sessionId)?.setConnected(state === 'ready')),
       sessions.onSession((session) => this.#watch(session)),
@@ -209,7 +211,12 @@ export class NotificationHub {
   #watch(session: Session): void {
     const { id: sessionId, hooks } = session
     const { prefs } = this.#ports
-    const activity = new SessionActivity(session, { notify: this.notify, prefs, rules: this.#rules })
+    const activity = new SessionActivity(session, {
+      notify: this.notify,
+      settle: this.#settle,
+      prefs,
+      rules: this.#rules,
+    })
     this.#activities.set(sessionId, activity)
     hooks.nextShell.on(() => activity.nextShell())
     const stop = hooks.resolved.on(({ ctx }) => {

@@ -133,7 +133,7 @@ test('a system notification disappears when its record is read, removed or clear
   const { service, store, tray } = await open()
   const ids = ['a', 'b', 'c'].map((id) => service.notify(bell(id))!.id)
   expect([...tray.keys()]).toEqual(ids)
-  service.settle(ids[0]!)
+  store.markRead([ids[0]!])
   store.remove(ids[1]!)
   expect([...tray.keys()]).toEqual([ids[2]])
   store.clear()
@@ -180,14 +180,12 @@ test('at most 30 events a minute are recorded, but never fewer for a revoked hos
   expect(kept).toEqual([true, false, true, false])
 })
 
-test('a question is settled once it is answered, and by the end of the application', async () => {
-  const { service, store, reopen } = await open()
-  const [answered, waiting] = ['a', 'b'].map(
-    (sessionId) => service.notify({ kind: 'terminal.input', params: { host: 'web' }, source: { sessionId } })!.id,
-  )
-  service.settle(answered!)
-  expect([store.get(answered!)?.settled, store.get(waiting!)?.settled]).toEqual([true, undefined])
-  expect((await reopen()).get(waiting!)).toMatchObject({ read: true, settled: true })
+test('no question outlives the application, which can no longer take its answer', async () => {
+  const { service, reopen } = await open()
+  const rang = service.notify(bell('a'))
+  for (const input of [question, { kind: 'terminal.input' } as const, { kind: 'share.request' } as const])
+    service.notify(input)
+  expect((await reopen()).list()).toEqual([rang])
 })
 
 test('the history survives a restart, without damaged, old or excess records', async () => {
@@ -210,14 +208,14 @@ test('a request to be let into a shared session ends with its answer', async () 
   const { service, store } = await open()
   const requests = new ShareRequests(
     service.notify,
-    (id) => service.settle(id),
+    (id) => store.remove(id),
     () => 'web',
   )
   const share = { shareId: 'share', sessionId: 'session', role: 'host', controller: '', hasControl: true } as const
   const waitFor = (...names: string[]) => {
     const waiting = names.map((name) => ({ userId: name, name }))
     requests.state({ ...share, participants: [], ended: false, waiting })
-    return store.list().flatMap(({ settled, body }) => (settled ? [] : body))
+    return store.list().map(({ body }) => body)
   }
   expect(waitFor('Ben', 'Eve').toSorted()).toEqual(['Ben is waiting to be let in.', 'Eve is waiting to be let in.'])
   expect(waitFor('Eve')).toEqual(['Eve is waiting to be let in.'])

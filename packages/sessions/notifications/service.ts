@@ -116,11 +116,6 @@ export class NotificationService {
     return record
   }
 
-  /** Marks the record as read because its subject is done, such as a question that was answered. */
-  settle(id: string): void {
-    this.#ports.store.settle(id)
-  }
-
   /** Replaces everything on the screen by its public title, because the application has been locked. */
   hideDetails(): void {
     const prefs = { ...this.#ports.prefs(), sound: false }

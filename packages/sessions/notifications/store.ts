@@ -128,11 +128,6 @@ export class NotificationStore {
     this.#replace(this.#records.map((record) => (isMeant(record) ? { ...record, read: true } : record)))
   }
 
-  /** Marks the record as read because its subject is done. */
-  settle(id: string): void {
-    this.#replace(this.#records.map((record) => (record.id === id ? settled(record) : record)))
-  }
-
   remove(id: string): void {
     if (this.get(id)) this.#replace(this.#records.filter((record) => record.id !== id))
   }
@@ -160,8 +155,8 @@ export class NotificationStore {
       const valid = stored
         .flatMap((record) => NotificationRecord.safeParse(record).data ?? [])
         .filter(({ time }) => time >= oldest)
-        // The session that asked has ended with the application.
-        .map((record) => (record.kind === 'terminal.input' ? settled(record) : record))
+        // Whatever asked has ended with the application.
+        .filter(({ kind, sticky }) => !sticky && kind !== 'terminal.input' && kind !== 'share.request')
       // Other records may have been added meanwhile.
       this.#records = newest([...this.#records, ...valid.filter(({ id }) => !this.get(id))])
       if (valid.length > 0) this.#changes.emit()
@@ -233,5 +228,3 @@ function checked(source: NotificationSource): NotificationSource {
 function newest(records: readonly NotificationRecord[]): readonly NotificationRecord[] {
   return records.toSorted((a, b) => b.time - a.time).slice(0, NOTIFICATION_HISTORY_MAX)
 }
-
-const settled = (record: NotificationRecord): NotificationRecord => ({ ...record, read: true, settled: true })

@@ -1,7 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import { promisify } from 'node:util'
 import { constants, deflateRaw } from 'node:zlib'
 import { fromUtf8 } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
 import { recordingsToPrune } from '#core-model/terminal/recording-retention'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import type { VelmarchApp } from '#services/app'
@@ -35,7 +35,7 @@ export class RecordingService {
 
   async require(id: string): Promise<SessionRecording> {
     const recording = await this.#app.store.recordings.get(id)
-    if (!recording) throw new VelmarchError('NOT_FOUND', `Recording ${id} not found`, { id })
+    if (!recording) throw errorWithText('NOT_FOUND_record', { id })
     return this.#withCurrentState(recording)
   }
 

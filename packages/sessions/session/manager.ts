@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { HostStatusCard, Reachability } from '#contract/ipc/views/host-status'
 import type { ConnLogEntry, LeftBehind } from '#contract/ipc/views/sessions'
 import type { ConnectLink } from '#core-model/connect/connect-input'
@@ -349,5 +350,5 @@ export class SessionManager {
 }
 
 function sessionNotFound(sessionId: string): VelmarchError {
-  return new VelmarchError('NOT_FOUND', `Session ${sessionId} not found`, { sessionId })
+  return errorWithText('NOT_FOUND_record', { id: sessionId })
 }

@@ -78,6 +78,30 @@ test('a lost channel of a file pane comes back under its id, and a host that ref
   await sessions.sftps.close(sftpId)
 })
 
+test('a lost channel comes back although the host, which is starting up, refuses the login once', async () => {
+  const own = await startSshServer()
+  onTestFinished(() => own.stop())
+  const { sessions, addHost } = await startSessions({ reconnect: { initialDelaySec: 0.01, steadyDelaySec: 1 } })
+  const host = await addHost(own)
+  const { sftpId } = await sessions.sftps.openFor({ hostId: host.id }, { returns: true })
+  const heard: unknown[] = []
+  sessions.sftps.onLost((id) => heard.push(sessions.sftps.isReturning(id)))
+  sessions.sftps.onReturned((id) => heard.push(id))
+  const refusals = () => own.log().match(/^Connection (closed|reset) by authenticating user/gm)?.length ?? 0
+  writeFileSync(join(own.folder, 'authorized_keys'), '')
+  own.dropConnections()
+  await eventually(() => refusals() === 1)
+  writeFileSync(join(own.folder, 'authorized_keys'), own.publicKey)
+  await eventually(() => heard.length === 2)
+  expect(heard).toEqual([true, sftpId])
+
+  writeFileSync(join(own.folder, 'authorized_keys'), '')
+  own.dropConnections()
+  await eventually(() => heard.length === 4)
+  expect(heard.slice(2)).toEqual([true, false])
+  await eventually(() => refusals() === 3)
+})
+
 test('a file pane that would have to ask something comes back with a terminal, which asks', async () => {
   const { sessions, prompts, addHost } = await startSessions({ reconnect: { initialDelaySec: 0.01 } })
   prompts.answers['hostkey-new'] = () => ({ accept: true, once: true })
@@ -86,6 +110,7 @@ test('a file pane that would have to ask something comes back with a terminal, w
   const tries = server.log().length
   server.dropConnections()
   await eventually(() => /Connection (closed|reset)/.test(server.log().slice(tries)))
+  await eventually(() => !sessions.sftps.isReturning(sftpId))
   expect(prompts.kinds).toEqual(['hostkey-new'])
   await sessions.connections.open({ hostId: host.id })
   await eventually(() => sessions.sftps.list().some((channel) => channel.sftpId === sftpId))

@@ -76,7 +76,12 @@ export class SftpChannels {
     this.#pool = pool
     this.#progress = progress
     this.#osDetect = osDetect
-    this.#returning = new ReturningChannels(deps, policy, (...lost) => this.#openAgain(...lost))
+    this.#returning = new ReturningChannels(
+      deps,
+      policy,
+      (...lost) => this.#openAgain(...lost),
+      (sftpId) => this.#lost.emit(sftpId),
+    )
     pool.onClosed(({ connId }, error) => this.#handleDisconnect(connId, error !== undefined))
     pool.onConnected(({ hostId }) => {
       if (hostId) this.#returning.retryNow((sftpId) => this.#origins.get(sftpId)?.hostId === hostId)
@@ -174,6 +179,11 @@ export class SftpChannels {
     return this.#returning.returns(sftpId)
   }
 
+  /** Whether the channel is lost, and will be tried again without anybody's doing. */
+  isReturning(sftpId: string): boolean {
+    return this.#returning.isReturning(sftpId)
+  }
+
   /** Called when the network changes or the device wakes up. */
   retryNow(): void {
     this.#returning.retryNow()
@@ -193,7 +203,7 @@ export class SftpChannels {
     for (const sftpId of this.#open.keys()) this.#lost.emit(sftpId)
   }
 
-  /** Called when a channel ends with its connection, not when it is closed. */
+  /** Called when a channel ends with its connection, not when it is closed, and when it is no longer tried again. */
   onLost(listener: (sftpId: string) => void): () => void {
     return this.#lost.on(listener)
   }

@@ -1,10 +1,11 @@
+import { RpcErrorData } from '#rpc/types'
 import { causeOf, toErrorData } from '../connect/errors.ts'
 import { LASTING_MS, NOT_RETRIED, reconnectsByItself, type ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 
-/** Repeated failed logins could lock the account, and a host without SFTP will not have it a minute later. */
-const STOPS_BY = [...NOT_RETRIED, 'AUTH_FAILED', 'SFTP_UNAVAILABLE']
+/** A host that is starting up may refuse a valid login, but repeated attempts could lock the account. */
+const RETRIED_ONCE = ['AUTH_FAILED', 'SFTP_UNAVAILABLE']
 
 /** Opens the channel again under its id. */
 type OpenAgain = (sftpId: string, before: ResolvedTarget, signal: AbortSignal) => Promise<unknown>
@@ -14,6 +15,8 @@ interface Kept {
   openedAt: number
   /** The number of the last attempt. Zero once a connection has lasted. */
   attempt: number
+  /** The host has refused the login, or its files, since the loss. */
+  isRefused?: true
   /** From the loss until the channel is open again or closed for good. */
   waiting?: { timer?: NodeJS.Timeout | undefined; connect?: AbortController }
 }
@@ -26,12 +29,14 @@ export class ReturningChannels {
   readonly #deps: SessionDeps
   readonly #policy: ReconnectPolicy
   readonly #open: OpenAgain
+  readonly #onGivenUp: (sftpId: string) => void
   readonly #kept = new Map<string, Kept>()
 
-  constructor(deps: SessionDeps, policy: ReconnectPolicy, open: OpenAgain) {
+  constructor(deps: SessionDeps, policy: ReconnectPolicy, open: OpenAgain, onGivenUp: (sftpId: string) => void) {
     this.#deps = deps
     this.#policy = policy
     this.#open = open
+    this.#onGivenUp = onGivenUp
   }
 
   /** From now on, or again. */
@@ -44,6 +49,12 @@ export class ReturningChannels {
   returns(sftpId: string): boolean {
     const kept = this.#kept.get(sftpId)
     return kept !== undefined && reconnectsByItself(kept.resolved, this.#deps.settings())
+  }
+
+  /** Whether the channel is lost, and will be tried again without anybody's doing. */
+  isReturning(sftpId: string): boolean {
+    const waiting = this.#kept.get(sftpId)?.waiting
+    return waiting?.timer !== undefined || waiting?.connect !== undefined
   }
 
   handleLoss(sftpId: string): void {
@@ -88,7 +99,18 @@ export class ReturningChannels {
       if (connect.signal.aborted) return
       kept.waiting = {}
       const error = toErrorData(failure)
-      if (!STOPS_BY.includes((causeOf(error) ?? error).kind)) this.#schedule(sftpId, kept)
+      const { kind, details } = causeOf(error) ?? error
+      const cause = RpcErrorData.safeParse(details?.['cause']).data
+      // After a refused key, the server would take a password, which nobody is asked for here.
+      const isUnasked = kind === 'NEEDS_INPUT' && cause && (causeOf(cause) ?? cause).kind.startsWith('AUTH_')
+      const isRefused = isUnasked || RETRIED_ONCE.includes(kind)
+      if (isRefused ? kept.isRefused : NOT_RETRIED.includes(kind)) return this.#onGivenUp(sftpId)
+      if (isRefused) {
+        kept.isRefused = true
+        // From now on at long intervals.
+        kept.attempt = Math.max(kept.attempt, this.#policy.maxAttempts)
+      }
+      this.#schedule(sftpId, kept)
     }
   }
 }

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { RELAY_MAX_GUESTS, type RelayMessage } from '#contract/api/relay'
 import type { ShareParticipant } from '#contract/ipc/views/share'
 import { fromB64, toB64, utf8 } from '#core-model/bytes'
@@ -209,11 +210,10 @@ export class ShareHostSession {
     const { expiresAt } = this.#options
     const left = expiresAt - this.#now()
     if (left <= 0) throw new VelmarchError('VALIDATION', 'The invite must end in the future')
-    if (effective(policy, 'share.mode')?.value === 'off')
-      throw new VelmarchError('POLICY_LOCKED', 'A team policy turns sharing off for this host')
+    if (effective(policy, 'share.mode')?.value === 'off') throw errorWithText('POLICY_LOCKED_share')
     const maxHours = effective(policy, 'share.maxHours')?.value
     if (typeof maxHours === 'number' && left > maxHours * HOUR_MS)
-      throw new VelmarchError('POLICY_LOCKED', `A team policy limits a share to ${maxHours} hours`)
+      throw errorWithText('POLICY_LOCKED_shareHours', { hours: maxHours })
   }
 
   #onMessage(message: RelayMessage): void {

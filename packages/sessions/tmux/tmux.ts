@@ -1,5 +1,5 @@
+import { errorWithText } from '#core-model/error-text'
 import type { TmuxChange, TmuxListing, TmuxPlace } from '#contract/ipc/views/tmux'
-import { VelmarchError } from '#core-model/errors'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
 import { withHostConnection } from '../session/host-ops.ts'
 import type { SessionManager } from '../session/manager.ts'
@@ -25,7 +25,7 @@ export function tmuxExecRunner(pool: ConnectionPool, connection: PoolConnection)
     const limits = { timeoutMs: SCRIPT_TIMEOUT_MS, maxOutputBytes: SCRIPT_MAX_BYTES }
     const { stdout, exitCode } = await pool.exec(connection, { command: 'sh', stdin, ...limits })
     // An incomplete output would look like a host without sessions.
-    if (exitCode === null) throw new VelmarchError('TIMEOUT', 'tmux did not answer')
+    if (exitCode === null) throw errorWithText('TIMEOUT_tmux')
     return stdout
   }
 }
@@ -41,7 +41,7 @@ export async function withTmuxRunner<Value>(
   const session = 'sessionId' in place ? sessions.find(place.sessionId) : undefined
   if (session?.connection) return workOn(session.connection)
   const hostId = 'hostId' in place ? place.hostId : session?.hostId
-  if (!hostId) throw new VelmarchError('NOT_CONNECTED', 'The session is not connected')
+  if (!hostId) throw errorWithText('NOT_CONNECTED_session')
   return withHostConnection(pool, hostId, workOn)
 }
 

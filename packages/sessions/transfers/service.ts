@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { XferBulkResult, XferView } from '#contract/ipc/views/transfers'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
@@ -129,8 +130,7 @@ export class TransferService {
   async retry(xferId: string): Promise<Started> {
     const { view, params, partPath } = this.#queued(xferId)
     if (isLive(view)) {
-      const message = 'This transfer is still running. Cancel it first, or wait for it to finish.'
-      throw new VelmarchError('VALIDATION', message, { id: xferId })
+      throw errorWithText('VALIDATION_transferRuns', { id: xferId })
     }
     return this.#takeOver(xferId, rebind(this.#channels, params), partPath)
   }
@@ -412,7 +412,7 @@ export class TransferService {
 
   #queued(id: string): Queued {
     const queued = this.#queue.get(id)
-    if (!queued) throw new VelmarchError('NOT_FOUND', `Transfer ${id} not found`, { id })
+    if (!queued) throw errorWithText('NOT_FOUND_record', { id })
     return queued
   }
 }

@@ -1,5 +1,5 @@
+import { errorWithText } from '#core-model/error-text'
 import { isDeepStrictEqual } from 'node:util'
-import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { ConflictPolicy } from '#rpc/types'
 import { toErrorData } from '../connect/errors.ts'
@@ -55,7 +55,7 @@ export class UnfinishedList {
   async get(id: string): Promise<UnfinishedEntry> {
     await this.read
     const entry = this.#entries.find((other) => other.id === id)
-    if (!entry) throw new VelmarchError('NOT_FOUND', `Unfinished transfer ${id} not found`, { id })
+    if (!entry) throw errorWithText('NOT_FOUND_record', { id })
     return entry
   }
 
@@ -107,6 +107,7 @@ export function isSamePlace(one: Place, other: Place | undefined): boolean {
   return one.hostId === other.hostId && (one.route ?? other.route) === (other.route ?? one.route)
 }
 
+/** An entry that changes keeps its place: several transfers report their part files in any order. */
 function merged(older: readonly UnfinishedEntry[], newer: readonly UnfinishedEntry[]): UnfinishedEntry[] {
-  return [...older.filter(({ id }) => !newer.some((entry) => entry.id === id)), ...newer]
+  return [...new Map([...older, ...newer].map((entry) => [entry.id, entry])).values()]
 }

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import { keysOf, scriptLines } from '#core-model/snippets/script-keys'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import { withoutComments } from '#core-model/text/shell-quoting'
@@ -64,7 +64,7 @@ export class Typist {
     for (;;) {
       const problem = this.session.type(keys, await this.atPrompt(place))
       if (!problem) return
-      if (problem === 'charset') throw new VelmarchError('VALIDATION', "The host's charset lacks a character")
+      if (problem === 'charset') throw errorWithText('VALIDATION_charset')
     }
   }
 

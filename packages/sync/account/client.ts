@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { setTimeout as delay } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { AccountStatus } from '#core-model/account/account-records'
@@ -158,8 +159,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     if (terms) return opening
     return opening.catch(() => {
       // The server can be reached, since it has just issued the ticket.
-      const message = 'This shared session has ended or expired, or it is on another server than your account.'
-      throw new VelmarchError('SHARE_CONNECT_FAILED', message)
+      throw errorWithText('SHARE_CONNECT_FAILED_ended')
     })
   }
 

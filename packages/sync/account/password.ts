@@ -1,6 +1,6 @@
+import { errorWithText } from '#core-model/error-text'
 import { assertNewPassword } from '#core-model/account/account-password'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { Vault } from '#core-model/records/entities'
 import { FIRST_VAULT_NAME } from '#core-model/records/personal-vault'
@@ -87,7 +87,7 @@ export async function resetAccount(context: AccountContext, password?: string): 
   const account = await context.account()
   if (password === undefined) {
     const { kek, authKey } = session
-    if (!kek || !authKey) throw new VelmarchError('LOCKED', 'The current password is required to reset the account')
+    if (!kek || !authKey) throw errorWithText('LOCKED_account')
     return replaceKeys(context, toB64U(authKey), account.kdf, { kek, authKey })
   }
   const current = await askOwnKdf(context)

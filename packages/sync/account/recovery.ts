@@ -1,7 +1,8 @@
+import { errorWithText } from '#core-model/error-text'
 import { assertNewPassword } from '#core-model/account/account-password'
 import type { AccountStatus } from '#core-model/account/account-records'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { isVelmarchError } from '#core-model/errors'
 import { assertNoKdfDowngrade } from '#crypto/kdf'
 import {
   deriveRecoveryAuthKey,
@@ -21,7 +22,7 @@ import { assertPersonalVault, withTypedPassword } from './sign-in.ts'
 /** Creates a new recovery key, which replaces the previous one. It is shown once and stored nowhere. */
 export async function createRecoveryKit(context: AccountContext, password: string) {
   const { userId, email, serverUrl, needsPassword } = await context.account()
-  if (needsPassword) throw new VelmarchError('LOCKED', 'Unlock the account to create a recovery kit')
+  if (needsPassword) throw errorWithText('LOCKED_account')
   const { kit, authKey } = await withTypedPassword(context, password, async (keys) => ({
     kit: makeRecoveryKit(context.crypto, userId, keys.kek),
     authKey: toB64U(keys.authKey),

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import type { AccountPort } from '#services/account'
 import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
 import {
@@ -114,7 +114,7 @@ const memberChanges = (account: AccountContext) =>
       const isLeaving = userId === state.userId
       // Asked before anything is signed: a removal without the deletion would be another one than the person chose.
       if (body.mode === 'delete' && (await state.ports.api['auth.session.get']()).stepUpUntil === null)
-        throw new VelmarchError('STEP_UP_REQUIRED', 'Confirm that it is you')
+        throw errorWithText('STEP_UP_REQUIRED')
       if (!isLeaving) await signRemoveMember(state, teamId, userId)
       const remove = () => state.ports.api['teams.members.remove']({ params, body })
       await (isLeaving ? state.teams.changeOnce(remove, unlessListed(teamId)) : remove())

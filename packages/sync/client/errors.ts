@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import { ErrorBody } from '#contract/api/values'
 import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
@@ -13,23 +14,20 @@ export const concernsAccount = ({ code }: VelmarchError): boolean => OF_THE_ACCO
 /** The error of a request without a response. */
 export function unanswered(serverUrl: string, error: unknown): VelmarchError {
   const code = String(memberOf(memberOf(error, 'cause'), 'code'))
-  const [, words = 'No Velmarch server answers at {origin}.'] = REASONS.find(([codes]) => codes.test(code)) ?? []
+  const [, key = 'NETWORK_unanswered'] = REASONS.find(([codes]) => codes.test(code)) ?? []
   const { host, origin } = new URL(serverUrl)
-  return new VelmarchError(NETWORK, words.replace('{host}', host).replace('{origin}', origin))
+  return errorWithText(key, { host, origin })
 }
 
 /** By the codes of the system and of OpenSSL. */
-const REASONS: readonly (readonly [RegExp, string])[] = [
-  [
-    /^(?:UND_ERR_SOCKET|ECONNRESET)$/,
-    'The connection to {host} was cut before it had answered. It may have done what you asked for: try again.',
-  ],
-  [/^(?:ENOTFOUND|EAI_AGAIN)$/, 'There is no server named {host}, or this computer is offline.'],
-  [/^CERT_HAS_EXPIRED$/, 'The certificate of {host} has expired.'],
-  [/ALTNAME_INVALID|HOSTNAME_MISMATCH/, 'The certificate of {host} belongs to another name.'],
-  [/CERT|LEAF_SIGNATURE|INVALID_CA/, 'This computer does not trust the certificate of {host}.'],
-  [/^ERR_SSL|^EPROTO$/, 'There is no secure connection (https) at {host}.'],
-]
+const REASONS = [
+  [/^(?:UND_ERR_SOCKET|ECONNRESET)$/, 'NETWORK_cut'],
+  [/^(?:ENOTFOUND|EAI_AGAIN)$/, 'NETWORK_dns'],
+  [/^CERT_HAS_EXPIRED$/, 'NETWORK_expired'],
+  [/ALTNAME_INVALID|HOSTNAME_MISMATCH/, 'NETWORK_otherName'],
+  [/CERT|LEAF_SIGNATURE|INVALID_CA/, 'NETWORK_untrusted'],
+  [/^ERR_SSL|^EPROTO$/, 'NETWORK_noHttps'],
+] as const
 
 /**
  * The error of a response that reports a failure: the server's own, or that of somebody else who answers at its address.
@@ -39,30 +37,24 @@ export function refusal(serverUrl: string, { status, headers }: Response, answer
   const { data } = ErrorBody.safeParse(answer)
   if (data) {
     const { code, message, details } = data
-    return new VelmarchError(code, message, details === undefined ? { status } : { status, details })
+    // What selects the text and fills it stands beside the status.
+    return new VelmarchError(code, message, details === undefined ? { status } : { ...details, status, details })
   }
   const { host, origin } = new URL(serverUrl)
   // The page of a proxy whose server restarts.
-  if (status >= 500) return new VelmarchError(NETWORK, `The server at ${host} is not available now (HTTP ${status}).`)
+  if (status >= 500) return errorWithText('NETWORK_unavailable', { host, status })
   const target = status >= 300 && status < 400 && URL.parse(headers.get('location') ?? '', origin)
   if (target && target.origin !== origin)
-    return new VelmarchError(
-      MALFORMED,
-      `${origin} leads to ${target.origin}. If that is your server, enter its address.`,
-    )
-  return new VelmarchError(MALFORMED, `There is no Velmarch server at ${origin}.`)
+    return errorWithText('SYNC_ERROR_elsewhere', { origin, target: target.origin })
+  return errorWithText('SYNC_ERROR_noServer', { origin })
 }
 
 /** The error of a successful response that does not match its schema. */
 export function unreadable(serverUrl: string, answer: unknown, error: z.ZodError): VelmarchError {
   const { host, origin } = new URL(serverUrl)
-  if (answer === undefined) return new VelmarchError(MALFORMED, `There is no Velmarch server at ${origin}.`)
+  if (answer === undefined) return errorWithText('SYNC_ERROR_noServer', { origin })
   const fields = error.issues.map(({ path }) => path.join('.'))
-  return new VelmarchError(
-    MALFORMED,
-    `This version of Velmarch cannot read what the server at ${host} answered. Update both.`,
-    { fields },
-  )
+  return errorWithText('SYNC_ERROR_versions', { host, fields })
 }
 
 /** The content of a response. Undefined if it is not JSON, like the page of a proxy or of another server. */

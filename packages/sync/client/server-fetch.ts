@@ -1,5 +1,5 @@
+import { errorWithText } from '#core-model/error-text'
 import { validateServerUrl } from '#core-model/account/server-url'
-import { VelmarchError } from '#core-model/errors'
 import { unanswered } from './errors.ts'
 
 export type Fetch = (url: string, request: RequestInit) => Promise<Response>
@@ -14,7 +14,7 @@ export type ServerFetch = (path: string, request: RequestInit) => Promise<Respon
 export function serverFetch(baseUrl: string, send: Fetch = fetch): ServerFetch {
   return async (path, request) => {
     if (validateServerUrl(baseUrl) !== undefined)
-      throw new VelmarchError('VALIDATION', 'The sync server must use https (plain http only on this computer)', {
+      throw errorWithText('VALIDATION_https', {
         serverUrl: baseUrl,
       })
     // A redirect could send the password's proof to a server without encryption.

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { FolderSyncStatus, SyncReport, SyncState } from '#core-model/account/sync-records'
 import { Emitter } from '#core-model/emitter'
 import { VelmarchError } from '#core-model/errors'
@@ -93,9 +94,8 @@ export class FolderSyncController implements FolderSyncPort {
   async enable(input: { location: string; label: string; passphrase: string }): Promise<FolderSyncStatus> {
     const engine = await this.#steps.run(async () => {
       const { store, crypto, deviceName, openFolder, kdfCost = KDF_MODERATE } = this.#options
-      if (await this.#options.signedIn())
-        throw new VelmarchError('FOLDER_SYNC_SIGNED_IN', 'Folder sync is for a device without an account')
-      if (this.#state) throw new VelmarchError('CONFLICT', 'Folder sync is already on')
+      if (await this.#options.signedIn()) throw errorWithText('FOLDER_SYNC_SIGNED_IN')
+      if (this.#state) throw errorWithText('CONFLICT_folderSync')
       const io = openFolder(input.location)
       const { joins } = await inspectFolder(io)
       const setUp = joins ? joinFolderSync : createFolderSync

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { KdfParams } from '#contract/api/values'
 import { isLongSyncPassphrase, MIN_PASSPHRASE } from '#core-model/account/sync-passphrase'
 import { fromB64U, toB64, toB64U } from '#core-model/bytes'
@@ -49,8 +50,7 @@ export async function createFolderSync(input: SetupInput): Promise<FolderState> 
       'FOLDER_SYNC_WEAK_PASSPHRASE',
       `The sync passphrase needs at least ${MIN_PASSPHRASE} characters`,
     )
-  if ((await inspectFolder(io)).joins)
-    throw new VelmarchError('FOLDER_SYNC_EXISTS', 'This folder already has folder sync: join it')
+  if ((await inspectFolder(io)).joins) throw errorWithText('FOLDER_SYNC_EXISTS')
   const { id: vaultId } = await vaultToCarry(store)
   const kdf = newKdfParams(crypto, kdfCost)
   const key = createVaultKey(crypto)
@@ -66,14 +66,13 @@ export async function createFolderSync(input: SetupInput): Promise<FolderState> 
 export async function joinFolderSync(input: SetupInput): Promise<FolderState> {
   const { io, store } = input
   const [keyFile] = await readKeyFiles(io)
-  if (!keyFile) throw new VelmarchError('NOT_FOUND', 'This folder has no folder sync to join')
+  if (!keyFile) throw errorWithText('NOT_FOUND_noFolderSync')
   const { vaultId } = keyFile
   const key = await openKeyFile(input, keyFile)
   const state = newState(input, keyFile, key)
   await store.transaction(async (inner) => {
     const vault = (await inner.listVaults()).find(({ id }) => id === vaultId)
-    if (vault && vault.kind !== 'local')
-      throw new VelmarchError('CONFLICT', 'This folder holds a vault this device has from an account')
+    if (vault && vault.kind !== 'local') throw errorWithText('CONFLICT_folderVault')
     if (!vault) await moveVault(inner, await vaultToCarry(inner), vaultId)
     await begin(inner, state)
   })

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { fromB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
@@ -294,7 +295,7 @@ export class VaultList {
     const { context, trust } = this.#deps
     if (vault.teamId !== null) return openEnvelope(trust, vault, envelope)
     const { kek } = context.session
-    if (!kek) throw new VelmarchError('LOCKED', 'Password required to unwrap vault key')
+    if (!kek) throw errorWithText('LOCKED_account')
     return unwrapVaultKey(context.crypto, kek, vault.id, envelope.keyVersion, fromB64U(envelope.wrapped))
   }
 

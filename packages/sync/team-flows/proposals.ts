@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ProposalOpInput, TeamProposalView } from '#core-model/account/team-views'
 import { toB64U } from '#core-model/bytes'
@@ -33,7 +34,7 @@ export async function proposeChange(
   change: ProposalOpInput,
 ): Promise<{ proposalId: string }> {
   const { me, now, ports } = state
-  if (!me) throw new VelmarchError('LOCKED', 'Account keys are not unlocked')
+  if (!me) throw errorWithText('LOCKED_account')
   const { epoch: baseEpoch } = await headOf(state, teamId)
   const proposal = decodeProposal({
     v: 1,

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import type { RotationRecipient } from '#core-model/account/team-views'
 import { fromB64U, toB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
@@ -77,7 +78,7 @@ export async function rotateVault(state: TrustState, vaultId: string, closesCurr
 async function rotate(state: TrustState, vaultId: string, closesCurrent: boolean): Promise<void> {
   const { api, crypto, session } = state.ports
   const vault = (await api['vaults.list']()).find(({ id }) => id === vaultId)
-  if (!vault) throw new VelmarchError('NOT_FOUND', `Vault ${vaultId} not found`)
+  if (!vault) throw errorWithText('NOT_FOUND_record', { id: vaultId })
   const { teamId } = vault
   if (vault.kind !== 'team' || teamId === null) throw notTeams()
 

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { fromB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { checkStatement, signersKeys, type TrustedStatement } from '#crypto/checker/accept'
@@ -26,12 +27,12 @@ interface ShownOwner {
 export async function acceptTeam(state: TrustState, teamId: string, shown?: ShownOwner): Promise<void> {
   await state.load()
   const team = state.teams.find(teamId)
-  if (!team) throw new VelmarchError('NOT_FOUND', `Team ${teamId} not found`)
+  if (!team) throw errorWithText('NOT_FOUND_record', { id: teamId })
   const { userId, now } = state
   const statement = state.heads.get(teamId)?.statement
   const ownerId = statement?.ownerId ?? team.ownerId
   if (shown && (shown.ownerId !== ownerId || shown.fingerprint !== (await ownerKey(state, ownerId, statement))))
-    throw new VelmarchError('TEAM_OWNER_CHANGED', "The team's owner changed; compare the safety number once more")
+    throw errorWithText('TEAM_OWNER_CHANGED')
   const waiting = state.vaults.pending.filter((vault) => vault.teamId === teamId)
   const given = statement?.vaults.filter(({ vaultId }) => hasAccess(statement, vaultId, userId, now)) ?? []
   const vaultIds = [...waiting, ...given].map(({ vaultId }) => vaultId)

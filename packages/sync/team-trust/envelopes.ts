@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { bytesEqual, fromB64U } from '#core-model/bytes'
 import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
@@ -279,7 +280,7 @@ async function readName(state: TrustState, vault: VaultWire, statement: TeamStat
   return null
 }
 
-const locked = () => new VelmarchError('LOCKED', 'Password required to open team vault keys')
+const locked = () => errorWithText('LOCKED_account')
 
 const keyChanged = (userId: string, pinned: string, presented: string) =>
   new VelmarchError('MEMBER_KEY_CHANGED', `Public keys of user ${userId} changed`, { userId, pinned, presented })

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { VelmarchError } from '#core-model/errors'
 import { nextDraft } from '#crypto/checker/drafts'
 import type { TeamStatement } from '#crypto/statements/codec'
@@ -15,7 +16,7 @@ export async function checkTakeOver(state: TrustState, teamId: string): Promise<
   const { userId, keys } = await signerOf(state)
   const { keyChange, accepted } = state.record(teamId)
   if (keyChange) throw new VelmarchError('MEMBER_KEY_CHANGED', "Compare the owner's new safety number first")
-  if (!accepted) throw new VelmarchError('TEAM_NOT_ACCEPTED', 'Accept the team on this device first')
+  if (!accepted) throw errorWithText('TEAM_NOT_ACCEPTED')
   const statement = state.heads.get(teamId)?.statement
   if (!statement) return
   const { transferTo } = statement

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fromB64U } from '#core-model/bytes'
 import { isVelmarchError, VelmarchError } from '#core-model/errors'
@@ -25,7 +26,7 @@ export const EPOCH_TAKEN = 'TEAM_STATEMENT_EPOCH'
 export async function signerOf(state: TrustState): Promise<Me> {
   await state.load()
   const { me } = state
-  if (!me) throw new VelmarchError('LOCKED', 'Account keys are not unlocked')
+  if (!me) throw errorWithText('LOCKED_account')
   return me
 }
 

@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { VelmarchError } from '#core-model/errors'
 import type { TeamView } from '#contract/api/teams'
 import type { VaultWire } from '#contract/api/vaults'
@@ -75,7 +76,7 @@ export async function signVaultIn(state: TrustState, teamId: string, vaultId: st
   await state.load()
   const vaults = await state.ports.api['vaults.list']()
   const vault = vaults.find(({ id, kind }) => id === vaultId && kind === 'team')
-  if (vault?.teamId !== teamId) throw new VelmarchError('NOT_FOUND', `Vault ${vaultId} not found`)
+  if (vault?.teamId !== teamId) throw errorWithText('NOT_FOUND_record', { id: vaultId })
   const keys = ownSealed(state, vault)
   try {
     if (keys.size === 0) {

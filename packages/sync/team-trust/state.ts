@@ -1,7 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import { fromB64U, toB64U } from '#core-model/bytes'
 import { canonicalJson } from '#core-model/canonical-json'
-import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { PublicKeys, TrustedStatement } from '#crypto/checker/accept'
@@ -123,7 +123,7 @@ export class TrustState {
   get userId(): string {
     const { userId } = this.ports.session
     const isOther = this.#loading !== undefined && this.#loading.userId !== userId
-    if (userId === undefined || isOther) throw new VelmarchError('LOCKED', 'Account keys are not unlocked')
+    if (userId === undefined || isOther) throw errorWithText('LOCKED_account')
     return userId
   }
 

@@ -17,7 +17,7 @@ import { type ConnectActions, Controls } from './Controls.tsx'
 import { Passage, type PassageProps } from './passage/Passage.tsx'
 import { Card, FailureCard, Reason, StageList, TextBlock } from './Status.tsx'
 import { NOT_TYPED } from './terminal/type-ahead.ts'
-import { connectAsker, connectFailureView, connectSlowHint, connectSpeaker } from './texts.ts'
+import { alreadyUp, connectAsker, connectFailureView, connectSlowHint, connectSpeaker } from './texts.ts'
 import './connect.css'
 
 const CLOCK_STEP_MS = 500
@@ -82,6 +82,7 @@ function ConnectView(props: ConnectViewProps) {
   const question = useQuestion(id, props.onCancel)
   const prompt = phase === 'connecting' ? question.prompt : undefined
   const isUp = skippable || phase === 'ready'
+  const told = skippable ? alreadyUp(progress) : progress
   const failure = connectFailureView(progress)
   const slowHint = isUp ? undefined : connectSlowHint(progress, now)
   const asker = connectAsker(progress)
@@ -167,7 +168,7 @@ function ConnectView(props: ConnectViewProps) {
             anchor={anchorAt(waypoints.findIndex(({ hop }) => hop !== undefined && hop === failedHop))}
           />
         ) : (
-          <TextBlock progress={progress} now={now} isHidden={prompt !== undefined} />
+          <TextBlock progress={told} now={now} isUp={skippable} isHidden={prompt !== undefined} />
         )}
         {phase === 'retrying' && failure && (failure.reason || failure.at) && (
           <Card tone="danger">
@@ -180,7 +181,7 @@ function ConnectView(props: ConnectViewProps) {
           </Card>
         )}
         {hasRoomForList && !speaker && !question.prompt && progress.stages.length > 1 && (
-          <StageList progress={progress} now={now} />
+          <StageList progress={told} now={now} />
         )}
         {slowHint && <p className="text-balance text-muted">{formatConnectText(slowHint)}</p>}
         {question.isConfirming && <StopConfirmation onKeep={question.keepGoing} onStop={question.cancel} />}

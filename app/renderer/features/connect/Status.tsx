@@ -27,13 +27,15 @@ const GLYPHS = {
 interface TextBlockProps {
   progress: ConnectProgress
   now: number
+  /** Whether the session can be used already. */
+  isUp: boolean
   /** Hidden while a question replaces it. Screen readers still read it. */
   isHidden: boolean
 }
 
 /** The current step and what it waits for. An empty line keeps its height, so that nothing below moves. */
-export function TextBlock({ progress, now, isHidden }: TextBlockProps) {
-  const { lead, title, sub } = connectHeadline(progress, now)
+export function TextBlock({ progress, now, isUp, isHidden }: TextBlockProps) {
+  const { lead, title, sub } = connectHeadline(progress, now, isUp)
   return (
     <div className={isHidden ? 'sr-only' : 'flex flex-col gap-1'}>
       {progress.phase !== 'retrying' && <p className={cn(captionClass, 'min-h-lh')}>{lead}</p>}

@@ -1,10 +1,11 @@
 import type { QuickTarget } from '#core-model/connect/session-request'
+import { holderOf } from '#core-model/hosts/resolve-host'
 import { invoke } from '../../bridge.ts'
 import { navigateTo } from '../../frame/navigation.ts'
 import { pickPath } from '../../kit/file-dialogs.ts'
 import { updateEntity, useHosts, useVaults } from '../../state/entities.ts'
-import { requestIntent } from '../../state/intents.ts'
 import { patchSettings, useSetting } from '../../state/settings.ts'
+import { editHolder } from '../../workspace/edit-holder.ts'
 import type { FailureAction, LoginSupply } from './texts.ts'
 
 /** Which actions make sense for a saved host, or for a quick connection, which has no host to edit. */
@@ -29,9 +30,15 @@ export function runFailureAction(
   jumpHostId?: string,
 ): void {
   if (action === 'known-hosts') return navigateTo('knownhosts')
-  const select = action === 'edit-jump' ? jumpHostId : hostId
-  if (select) requestIntent('hosts', { select, edit: true })
-  navigateTo('hosts')
+  const id = action === 'edit-jump' ? jumpHostId : hostId
+  if (!id) return navigateTo('hosts')
+  invoke('hosts.resolve', { hostId: id }).then(
+    (resolved) => {
+      const [missing] = resolved.missingRefs
+      editHolder(missing ? holderOf(resolved, missing) : { kind: 'host' }, id)
+    },
+    () => editHolder({ kind: 'host' }, id),
+  )
 }
 
 /** Adds what the login lacked to an address that is not saved. Undefined if the person has chosen nothing. */

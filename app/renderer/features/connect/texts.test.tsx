@@ -3,6 +3,7 @@ import { type UntimedEvent, failing, planThrough, progressAfter, progressOf } fr
 import { connectSummary, formatConnectText, formatConnectTime } from '../../format/connect.ts'
 import '../../i18n/catalogues.ts'
 import {
+  alreadyUp,
   connectAsker,
   connectFailureView,
   connectHeadline,
@@ -52,6 +53,12 @@ test.each<[UntimedEvent[], afterMs: number, lines: string[], hint?: string]>([
   const now = progress.startedAt + afterMs
   expect(Object.values(connectHeadline(progress, now))).toEqual(lines)
   expect(connectSlowHint(progress, now)?.key).toBe(hint)
+})
+
+test('while the boat still sails to a session that is up, nothing is in progress or waited for', () => {
+  const sailing = alreadyUp(progressOf(WEB, step('auth')))
+  expect(connectHeadline(sailing, 0, true)).toEqual({ lead: 'Step 4 of 4', title: 'Logged in as ada', sub: '' })
+  expect(connectStageRows(sailing).rows.map(({ status }) => status)).toEqual(['done', 'done', 'done', 'pending'])
 })
 
 test.each<[kind: string, hop: number, title: string, reason: RegExp, actions: string[]]>([

@@ -77,7 +77,16 @@ interface Headline {
   sub: string
 }
 
-export function connectHeadline(progress: ConnectProgress, now: number): Headline {
+/**
+ * The progress of a session that is up, while the boat is still on its way there: what it passes is over, and nothing
+ * is waited for.
+ */
+export const alreadyUp = (progress: ConnectProgress): ConnectProgress => ({
+  ...progress,
+  stages: progress.stages.map((stage) => (stage.status === 'active' ? { ...stage, status: 'done' } : stage)),
+})
+
+export function connectHeadline(progress: ConnectProgress, now: number, isUp = false): Headline {
   const { phase } = progress
   const failure = connectFailureView(progress)
   if (failure) {
@@ -86,6 +95,10 @@ export function connectHeadline(progress: ConnectProgress, now: number): Headlin
   }
   const count = phase === 'connecting' || phase === 'ready' ? connectStageRows(progress).count : undefined
   if (phase === 'ready') return { lead: line(count), title: line(arrivalOf(progress)), sub: '' }
+  if (isUp) {
+    const passed = progress.stages.findLast(isDone)
+    return { lead: line(count), title: line(passed ? itemOf(progress, passed) : arrivalOf(progress)), sub: '' }
+  }
   const stage = stageInFocus(progress)
   return {
     lead: line(reconnectOf(progress), count),
@@ -345,7 +358,7 @@ function actionsOf(kind: string, isAtJump: boolean): FailureAction[] {
   if (isAtJump) return [...actions, 'edit-jump']
   if (kind.startsWith('AUTH_')) actions.push('key-file', 'agent')
   if (kind === 'ALGORITHM_NEGOTIATION_FAILED') actions.push('legacy')
-  if (LOGIN_KINDS.test(kind)) actions.push('credentials')
+  if (LOGIN_KINDS.test(kind) || kind.startsWith('MISSING_')) actions.push('credentials')
   else if (!BLAMELESS_KINDS.test(kind)) actions.push('edit-host')
   return actions
 }

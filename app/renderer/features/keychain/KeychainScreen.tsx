@@ -4,6 +4,7 @@ import { useCallback, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { findIn } from '#core-model/records/vault-records'
 import { labelled } from '../../format/labelled.ts'
+import { i18n } from '../../i18n/i18n.ts'
 import {
   type CertificateView,
   type IdentityView,
@@ -77,10 +78,14 @@ export function KeychainScreen() {
     back: () => list.setDetailOpen(false),
   }
 
-  useScreenIntent('keychain', ({ tab: wanted, select, action }) => {
+  useScreenIntent('keychain', ({ tab: wanted, select, edit, action }) => {
+    if (edit && sources.identities.isPending) return false
     if (wanted && wanted !== tab && (wanted !== 'hardware' || hasHardware)) switchTo(wanted)
     if (select && wanted !== 'hardware') actions.reveal(wanted ?? 'keys', select)
+    const identity = edit ? sources.identities.data?.find(({ id }) => id === select) : undefined
+    if (identity) setDialog({ kind: 'identity', identity })
     if (action) setDialog({ kind: action })
+    return true
   })
 
   function renameSelected(): boolean {
@@ -235,8 +240,8 @@ function identityTexts(
   keys: KeysById,
   t: TFunction<'keychain'>,
 ): RowTexts {
-  const key = keys.get(keyId ?? '')
-  const login = key ? labelled(t('identities.key'), key.label) : t('identities.noKey')
+  const keyLabel = keys.get(keyId ?? '')?.label ?? i18n.t('common:field.deleted')
+  const login = keyId ? labelled(t('identities.key'), keyLabel) : t('identities.noKey')
   return { title: label, subtitle: username, meta: hasPassword ? `${login} · ${t('identities.withPassword')}` : login }
 }
 
@@ -246,7 +251,7 @@ function certificateTexts(
   now: number,
   t: TFunction<'keychain'>,
 ): RowTexts {
-  const keyLabel = findIn(certificate.vaultId, keys, certificate.keyId)?.label ?? certificate.keyId
+  const keyLabel = findIn(certificate.vaultId, keys, certificate.keyId)?.label ?? i18n.t('common:field.deleted')
   const badges = {
     valid: undefined,
     expiring: <Badge tone="warning">{t('certificates.expiringSoon')}</Badge>,

@@ -97,9 +97,8 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
   const { t } = useTranslation('notifications')
   const { id, severity, title, body, time, read, count = 1, source } = record
   const main = defaultNotificationAction(record)
-  const isAnswered = useIsAnswered(record)
   const isOutdated = useIsOutdated(record)
-  const actions = isAnswered ? [] : record.actions.filter(isNotificationAction).filter((action) => action !== 'dismiss')
+  const actions = record.actions.filter(isNotificationAction).filter((action) => action !== 'dismiss')
 
   function run(action: NotificationAction) {
     notifications.markRead([id])
@@ -110,7 +109,7 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
   return (
     <li className="group/row relative flex gap-2.5 py-2 pr-9 pl-3 hover:bg-hover">
       <span title={t(`severity.${severity}`)} className="flex h-5 items-center">
-        <SeverityIcon severity={isAnswered ? 'success' : severity} />
+        <SeverityIcon severity={severity} />
         <span className="sr-only">{t(`severity.${severity}`)}</span>
       </span>
       <div className="flex min-w-0 flex-1 flex-col gap-0.5">
@@ -132,11 +131,7 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
             {count > 1 && ` · ${t('panel.times', { count })}`}
           </span>
         </div>
-        {isAnswered ? (
-          <p className="text-sm text-muted">{t('panel.answered')}</p>
-        ) : (
-          body && !isOutdated && <p className="text-sm wrap-anywhere text-muted">{body}</p>
-        )}
+        {body && !isOutdated && <p className="text-sm wrap-anywhere text-muted">{body}</p>}
         {actions.length > 0 && (
           <div className="relative flex w-fit flex-wrap gap-x-4">
             {actions.map((action) => (
@@ -157,13 +152,6 @@ function NotificationItem({ record, onDone }: { record: NotificationRecord; onDo
       </IconButton>
     </li>
   )
-}
-
-/** Whether a session, a transfer or a host key no longer waits for the person. */
-function useIsAnswered({ kind, settled = false, source: { sessionId } }: NotificationRecord): boolean {
-  const status = useWorkspaceStatus(({ panes, sessionToPane }) => panes[sessionToPane[sessionId ?? ''] ?? ''])
-  const goesOn = status !== undefined && !status.asking && !status.awaitingInput
-  return settled || (kind === 'terminal.input' && goesOn)
 }
 
 /** "Velmarch is trying to reconnect" stays true only for a while. Without an attempt, the person is offered one. */

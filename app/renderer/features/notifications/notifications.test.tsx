@@ -120,20 +120,6 @@ test('a row that offers to reconnect a session leaves it alone once it is connec
   expect([paneStatus(paneId).state, main.asked('session.reconnect')]).toEqual(['ready', []])
 })
 
-test('a question that was answered asks for nothing any more', async () => {
-  const question: Partial<NotificationRecord> = { kind: 'transfer.needsAnswer', actions: ['show-transfers'] }
-  const hostKey: Partial<NotificationRecord> = { kind: 'session.security', actions: ['open-session'], settled: true }
-  await openWith(
-    record('first', question),
-    record('second', { ...question, settled: true }),
-    record('Host key changed', hostKey),
-  )
-  await bell.click()
-  await expect.poll(() => panel.getByText('Answered').elements()).toHaveLength(2)
-  expect(panel.getByRole('button', { name: 'Open session' }).elements()).toEqual([])
-  expect(panel.getByRole('button', { name: 'Show transfers' }).elements()).toHaveLength(1)
-})
-
 test('a click on the question of a file pane shows that pane', async () => {
   await openWith(record('web is waiting', { actions: ['open-files'], source: { connectId: 'sftp:web' } }))
   const paneId = openHiddenSession('s1')

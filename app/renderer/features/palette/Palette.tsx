@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
 import { isComposing } from '../../commands/accelerators.ts'
+import { keyName } from '../../commands/key-names.ts'
 import { registerAction } from '../../commands/actions.ts'
 import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
@@ -171,7 +172,7 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
   // Once React has finished, which could not close the palette before.
   useEffect(() => () => queueMicrotask(() => takeEarly()), [isLoading])
   const isNewTab = mode === 'new-tab'
-  const mod = shortcutPlatform() === 'darwin' ? '⌘' : 'Ctrl'
+  const mod = shortcutPlatform() === 'darwin' ? '⌘' : keyName('Ctrl')
 
   // A selected host may be deleted meanwhile, here or on another device.
   const picked = useMemo(

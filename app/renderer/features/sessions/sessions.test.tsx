@@ -47,7 +47,7 @@ test('terminals and running forwards are listed with their states, and with the 
   main.emit('session.state', { sessionId: 's2', state: 'error', error: { code: 1, kind: 'X', message: 'No route' } })
   showSessionsOverview()
 
-  await expect.element(page.getByRole('radio', { name: 'Active (3)' })).toBeChecked()
+  await expect.element(page.getByRole('radio', { name: 'Current (3)' })).toBeChecked()
   expect(await seriousFindings()).toEqual([])
   expect(await menuOf('ada@web #2')).toEqual([
     'Open',

@@ -145,8 +145,11 @@ describe('a file pane', () => {
     const { main, right } = await openHost()
     await row('b.png').click()
     main.answers['fs.list'] = refuse('CONNECTION_LOST', 'The connection was lost')
-    main.emit('sftp.state', { sftpId: 's1', isOpen: false })
+    main.emit('sftp.state', { sftpId: 's1', isOpen: false, isReturning: true })
     await expect.element(button('Reconnect')).toBeVisible()
+    await expect.element(page.getByText('Reconnecting…')).toBeVisible()
+    main.emit('sftp.state', { sftpId: 's1', isOpen: false, isReturning: false })
+    await expect.element(page.getByText('The connection was lost.')).toBeVisible()
     main.answers['fs.list'] = listing
     main.emit('sftp.state', { sftpId: 's1', isOpen: true })
     await expect.element(button('Reconnect')).not.toBeInTheDocument()

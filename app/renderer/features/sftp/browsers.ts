@@ -93,8 +93,12 @@ export function useSessionLive(sessionId: string | null): boolean {
 }
 
 /** Reading the folder again fails once the channel is lost, and the pane then offers to reconnect. */
-function showState({ sftpId }: { sftpId: string }): void {
-  for (const pane of filePanes()) if (sftpIdOf(pane.state.fsTarget) === sftpId) void pane.refresh()
+function showState({ sftpId, isReturning = false }: { sftpId: string; isReturning?: boolean | undefined }): void {
+  for (const pane of filePanes()) {
+    if (sftpIdOf(pane.state.fsTarget) !== sftpId) continue
+    pane.dispatch({ type: 'returning', isReturning })
+    void pane.refresh()
+  }
 }
 
 /** What was to be read under the lock was refused. */

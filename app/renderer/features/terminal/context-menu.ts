@@ -134,7 +134,11 @@ function aiEntries(paneId: string): Entry[] {
 
 function notifyEntries(paneId: string): Entry[] {
   const sessionId = sessionOfPane(paneId)
-  return sessionId ? [notifyTriggerEntry(sessionId, 'command'), notifyPresetEntry(sessionId)] : []
+  if (!sessionId) return []
+  return [
+    { ...notifyTriggerEntry(sessionId, 'command'), label: i18n.t('notifications:notify.commandOf') },
+    { ...notifyPresetEntry(sessionId), label: i18n.t('notifications:notify.presetOf') },
+  ]
 }
 
 function sftpEntry(paneId: string): Entry {

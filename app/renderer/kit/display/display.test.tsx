@@ -34,7 +34,11 @@ test.each([
   },
   { role: 'complementary', text: '2 items selected', content: <DetailPlaceholder tab="keys" count={2} /> },
   { role: 'complementary', text: 'Choose a key', content: <DetailPlaceholder tab="keys" count={1} /> },
-  { role: 'button', name: 'Clear override', content: <InheritedHint onClearOverride={ignore} /> },
+  {
+    role: 'button',
+    name: 'Use the default',
+    content: <InheritedHint inherited={{ value: '22' }} onClearOverride={ignore} />,
+  },
 ])('is a $role for screen readers (%#)', async ({ role, name, text, content }) => {
   await draw(content)
   if (name) await expect.element(page.getByRole(role)).toHaveAccessibleName(name)

@@ -1,5 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { formatAccelerator } from '../../commands/accelerators.ts'
+import { shortcutPlatform } from '../../commands/shortcuts.ts'
 import { colon } from '../../format/labelled.ts'
 import { Button } from '../controls/Button.tsx'
 import { keepFocus } from '../layers/focus.ts'
@@ -40,13 +42,13 @@ export function InheritedHint({ inherited, onClearOverride }: InheritedHintProps
           variant="link"
           size="inline"
           tabIndex={-1}
-          title={CLEAR_KEY}
+          title={formatAccelerator(CLEAR_KEY, shortcutPlatform())}
           aria-keyshortcuts={CLEAR_KEY}
           className="-my-1.5"
           onMouseDown={keepFocus}
           onClick={onClearOverride}
         >
-          {t('field.clearOverride')}
+          {t(inherited ? (inherited.sourceName ? 'field.useInherited' : 'field.useDefault') : 'actions.clear')}
         </Button>
       )}
     </div>

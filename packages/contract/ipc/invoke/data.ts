@@ -3,7 +3,7 @@ import { Id, Ts } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
 import { FileExtra } from '#core-model/records/file-extras'
 import { CommandHistory, ConnectionHistory } from '#core-model/records/history'
-import { ImportChoices, ImportKind, ImportReport } from '#core-model/records/import-records'
+import { ImportChoices, ImportKind, ImportReport, ImportWarning } from '#core-model/records/import-records'
 import { RestoreChoices } from '#core-model/records/restore-plan'
 import { LogEvent, SessionLog } from '#core-model/terminal/session-log'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
@@ -92,7 +92,7 @@ export const dataInvokes = {
       added: UInt,
       changed: UInt,
       removed: UInt,
-      warnings: z.array(z.string()),
+      warnings: z.array(ImportWarning),
     }),
   },
   'snapshots.export': { in: OneSnapshot.extend(Sealed.shape), out: Nothing },

@@ -67,7 +67,7 @@ export const backups = section(
     'backups.backUpNow': {
       label: 'Back up now',
       summary:
-        'Takes a snapshot of everything in your vaults: hosts, groups, identities, keys, snippets, known hosts, port forwarding rules and synced settings, but no session recordings. It stays on this device, encrypted, until you delete it. Snapshots are also taken by themselves before an update, the first change that sync brings after each start, a sync that removes many items, logging out, an import or a restore, and once a day when something changed.',
+        'Takes a snapshot of everything in your vaults: hosts, groups, identities, keys, snippets, known hosts, port forwarding rules and synced settings, but no session recordings. It stays on this device, encrypted, until you delete it. Snapshots are also taken by themselves before an update, the first change that sync brings after each start, a removal of many items, logging out, an import that replaces hosts, a restore, and once a day when something changed.',
       caution: 'Without sync or an exported backup file, a snapshot is lost with the device.',
       learnMore: 'docs/data-safety.md',
     },

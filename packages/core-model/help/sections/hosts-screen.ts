@@ -30,13 +30,13 @@ export const hostDialogs = section('Hosts: quick connect, moving and tags', 'The
   'hostBulk.identity': {
     label: 'Identity',
     summary:
-      'The identity every selected host logs in with. "Inherit" takes each host\'s own identity off, so that it inherits from its group; "None" means no identity. A host\'s own user name, password and key are kept: unused while an identity is chosen, and in use again once it is taken off.',
+      'The identity every selected host logs in with. "Inherit from the group" takes each host\'s own identity off, so that it inherits from its group; "None" means no identity. A host\'s own user name, password and key are kept: unused while an identity is chosen, and in use again once it is taken off.',
     default: 'Leave as is.',
   },
   'hostBulk.port': {
     label: 'SSH port',
     summary:
-      'A number from 1 to 65535, or "Inherit" to take each host\'s own port off, so that it inherits from its group (22 by default).',
+      'A number from 1 to 65535, or "Inherit from the group" to take each host\'s own port off, so that it inherits from its group (22 by default).',
     default: 'Leave as is.',
     caution:
       "A port forward approved on this device asks again after its host's port changes, and your teammates see the change before they connect to a shared host.",

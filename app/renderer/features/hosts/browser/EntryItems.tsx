@@ -37,6 +37,8 @@ export const CELL = {
   address: 'min-w-0 flex-5 truncate @max-xl:hidden',
   system: 'w-32 shrink-0 truncate @max-3xl:hidden',
   where: 'min-w-0 flex-4 truncate @max-5xl:hidden',
+  /** Among hosts from all folders, the folder tells those of the same name apart. */
+  path: 'min-w-0 flex-4 truncate',
   status: 'flex w-34 shrink-0',
 }
 
@@ -92,17 +94,21 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
     <>
       <TabColorMark color={hostTabColor(host, library.index.byId)} />
       <EntryName text={host.label} />
-      {props.showsReach && <ReachDot host={host} target={target} />}
+      {props.showsReach && <Reach hostId={host.id} target={target} />}
     </>
   )
   const vault = props.hasVaults && <VaultBadge vaultId={host.vaultId} />
-  const status = <StateDot {...usageOf(props.live, props.lastUsedAt, props.now)} />
+  // That a host was never used is true of too many to be worth a line.
+  const isUsed = props.live !== undefined || props.lastUsedAt !== undefined
+  const usage = isUsed ? usageOf(props.live, props.lastUsedAt, props.now) : undefined
+  const status = usage && <StateDot {...usage} />
   const presence = <PresenceAvatars hostId={host.id} />
   const readOnly = viewOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>
   return (
     <EntryFrame
       {...props}
       entry={host}
+      spokenName={[host.label, target, usage?.label].filter(Boolean).join(', ')}
       menuLabel={t('list.actions', { label: host.label })}
       dragProps={viewOnly ? undefined : { draggable: true, onDragStart }}
     >
@@ -115,23 +121,35 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
             {readOnly}
             {presence}
           </span>
-          <span className={`${CELL.address} font-mono text-sm text-muted`}>{target}</span>
+          <span aria-hidden title={target} className={`${CELL.address} font-mono text-sm text-muted`}>
+            {target}
+          </span>
           {props.hasSystem && <span className={`${CELL.system} text-sm text-muted`}>{system}</span>}
-          {props.hasWhere && <span className={`${CELL.where} text-sm text-muted`}>{where}</span>}
-          <span className={CELL.status}>{status}</span>
+          {props.hasWhere && (
+            <span title={where} className={`${props.showsPath ? CELL.path : CELL.where} text-sm text-muted`}>
+              {where}
+            </span>
+          )}
+          <span aria-hidden className={CELL.status}>
+            {status}
+          </span>
         </>
       ) : (
         <>
           <HostGlyph host={host} />
-          <span className="-mt-0.5 flex min-w-0 flex-1 flex-col">
+          <span className="-mt-0.5 flex min-h-19 min-w-0 flex-1 flex-col">
             <span className="flex items-center gap-1.5 pr-5">{name}</span>
-            <span className="truncate font-mono text-sm text-muted">{target}</span>
-            <span className="mt-1 flex items-center gap-1.5 text-xs text-muted empty:hidden">
-              {vault}
-              {(system || where) && <span className="truncate">{joined(system, where)}</span>}
+            <span aria-hidden title={target} className="line-clamp-2 font-mono text-sm break-all text-muted">
+              {target}
             </span>
-            <span className="mt-auto flex flex-wrap items-center gap-x-1.5 gap-y-1 pt-1">
-              {status}
+            {where && (
+              <span title={where} className="mt-0.5 truncate text-xs text-muted">
+                {where}
+              </span>
+            )}
+            <span className="mt-auto flex flex-wrap items-center gap-x-1.5 gap-y-1 pt-1 text-xs text-muted">
+              {status ? <span aria-hidden>{status}</span> : <span className="truncate">{system}</span>}
+              {vault}
               {presence}
               {readOnly}
             </span>
@@ -165,6 +183,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, path, ...
     <EntryFrame
       {...entry}
       entry={group}
+      spokenName={group.name}
       menuLabel={t('folder.actions', { name: group.name })}
       dropTarget={isOver}
       dragProps={dropProps}
@@ -195,7 +214,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, path, ...
   )
 })
 
-/** Hidden, because the row's description would repeat its name. */
+/** Hidden, like all that is part of the spoken name, because the description would repeat it. */
 const EntryName = ({ text }: { text: string }) => (
   <span aria-hidden className="truncate font-semibold">
     {text}
@@ -217,6 +236,8 @@ function CloudBadge({ provider }: Pick<CloudSyncConfig, 'provider'>) {
 
 interface EntryFrameProps extends EntryProps {
   entry: Group | Host
+  /** What a screen reader says first. Everything else that the entry shows is its description. */
+  spokenName: string
   menuLabel: string
   selected?: boolean
   isShown?: boolean
@@ -240,7 +261,7 @@ function EntryFrame(props: EntryFrameProps) {
   const rowProps: ComponentProps<'div'> = {
     id,
     role: 'option',
-    'aria-label': entry.type === 'host' ? entry.label : entry.name,
+    'aria-label': props.spokenName,
     'aria-describedby': `${id}-texts`,
     'aria-selected': selected,
     'aria-posinset': props.posInSet,
@@ -286,17 +307,19 @@ function EntryFrame(props: EntryFrameProps) {
   )
 }
 
-const REACH_TONES = { up: 'on', down: 'error', checking: 'busy', unknown: 'off', failed: 'off' } as const
-
-/** The host is checked while this component is mounted. */
-function ReachDot({ host, target }: { host: Host; target: string }) {
+/** How fast it answers, and no sign, since that would say "Connected". The host is checked while this is mounted. */
+function Reach({ hostId, target }: { hostId: string; target: string }) {
   const { t } = useTranslation('hosts')
-  const view = useReachability(host.id, target)
+  const view = useReachability(hostId, target)
   if (!view) return null
-  // "Down" is a ring, so that it differs from "up" in more than its colour.
-  const className =
-    view.state === 'down' ? 'shrink-0 rounded-full outline-1 outline-offset-1 outline-danger' : 'shrink-0'
-  return <StateDot compact tone={REACH_TONES[view.state]} label={reachLabel(t, view)} className={className} />
+  const label = reachLabel(t, view)
+  if (view.state === 'down') return <StateDot compact tone="error" label={label} />
+  return (
+    <span title={label} className="relative shrink-0 text-xs text-subtle tabular-nums">
+      <span aria-hidden>{view.state === 'up' ? `${view.ms} ms` : view.state === 'checking' ? '…' : '?'}</span>
+      <span className="sr-only">{label}</span>
+    </span>
+  )
 }
 
 function reachLabel(t: TFunction<'hosts'>, view: ReachView): string {

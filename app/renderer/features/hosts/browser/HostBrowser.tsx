@@ -124,7 +124,7 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
 
   return (
     <div ref={frame} className="flex min-h-0 flex-1 flex-col">
-      {!isGrid && lines.length > 0 && <TableHeader {...table} />}
+      {!isGrid && lines.length > 0 && <TableHeader {...table} isFlat={result.flat} />}
       <VirtualList
         // The measured heights are valid for one view only.
         key={view}
@@ -151,7 +151,7 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
   )
 }
 
-function TableHeader({ hasSystem, hasWhere }: TableColumns) {
+function TableHeader({ hasSystem, hasWhere, isFlat }: TableColumns & { isFlat: boolean }) {
   const { t } = useTranslation('hosts')
   return (
     <div
@@ -161,7 +161,7 @@ function TableHeader({ hasSystem, hasWhere }: TableColumns) {
       <span className={CELL.name}>{t('browse.columns.name')}</span>
       <span className={CELL.address}>{t('browse.columns.address')}</span>
       {hasSystem && <span className={CELL.system}>{t('browse.columns.os')}</span>}
-      {hasWhere && <span className={CELL.where}>{t('browse.columns.group')}</span>}
+      {hasWhere && <span className={isFlat ? CELL.path : CELL.where}>{t('browse.columns.group')}</span>}
       <span className={CELL.status}>{t('browse.columns.status')}</span>
     </div>
   )

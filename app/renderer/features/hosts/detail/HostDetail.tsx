@@ -4,8 +4,9 @@ import { useTranslation } from 'react-i18next'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
-import type { Resolved, ValueSource } from '#core-model/hosts/resolve-host'
+import { type Resolved, type ValueSource, holderOf } from '#core-model/hosts/resolve-host'
 import { findIn } from '#core-model/records/vault-records'
+import { i18n } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
@@ -26,10 +27,12 @@ import { isViewOnly, byId } from '../../../state/entities.ts'
 import { useHostResolver } from '../../../state/host-resolver.ts'
 import { useResolvedHost } from '../../../state/queries.ts'
 import { type LinkedHost, linkedHost, shortPath } from '../../../state/ssh-config-link.ts'
+import { editHolder } from '../../../workspace/edit-holder.ts'
 import { openSftpForHost } from '../../../workspace/open-sftp.ts'
 import { usageOf } from '../browser/usage.ts'
+import { labelOf } from '../editor/config/fields.ts'
 import type { Library } from '../model/browse.ts'
-import { groupPath } from '../model/groups.ts'
+import { groupPath, groupTrail } from '../model/groups.ts'
 import { tagNamesOf } from '../model/tags.ts'
 import { activate, edit, wakeHost } from '../screen/actions.ts'
 import { detailEntries } from '../screen/menus.ts'
@@ -177,16 +180,37 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
         )}
       </dl>
       {link && linked && <SshConfigFacts host={linked} file={shortPath(link, linked.file)} />}
-      <MissingRecords hostId={host.id} />
+      <MissingRecords host={host} library={library} />
     </>
   )
 }
 
 /** Only the main process has all the records that a host can refer to. */
-function MissingRecords({ hostId }: { hostId: string }) {
-  const { t } = useTranslation('hosts')
-  const { data: resolved } = useResolvedHost(useHasRested(hostId) ? hostId : null)
-  return resolved && resolved.missingRefs.length > 0 && <Notice tone="warning">{t('detail.missingRefs')}</Notice>
+function MissingRecords({ host, library }: { host: Host; library: Library }) {
+  const { t } = useTranslation(['hosts', 'common'])
+  const { data: resolved } = useResolvedHost(useHasRested(host.id) ? host.id : null)
+  return resolved?.missingRefs.map((ref) => {
+    const { field, id } = ref
+    const above = groupTrail(host.parentGroupId, library.index)[0]
+    const isOfGroup = field === 'parentGroupId' && above?.parentGroupId === id
+    const holder = isOfGroup ? { kind: 'group' as const, id: above.id, name: above.name } : holderOf(resolved, ref)
+    const what =
+      field === 'parentGroupId' ? t('detail.group') : i18n.t(labelOf(field === 'identity.keyId' ? 'keyId' : field))
+    const source = sourceText(t, holder)
+    return (
+      <Notice
+        key={`${field} ${id}`}
+        tone="warning"
+        action={
+          <Button size="sm" onClick={() => editHolder(holder, host.id)}>
+            {t('common:actions.edit')}
+          </Button>
+        }
+      >
+        {t('detail.missing', { what: source ? t('detail.missingFrom', { what, source }) : what })}
+      </Notice>
+    )
+  })
 }
 
 function SshConfigFacts({ host, file }: { host: LinkedHost; file: string }) {

@@ -30,6 +30,10 @@ export function entryIndex({ folders, hosts }: Entries, key: EntryKey | null): n
   return at < 0 ? -1 : folders.length + at
 }
 
+/** How many of the selected hosts the list does not show. */
+export const hiddenAmong = ({ hosts }: Entries, selected: readonly Host[]): number =>
+  selected.length - hostsWithIds(hosts, new Set(selected.map(({ id }) => id))).length
+
 /** In list order. Stops when all are found. */
 export function hostsWithIds(hosts: readonly Host[], ids: ReadonlySet<string>): Host[] {
   const found: Host[] = []

@@ -70,7 +70,7 @@ function Fields(props: FieldsProps) {
   const isLinked = linked.length > 0
   const unwritten = linked.find(({ readOnly }) => readOnly)
   const leave = { value: LEAVE, label: t('bulk.leave') } as const
-  const inherit = { value: INHERIT, label: t('editor.inherit') } as const
+  const inherit = { value: INHERIT, label: t('bulk.inherit') } as const
   return (
     <>
       <TagsField {...props} />

@@ -13,7 +13,7 @@ import { vaultIdsOf } from '../screen/rights.ts'
 import { deleteGroup, deleteHosts, idsOf } from './operations.ts'
 import { useHostsThrough } from './routes.ts'
 
-export function ConfirmDeleteHosts({ hosts, onDeleted, onClose }: HostsDialogProps<'deleteHosts'>) {
+export function ConfirmDeleteHosts({ hosts, hidden, onDeleted, onClose }: HostsDialogProps<'deleteHosts'>) {
   const { t } = useTranslation('hosts')
   const count = hosts.length
   return (
@@ -23,6 +23,7 @@ export function ConfirmDeleteHosts({ hosts, onDeleted, onClose }: HostsDialogPro
       remove={async () => (await deleteHosts(idsOf(hosts))) && onDeleted()}
       onClose={onClose}
     >
+      {hidden > 0 && <Notice tone="warning">{t('select.countHidden', { count, hidden })}</Notice>}
       <DeletionNotes hosts={hosts} vaultIds={vaultIdsOf(hosts)} />
     </ConfirmDelete>
   )

@@ -160,7 +160,7 @@ test.each([
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.poll(() => page.getByRole('option').elements()).toHaveLength(2)
   await userEvent.keyboard(keys)
-  await expect.element(page.getByRole('option', { selected: true })).toHaveAccessibleName(next)
+  await expect.element(entry(next)).toHaveAttribute('aria-selected', 'true')
 })
 
 test('a question leaves out the hosts that were moved or deleted meanwhile, and closes without any', async () => {

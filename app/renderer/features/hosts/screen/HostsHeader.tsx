@@ -36,8 +36,15 @@ const SORT_NAMES = [
 ] as const
 const VIEWS = ['grid', 'list'] as const
 
+interface HostsHeaderProps {
+  screen: Screen
+  searchRef: Ref<HTMLInputElement>
+  /** Whether there are neither hosts nor groups. */
+  isEmpty: boolean
+}
+
 /** Everything except the search field is memoized, since typing there already re-renders the list. */
-export function HostsHeader({ screen, searchRef }: { screen: Screen; searchRef: Ref<HTMLInputElement> }) {
+export function HostsHeader({ screen, searchRef, isEmpty }: HostsHeaderProps) {
   const { t } = useTranslation('hosts')
   const { library, tagIds, tagMatch, vaults, vaultId, sort, view } = screen
 
@@ -52,7 +59,7 @@ export function HostsHeader({ screen, searchRef }: { screen: Screen; searchRef: 
   return (
     <ScreenHeader
       title={t('title')}
-      actions={<Actions />}
+      actions={<Actions isEmpty={isEmpty} />}
       toolbar={
         <>
           <SearchField
@@ -73,7 +80,7 @@ export function HostsHeader({ screen, searchRef }: { screen: Screen; searchRef: 
   )
 }
 
-const Actions = memo(function Actions() {
+const Actions = memo(function Actions({ isEmpty }: { isEmpty: boolean }) {
   const { t } = useTranslation('hosts')
   const getScreen = useGetScreen()
   const quickConnect = useRef<QuickConnectHandle>(null)
@@ -81,7 +88,11 @@ const Actions = memo(function Actions() {
   const serial = useSerialEntry(isAdding)
   return (
     <>
-      <QuickConnectBar ref={quickConnect} onSaveAsHost={(link, onSaved) => saveAsHost(getScreen(), link, onSaved)} />
+      <QuickConnectBar
+        ref={quickConnect}
+        isFirstStep={isEmpty}
+        onSaveAsHost={(link, onSaved) => saveAsHost(getScreen(), link, onSaved)}
+      />
       <Menu
         align="end"
         onOpenChange={setAdding}

@@ -19,6 +19,7 @@ import {
   SearchIcon,
   WarningIcon,
 } from '../../../kit/icons.tsx'
+import { Menu } from '../../../kit/layers/Menu.tsx'
 import { MasterDetail } from '../../../kit/screens/MasterDetail.tsx'
 import { useNow } from '../../../state/clock.ts'
 import { isViewOnly } from '../../../state/entities.ts'
@@ -29,7 +30,7 @@ import { useHostDrop } from '../browser/host-drag.ts'
 import { HostBrowser } from '../browser/HostBrowser.tsx'
 import { HostDetail } from '../detail/HostDetail.tsx'
 import { followPresence } from '../detail/presence.tsx'
-import { entryCount, hostsWithIds } from '../model/entries.ts'
+import { entryCount, hiddenAmong, hostsWithIds } from '../model/entries.ts'
 import {
   ConfirmConnectMany,
   ConfirmDeleteGroup,
@@ -44,7 +45,6 @@ import {
   askToDeleteHosts,
   dropHosts,
   edit,
-  importFromOthers,
   importHosts,
   newHost,
   openDialog,
@@ -53,6 +53,7 @@ import {
 } from './actions.ts'
 import type { DialogKind, HostsDialogProps, OpenDialog } from './dialog-props.ts'
 import { HostsHeader } from './HostsHeader.tsx'
+import { importMenu } from './menus.ts'
 import { useScreenKeys } from './keys.ts'
 import { rightsOver } from './rights.ts'
 import { DamageNotice } from '../../profile/DamageNotice.tsx'
@@ -80,7 +81,7 @@ export function HostsScreen() {
   return (
     <ScreenContext value={getScreen}>
       <div className="@container/main flex size-full flex-col [--spacing-detail:clamp(19rem,31%,28rem)]">
-        <HostsHeader screen={screen} searchRef={search} />
+        <HostsHeader screen={screen} searchRef={search} isEmpty={isEmpty && !isLoading} />
         {/* Fixed height: if a bar pushed the list down, a double click could hit another host. */}
         <div hidden={isEmpty} className="flex h-10 shrink-0 items-center justify-between gap-3 border-b pr-3 pl-2">
           {result.flat ? (
@@ -128,6 +129,8 @@ function followIntent(screen: Screen, intent: Intents['hosts']): boolean {
   if (screen.isLoading || screen.vaults.length === 0) return false
   if (intent.newHost) newHost(screen)
   if (intent.group) screen.set({ query: '', tagIds: [], openGroupId: intent.group })
+  const group = intent.edit && intent.group ? screen.library.index.byId.get(intent.group) : undefined
+  if (group) edit(screen, group)
   const host = screen.library.hosts.find(({ id }) => id === intent.select)
   if (!host) return true
   showHost(screen, host)
@@ -183,17 +186,14 @@ function Step({ screen, group, name }: { screen: Screen; group: Group | null; na
 /** For a single host, shown only if there is no room for the detail, which has the same actions. */
 function SelectionBar({ screen }: { screen: Screen }) {
   const { t } = useTranslation('hosts')
-  const { selected, selection, result, vaults, link } = screen
+  const { selected, result, vaults, link } = screen
   const count = selected.length
   const only = count === 1 ? selected[0] : undefined
   const { viewOnly, linked, deletable } = useMemo(
     () => rightsOver({ vaults, link }, selected),
     [vaults, link, selected],
   )
-  const hidden = useMemo(
-    () => (result.flat ? count - hostsWithIds(result.hosts, selection.ids).length : 0),
-    [count, result, selection],
-  )
+  const hidden = useMemo(() => hiddenAmong(result, selected), [result, selected])
   return (
     <div
       role="toolbar"
@@ -298,7 +298,7 @@ function EmptyBody({ screen }: { screen: Screen }) {
           )}
           {addHost}
           <Button onClick={() => importHosts(screen)}>{t('toolbar.importSshConfig')}</Button>
-          <Button onClick={importFromOthers}>{t('toolbar.importOther')}</Button>
+          <Menu items={importMenu} trigger={<Button>{t('toolbar.importOther')}</Button>} />
         </>
       }
     />

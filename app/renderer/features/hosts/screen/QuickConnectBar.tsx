@@ -1,4 +1,13 @@
-import { type FocusEvent, type KeyboardEvent, type Ref, useId, useImperativeHandle, useRef, useState } from 'react'
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type Ref,
+  useEffect,
+  useId,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
@@ -17,6 +26,7 @@ import { helpScope } from '../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { PlugIcon } from '../../../kit/icons.tsx'
 import { reportError } from '../../../kit/layers/toast.ts'
+import { isOnTitle } from '../../../kit/screens/screen-focus.ts'
 import { becomeHost } from '../../../workspace/become-host.ts'
 import { openDialog } from '../../../workspace/dialogs.ts'
 import { notifyError } from '../../../workspace/notices.ts'
@@ -30,6 +40,8 @@ export interface QuickConnectHandle {
 
 interface QuickConnectBarProps {
   ref: Ref<QuickConnectHandle>
+  /** Whether there is nothing else to begin with. The field then takes the focus from the screen's title. */
+  isFirstStep: boolean
   onSaveAsHost: (link: ConnectLink, onSaved: (host: Host) => void) => void
 }
 
@@ -38,7 +50,7 @@ const PANEL_CLASS =
   '@max-2xl/main:absolute @max-2xl/main:top-full @max-2xl/main:right-0 @max-2xl/main:z-10 @max-2xl/main:mt-1 @max-2xl/main:rounded-lg @max-2xl/main:border @max-2xl/main:bg-raised @max-2xl/main:p-2 @max-2xl/main:shadow-floating'
 
 /** Connects to a machine that is not saved: an address, a link or a whole ssh command. */
-export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
+export function QuickConnectBar({ ref, isFirstStep, onSaveAsHost }: QuickConnectBarProps) {
   const { t } = useTranslation('hosts')
   const errorId = useId()
   const input = useRef<HTMLInputElement>(null)
@@ -53,6 +65,9 @@ export function QuickConnectBar({ ref, onSaveAsHost }: QuickConnectBarProps) {
     input.current?.focus()
   }
   useImperativeHandle(ref, () => ({ focus }))
+  useEffect(() => {
+    if (isFirstStep && isOnTitle(document.activeElement!)) input.current?.focus()
+  }, [isFirstStep])
 
   function saveAsHost({ link, quick, paneId }: QuickConnection): void {
     // The editor cannot take a key from a file.

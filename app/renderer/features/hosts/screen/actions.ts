@@ -1,5 +1,6 @@
 import type { ConnectLink } from '#core-model/connect/connect-input'
 import type { Group, Host } from '#core-model/hosts/hosts'
+import type { ImportKind } from '#core-model/records/import-records'
 import { invoke } from '../../../bridge.ts'
 import { hostSshCommand, hostSshUrl } from '../../../format/ssh-text.ts'
 import { openSettingsSection } from '../../../frame/navigation.ts'
@@ -14,7 +15,7 @@ import { notifyError } from '../../../workspace/notices.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { importSshConfig } from '../find/ssh-config.ts'
-import { entryKey, hostsWithIds } from '../model/entries.ts'
+import { entryKey, hiddenAmong, hostsWithIds } from '../model/entries.ts'
 import { groupPath, hostsBelow } from '../model/groups.ts'
 import { type Place, defaultVaultId, newItemPlace } from '../model/placement.ts'
 import { prefillOf } from '../model/prefill.ts'
@@ -82,9 +83,8 @@ export function importHosts(screen: Screen): void {
   if (vault) void importSshConfig(vault)
 }
 
-/** Lists, and the files of other programs. */
-export function importFromOthers(): void {
-  requestIntent('importExport', { kind: 'csv' })
+export function importFrom(kind: ImportKind): void {
+  requestIntent('importExport', { kind })
   openSettingsSection('importExport')
 }
 
@@ -100,7 +100,10 @@ export function edit(screen: Screen, entry: Group | Host): void {
 
 export function askToDeleteHosts(screen: Screen, hosts: readonly Host[]): void {
   if (hosts.length === 0 || !rightsOver(screen, hosts).deletable) return
-  openDialog(screen, { kind: 'deleteHosts', inputs: { hosts, onDeleted: () => leaveHosts(screen, hosts) } })
+  openDialog(screen, {
+    kind: 'deleteHosts',
+    inputs: { hosts, hidden: hiddenAmong(screen.result, hosts), onDeleted: () => leaveHosts(screen, hosts) },
+  })
 }
 
 export function askToDeleteGroup(screen: Screen, group: Group): void {

@@ -35,7 +35,8 @@ interface DialogInputs {
   moveCopy: { hosts: readonly Host[]; mode: 'move' | 'copy'; onDone: () => void }
   confirmSharing: { count: number; vaultName: string; jumpsLeft?: readonly Host[]; onConfirm: () => void }
   confirmMove: { count: number; jumpsLeft: readonly Host[]; onConfirm: () => void }
-  deleteHosts: { hosts: readonly Host[]; onDeleted: () => void }
+  /** `hidden`: how many of them the list does not show. */
+  deleteHosts: { hosts: readonly Host[]; hidden: number; onDeleted: () => void }
   deleteGroup: { group: Group }
   connectMany: { hosts: readonly Host[] }
 }

@@ -1,4 +1,6 @@
 import type { Group, Host } from '#core-model/hosts/hosts'
+import { formatAccelerator } from '../../../commands/accelerators.ts'
+import { shortcutPlatform } from '../../../commands/shortcuts.ts'
 import { showSessionsOverview } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import type { ActionEntry, MenuEntry } from '../../../kit/layers/menu-entries.ts'
@@ -17,7 +19,7 @@ import {
   connectFolder,
   copyLink,
   edit,
-  importFromOthers,
+  importFrom,
   importHosts,
   manageTags,
   newGroup,
@@ -64,6 +66,17 @@ export function folderMenu(screen: Screen, { id }: Group): MenuEntry[] {
   )
 }
 
+/** Other programs and formats that hosts come from. Their names are the same in all languages. */
+const ORIGINS = [
+  ['putty_reg', 'PuTTY'],
+  ['mobaxterm', 'MobaXterm'],
+  ['securecrt', 'SecureCRT'],
+  ['csv', 'CSV'],
+  ['json', 'JSON'],
+] as const
+
+export const importMenu = (): ActionEntry[] => ORIGINS.map(([kind, name]) => entry(kind, name, () => importFrom(kind)))
+
 export function addMenu(screen: Screen, serial: ActionEntry, focusQuickConnect: () => void): MenuEntry[] {
   return [
     entry('host', t('toolbar.newHost'), () => newHost(screen)),
@@ -74,7 +87,7 @@ export function addMenu(screen: Screen, serial: ActionEntry, focusQuickConnect: 
     ),
     serial,
     entry('import', t('toolbar.importSshConfig'), () => importHosts(screen)),
-    entry('import-other', t('toolbar.importOther'), importFromOthers),
+    { id: 'import-other', label: t('toolbar.importOther'), submenu: importMenu() },
     entry('import-tailscale', t('toolbar.importTailscale'), () =>
       openDialog(screen, { kind: 'tailscale', inputs: { place: placeForNew(screen) } }),
     ),
@@ -92,7 +105,10 @@ export function moreMenu(screen: Screen): MenuEntry[] {
     },
     ...fileEntries(screen, screen.selected),
     entry('inventory', t('menu.inventory'), () => openDialog(screen, { kind: 'inventory', inputs: {} })),
-    { ...entry('select-all', t('toolbar.selectAll'), () => selectAllHosts(screen)), shortcut: 'Ctrl+A' },
+    {
+      ...entry('select-all', t('toolbar.selectAll'), () => selectAllHosts(screen)),
+      shortcut: formatAccelerator('CmdOrCtrl+A', shortcutPlatform()),
+    },
   ]
 }
 
@@ -158,6 +174,9 @@ function changeEntries(screen: Screen, hosts: readonly Host[], only: Host | unde
   })
   return offered(
     only && entry('edit', t(viewOnly ? 'menu.view' : 'menu.edit'), () => edit(screen, only)),
+    !only &&
+      !viewOnly &&
+      entry('edit', t('select.edit'), () => openDialog(screen, { kind: 'bulkEdit', inputs: { hosts } })),
     only && !viewOnly && duplicateEntry(only),
     isMovable && moveEntry(screen, hosts),
     isMovable && vaultEntry('move'),

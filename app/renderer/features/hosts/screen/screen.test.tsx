@@ -67,7 +67,7 @@ const names = (selected?: true) =>
   page
     .getByRole('option', { selected })
     .elements()
-    .map(({ ariaLabel }) => ariaLabel)
+    .map(({ ariaLabel }) => ariaLabel?.split(',')[0])
     .join(' ')
 const tabTitles = () => tabs.listTabs().map(({ title }) => title)
 const search = page.getByRole('searchbox')
@@ -260,7 +260,7 @@ test('a chosen host that a search hides cannot be connected to by mistake', asyn
 
 test('the detail of a host warns that its jump host no longer exists', async () => {
   await openHostsScreen([{ ...jump, config: { hostChain: [inner.id] } }])
-  await expect.element(detail).toMatchTextContent('that no longer exists')
+  await expect.element(detail).toMatchTextContent('No longer exists: Host chain')
 })
 
 test('the status card logs in only on request, and shows why that failed', async () => {
@@ -369,6 +369,7 @@ test('a failed request shows its error and can be repeated', async () => {
   main.answers['entities.list'] = () => []
   await button('Refresh').click()
   await expect.element(page.getByText('No hosts yet')).toBeVisible()
+  await expect.element(page.getByRole('textbox', { name: 'Quick connect' })).toHaveFocus()
 })
 
 test('without any hosts, the screen shows that a team waits to be accepted', async () => {

@@ -13,7 +13,7 @@ interface CertificateDetailProps extends DetailProps {
 }
 
 export function CertificateDetail({ certificate, keyRow, now, actions, readOnly }: CertificateDetailProps) {
-  const { t } = useTranslation('keychain')
+  const { t } = useTranslation(['keychain', 'common'])
   const { keyId, keyIdField, certType, principals, validAfter, validBefore, serial, caFingerprintSha256 } = certificate
   const status = certStatus(validBefore, now)
   const when = (time: number) => (time === 0 ? t('certificates.forever') : formatDate(time, DATE_AND_TIME))
@@ -31,7 +31,11 @@ export function CertificateDetail({ certificate, keyRow, now, actions, readOnly 
       {status === 'expiring' && <Notice tone="warning">{t('certificates.expiringSoon')}</Notice>}
       <dl className="flex flex-col gap-3">
         <Fact label={t('certificates.detail.key')}>
-          {keyRow ? <KeyLink label={keyRow.label} onClick={() => actions.reveal('keys', keyId)} /> : keyId}
+          {keyRow ? (
+            <KeyLink label={keyRow.label} onClick={() => actions.reveal('keys', keyId)} />
+          ) : (
+            t('common:field.deleted')
+          )}
         </Fact>
         <Fact label={t('certificates.detail.principals')}>
           {principals.join(', ') || t('certificates.anyPrincipal')}

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import type { IdentityView, KeyView } from '../../../keys/key-facts.ts'
 import { Fact } from '../../../kit/display/Fact.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
 import { itemActions } from '../actions.ts'
 import { type DetailProps, ItemDetail, KeyLink } from '../ItemDetail.tsx'
 import { UsedBy } from '../UsedBy.tsx'
@@ -11,7 +12,7 @@ interface IdentityDetailProps extends DetailProps {
 }
 
 export function IdentityDetail({ identity, keyRow, actions, readOnly }: IdentityDetailProps) {
-  const { t } = useTranslation('keychain')
+  const { t } = useTranslation(['keychain', 'common'])
   const { label, username, hasPassword, keyId } = identity
   return (
     <ItemDetail
@@ -22,16 +23,17 @@ export function IdentityDetail({ identity, keyRow, actions, readOnly }: Identity
       actions={actions}
       readOnly={readOnly}
     >
+      {keyId && !keyRow && <Notice tone="warning">{t('common:field.keyMissing')}</Notice>}
       <dl className="flex flex-col gap-3">
         <Fact label={t('identities.detail.username')}>{username || t('identities.detail.passwordNone')}</Fact>
         <Fact label={t('identities.detail.password')}>
           {t(hasPassword ? 'identities.detail.passwordSaved' : 'identities.detail.passwordNone')}
         </Fact>
         <Fact label={t('identities.detail.key')}>
-          {keyId ? (
-            <KeyLink label={keyRow?.label ?? keyId} onClick={() => actions.reveal('keys', keyId)} />
+          {keyRow ? (
+            <KeyLink label={keyRow.label} onClick={() => actions.reveal('keys', keyRow.id)} />
           ) : (
-            t('identities.noKey')
+            t(keyId ? 'common:field.deleted' : 'identities.noKey')
           )}
         </Fact>
       </dl>

@@ -6,6 +6,7 @@ import { invoke } from '../../../bridge.ts'
 import type { IdentityView } from '../../../keys/key-facts.ts'
 import { Checkbox } from '../../../kit/controls/Checkbox.tsx'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
+import { Notice } from '../../../kit/display/Notice.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { EditorPanel } from '../../../kit/forms/EditorPanel.tsx'
 import { Field } from '../../../kit/forms/Field.tsx'
@@ -30,7 +31,7 @@ export function IdentityEditor({
   onSaved,
   onClose,
 }: EditorProps & { identity?: IdentityView }) {
-  const { t } = useTranslation('keychain')
+  const { t } = useTranslation(['keychain', 'common'])
   const keyFieldId = useId()
   const [identity] = useState(edited)
   const vaultId = identity?.vaultId ?? chosenVault
@@ -57,12 +58,16 @@ export function IdentityEditor({
   })
   const { viewOnly } = form.panel
   const { removePassword } = form.values
+  const { keyId } = form.values
+  const ownKeys = useMemo(() => keys?.filter((key) => key.vaultId === vaultId), [keys, vaultId])
+  const isKeyMissing = keyId !== NO_KEY && ownKeys !== undefined && !ownKeys.some(({ id }) => id === keyId)
   const keyOptions = useMemo(
     () => [
       { value: NO_KEY, label: t('identities.noKey') },
-      ...(keys ?? []).filter((key) => key.vaultId === vaultId).map(({ id, label }) => ({ value: id, label })),
+      ...(isKeyMissing ? [{ value: keyId, label: t('common:field.deleted') }] : []),
+      ...(ownKeys ?? []).map(({ id, label }) => ({ value: id, label })),
     ],
-    [keys, vaultId, t],
+    [ownKeys, isKeyMissing, keyId, t],
   )
 
   async function save(values: IdentityDraft): Promise<string> {
@@ -121,6 +126,7 @@ export function IdentityEditor({
             )}
             <Field label={t('identities.key')} htmlFor={keyFieldId} help="identity.key">
               <Combobox id={keyFieldId} options={keyOptions} {...form.bind('keyId')} />
+              {isKeyMissing && <Notice tone="warning">{t('common:field.keyMissing')}</Notice>}
             </Field>
           </FormSection>
         </FullForm>

@@ -24,7 +24,7 @@ import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { PageFrame } from '../../../kit/screens/PageFrame.tsx'
 import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../backup-file.ts'
-import { Warnings } from '../Warnings.tsx'
+import { type Warning, Warnings } from '../Warnings.tsx'
 import { countsLabel, RestoreDialog } from './RestoreDialog.tsx'
 
 type OpenDialog =
@@ -36,7 +36,7 @@ export function BackupsPage() {
   const { data: snapshots, error, refetch } = useSnapshots()
   const [running, setRunning] = useState<'create' | 'other'>()
   const [dialog, setDialog] = useState<OpenDialog>()
-  const [warnings, setWarnings] = useState<string[]>([])
+  const [warnings, setWarnings] = useState<Warning[]>([])
   const busy = running !== undefined
 
   /** Runs one request at a time, and refreshes the list even after an error. */
@@ -73,7 +73,7 @@ export function BackupsPage() {
       }
     >
       <p className="text-muted">{t('backups.hint')}</p>
-      <Warnings label={t('backups.restored')} warnings={warnings.map((message) => ({ message }))} />
+      <Warnings label={t('backups.restored')} warnings={warnings} />
       {error ? (
         <LoadFailure error={error} onRetry={refetch} />
       ) : !snapshots ? (
@@ -168,7 +168,7 @@ interface SnapshotDialogProps {
 
 interface RestoreSnapshotProps extends SnapshotDialogProps {
   plan: InvokeAnswer<'snapshots.preview'>
-  onWarnings: (warnings: string[]) => void
+  onWarnings: (warnings: Warning[]) => void
 }
 
 function RestoreSnapshot({ plan, busy, run, onWarnings, onClose }: RestoreSnapshotProps) {

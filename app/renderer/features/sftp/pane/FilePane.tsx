@@ -81,11 +81,12 @@ export interface LostNotice {
 }
 
 export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }) {
-  const { t } = useTranslation('sftp')
+  const { t } = useTranslation(['sftp', 'sessions'])
   const error = usePane(pane, (state) => state.error)
   const isConnected = usePane(pane, (state) => shownPath(state) !== '' && !state.isChannelLost)
   // The folder of the last visit may be gone. Another connection would not bring it back.
   const isOnlyFolderMissing = usePane(pane, (state) => state.fsTarget !== null && !state.isChannelLost)
+  const isReturning = usePane(pane, (state) => state.isChannelLost && state.isReturning)
   const connectId = useSftpConnectUp(pane)
   if (error === null || connectId) return null
 
@@ -96,10 +97,11 @@ export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }
   const wayOn = isOnlyFolderMissing
     ? { label: t('roots.goHome'), run: goHome }
     : { label: t('actions.reconnect'), run: () => pane.reconnect() }
-  const { message, action }: LostNotice = isConnected ? { message: error } : (lost ?? { message: error, action: wayOn })
+  const failure = { message: isReturning ? t('sessions:state.reconnecting') : error, action: wayOn }
+  const { message, action }: LostNotice = isConnected ? { message: error } : (!isReturning && lost) || failure
   return (
     <Notice
-      tone="danger"
+      tone={isReturning ? 'warning' : 'danger'}
       action={
         action && (
           <Button size="sm" onClick={action.run}>

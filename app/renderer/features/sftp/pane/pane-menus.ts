@@ -1,5 +1,6 @@
 import type { FsEntry } from '#core-model/files/fs-entry'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
+import { keyName } from '../../../commands/key-names.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import type { ActionEntry, MenuEntry } from '../../../kit/layers/menu-entries.ts'
 import { otherPane } from '../browsers.ts'
@@ -44,7 +45,7 @@ export function menuItemsFor(pane: PaneModel, entry: FsEntry): MenuEntry[] {
     isRemote && item('download', () => void download(pane, folder, entries)),
     dialogItem('permissions', { kind: 'permissions', entries }),
     item('copyPath', () => copyPaths(entries)),
-    { ...dialogItem('delete', { kind: 'delete', entries }), shortcut: 'Del', danger: true },
+    { ...dialogItem('delete', { kind: 'delete', entries }), shortcut: keyName('Delete'), danger: true },
   ]
   return items.filter((offered) => offered !== false)
 }

@@ -44,6 +44,8 @@ export interface SftpPaneState {
   error: string | null
   /** The error means that the channel has closed, so only a new one helps. */
   isChannelLost: boolean
+  /** The lost channel will be open again without the person's doing. */
+  isReturning: boolean
   /** The number of running requests other than listings. */
   working: number
   /** A deletion that takes long. */
@@ -69,6 +71,7 @@ export type SftpPaneAction =
   /** `keepsDraft`: the person did not ask for another folder, so the typed path stays. */
   | ({ type: 'loaded'; keepsDraft?: boolean } & Listing)
   | { type: 'error'; message: string; isChannelLost?: boolean; keepsDraft?: boolean }
+  | { type: 'returning'; isReturning: boolean }
   | { type: 'working'; change: 1 | -1 }
   | { type: 'removing'; removing: Removing | null }
   | { type: 'setPathDraft'; value: string | null }
@@ -97,6 +100,7 @@ export const initialState = (showHidden = false): SftpPaneState => ({
   ...NO_DRAFT,
   error: null,
   isChannelLost: false,
+  isReturning: false,
   working: 0,
   removing: null,
   showHidden,
@@ -131,6 +135,8 @@ export function reducer(state: SftpPaneState, action: SftpPaneAction): SftpPaneS
       const status = shown ? 'ready' : 'error'
       return { ...state, ...(!keepsDraft && NO_DRAFT), status, folder: shown, leaving: null, error, isChannelLost }
     }
+    case 'returning':
+      return { ...state, isReturning: action.isReturning }
     case 'removing':
       return { ...state, removing: action.removing }
     case 'working':

@@ -84,7 +84,7 @@ const USUAL_PORT = 1080
 function ProxyField() {
   const { t } = useTranslation('hosts')
   const { form } = useConfigEdit()
-  const { id, own: proxy, set, frame } = useConfigField('proxy')
+  const { id, own: proxy, set, unset, frame } = useConfigField('proxy')
 
   function change(patch: Partial<ProxySpec>): void {
     const { username, password, ...rest } = { type: TYPES[0], host: '', port: USUAL_PORT, ...proxy, ...patch }
@@ -100,11 +100,7 @@ function ProxyField() {
           id={id}
           value={proxy === undefined ? INHERIT : (proxy?.type ?? NONE)}
           onValueChange={(type) => (type === INHERIT ? set(undefined) : type === NONE ? set(null) : change({ type }))}
-          options={[
-            { value: INHERIT, label: t('editor.inherit') },
-            { value: NONE, label: t('editor.none') },
-            ...TYPES.map((value) => ({ value, label: value.toUpperCase() })),
-          ]}
+          options={[...unset, ...TYPES.map((value) => ({ value, label: value.toUpperCase() }))]}
         />
       </Field>
       {proxy && (
@@ -172,7 +168,7 @@ function ChainField() {
         <Hops chain={chain} onChange={set} />
       ) : (
         <Button size="sm" className="self-start" onClick={() => set([])}>
-          {t('editor.addOverride')}
+          {t(frame.inherited ? 'editor.addOverride' : 'editor.chainAdd')}
         </Button>
       )}
     </Field>
@@ -256,8 +252,12 @@ function EnvField() {
       {values.envOverride ? (
         <Variables rows={values.envRows} onChange={(envRows) => change({ envRows })} />
       ) : (
-        <Button size="sm" className="self-start" onClick={() => change({ envOverride: true })}>
-          {t('editor.addOverride')}
+        <Button
+          size="sm"
+          className="self-start"
+          onClick={() => change({ envOverride: true, envRows: [{ name: '', value: '' }] })}
+        >
+          {t(frame.inherited ? 'editor.addOverride' : 'editor.envAdd')}
         </Button>
       )}
     </Field>

@@ -18,7 +18,7 @@ export function IdRefField({ fieldKey, children }: IdRefFieldProps) {
   const { t } = useTranslation('hosts')
   const { records } = useConfigEdit()
   const { vaultId, identities, keys, snippets } = records
-  const { id, own, set, frame } = useConfigField(fieldKey)
+  const { id, own, set, unset, frame } = useConfigField(fieldKey)
 
   const candidates = useMemo(() => {
     const rows =
@@ -40,8 +40,7 @@ export function IdRefField({ fieldKey, children }: IdRefFieldProps) {
         value={own === undefined ? INHERIT : (own ?? NONE)}
         onValueChange={(value) => set(value === INHERIT ? undefined : value === NONE ? null : value)}
         options={[
-          { value: INHERIT, label: t('editor.inherit') },
-          { value: NONE, label: t('editor.none') },
+          ...unset,
           ...(isForeign ? [{ value: own, label: formatValue(t, fieldKey, own, records) }] : []),
           ...candidates,
         ]}

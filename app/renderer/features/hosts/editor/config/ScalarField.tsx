@@ -65,7 +65,7 @@ function SelectField({ field: { key } }: { field: Descriptor<'select'> }) {
           value={own}
           onValueChange={(value) => set(ConfigOverrides.shape[key].parse(value))}
           options={SELECT_OPTIONS[key](t)}
-          placeholder={t('editor.inheritPlaceholder')}
+          placeholder={frame.inherited?.value ?? t('editor.none')}
         />
         {key === 'tabColor' && (
           <TabColorMark color={TAB_COLORS.find((color) => color === (own ?? inherited)) ?? null} />

@@ -5,7 +5,7 @@ import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import { i18n } from '../../../../i18n/i18n.ts'
 import type { FieldProps } from '../../../../kit/forms/Field.tsx'
 import type { ConfigDraft } from './draft.ts'
-import { type FieldKey, helpOf, labelOf } from './fields.ts'
+import { type FieldKey, helpOf, INHERIT, labelOf, NONE } from './fields.ts'
 import { inheritedHint } from './hints.ts'
 import type { EditorRecords } from './records.ts'
 
@@ -40,6 +40,8 @@ export function useConfigField<Key extends FieldKey>(key: Key) {
   const id = `config-${key}`
   const inherited: ResolvedHostConfig[Key]['value'] = edit.inherited[key].value
 
+  const hint = inheritedHint(t, key, edit.inherited[key], edit.records)
+
   /** `undefined` makes the field inherit again. */
   function set(value: ConfigOverrides[Key]): void {
     const next = { ...config, [key]: value }
@@ -52,11 +54,16 @@ export function useConfigField<Key extends FieldKey>(key: Key) {
     own: config[key],
     inherited,
     set,
+    /** For pickers: the inherited value and "None", or only "None" where nothing is inherited. */
+    unset: [
+      ...(hint ? [{ value: INHERIT, label: t('editor.inherited', { value: hint.value }) } as const] : []),
+      { value: hint || config[key] === null ? NONE : INHERIT, label: t('editor.none') } as const,
+    ],
     frame: {
       htmlFor: id,
       label: i18n.t(labelOf(key)),
       help: helpOf(key),
-      inherited: inheritedHint(t, key, edit.inherited[key], edit.records),
+      inherited: hint,
       onClearOverride: key in config ? () => set(undefined) : undefined,
       ...edit.form.check(key),
     },

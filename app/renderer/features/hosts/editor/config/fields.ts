@@ -50,7 +50,7 @@ const CONTROLS = {
   password: secret,
   identityId: own,
   keyId: own,
-  credentialsFromPersonal: flag,
+  credentialsFromPersonal: own,
   startupSnippetId: own,
   startupCommand: text,
   proxy: own,

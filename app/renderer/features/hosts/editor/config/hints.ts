@@ -71,8 +71,9 @@ const isSelect = (key: string): key is SelectKey => key in SELECT_OPTIONS
 function nameOf(t: T, key: FieldKey, value: string, records: EditorRecords): string | undefined {
   if (key === 'themeId' && value === MATCH_APP_THEME_ID) return i18n.t('settings:appearance.terminalThemeMatchApp')
   if (isSelect(key)) return SELECT_OPTIONS[key](t).find((option) => option.value === value)?.label
-  if (key === 'identityId') return records.identities.get(value)?.label
-  if (key === 'keyId') return records.keys.get(value)?.label
-  if (key === 'startupSnippetId') return records.snippets.get(value)?.name
+  const deleted = i18n.t('common:field.deleted')
+  if (key === 'identityId') return records.identities.get(value)?.label ?? deleted
+  if (key === 'keyId') return records.keys.get(value)?.label ?? deleted
+  if (key === 'startupSnippetId') return records.snippets.get(value)?.name ?? deleted
   return undefined
 }

@@ -10,7 +10,12 @@ import { openSettings } from '../../../../../../test/window/settings.ts'
 import { type Source, previewRequest } from './source.ts'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const REPORT = { created: { host: 3, group: 1 }, updated: 2, skipped: 4, warnings: [{ message: 'db was not written' }] }
+const REPORT = {
+  created: { host: 3, group: 1 },
+  updated: 2,
+  skipped: 4,
+  warnings: [{ code: 'ELSE', message: 'db was not written' }],
+}
 
 function previewOf(conflicts: number, outsideFiles?: string[]): ImportPreviewView {
   const existingId = newId()
