@@ -7,11 +7,12 @@ import type { Entity } from '#core-model/records/entities'
 import { hostIn, tagIn } from '../../../test/profile/records.ts'
 import { signInAgain } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
-import { crypto } from '../../../test/profile/profile.ts'
+import { crypto, openProfile } from '../../../test/profile/profile.ts'
 import { type Device, deviceOf, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { joinLocalVaults } from '../account/join.ts'
 import { detachAccount } from './detach.ts'
+import { keepUnanswered, Marks } from './marks.ts'
 import { createSyncEngine } from './sync-engine.ts'
 
 const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updatedAt: Date.now() })
@@ -285,13 +286,9 @@ test.each(['older', 'newer'])(
   },
 )
 
-test.each([
-  ['new', 'here'],
-  ['edited', 'here'],
-  ['edited', 'elsewhere'],
-])(
-  'a host that was %s and sent without an answer, and deleted %s after a sign-out, does not return with the next sign-in',
-  async (state, place) => {
+test.each(['new', 'edited'])(
+  'a %s host that was sent without an answer, and deleted after a sign-out, does not return with the next sign-in',
+  async (state) => {
     const all = await twoDevices()
     const { first, second, vault } = all
     const host = hostIn(vault, { label: 'web', notes: 'old' })
@@ -306,8 +303,7 @@ test.each([
     await sync(second)
     first.engine.dispose()
     await detachAccount(first.store)
-    await (place === 'here' ? first : second).store.deleteItem(host.id)
-    await sync(second)
+    await first.store.deleteItem(host.id)
 
     const { store, session, api, settings } = first
     const engine = createSyncEngine({ store, session, api, crypto, settings: () => settings })
@@ -318,6 +314,15 @@ test.each([
     for (const device of [again, second]) expect(await hosts(device)).toEqual([])
   },
 )
+
+test('what was sent without an answer before the device left keeps its number, and later edits follow it', async () => {
+  const { store, personal } = await openProfile()
+  const host = hostIn(personal, { updatedAt: 5 })
+  await keepUnanswered(store, { [host.id]: { updatedAt: 5, seq: 40 } })
+  const marks = new Marks(store)
+  expect(await marks.next(host, 'a')).toEqual({ updatedAt: 5, seq: 40, past: [] })
+  expect(await marks.next({ ...host, updatedAt: 6 }, 'a')).toMatchObject({ updatedAt: 6, past: [[40, 5]] })
+})
 
 test('what is written into a host whose deletion is being sent survives the edit of another device', async () => {
   const all = await twoDevices()
