@@ -122,7 +122,7 @@ test('failures are told in the language of the window, also those from before it
   await expect.element(page.getByText('Failed: The name web.test could not be found.')).toBeVisible()
   onTestFinished(() => applyLanguageChoice('en'))
   await applyLanguageChoice('de')
-  await expect.element(page.getByText('Fehlgeschlagen: Der Name web.test')).toBeVisible()
+  await expect.element(page.getByText('Fehlgeschlagen: Der Name web.test wurde nicht gefunden.')).toBeVisible()
 })
 
 test('the history can be searched, reconnects, and is cleared only after a confirmation', async () => {
