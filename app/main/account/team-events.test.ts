@@ -258,8 +258,8 @@ test("a member's device notices that the team lists another key in their place",
   expect(await view(ben)).toMatchObject({ state: 'trusted', problem: null })
 })
 
-test('a member who left gets no new key, and returns with the access that the team still lists', async () => {
-  const { proxy, ada, ben, teamId, vault, save, invite } = await teamOfTwo()
+test('a member who left gets no new key, and returns without the earlier access', async () => {
+  const { proxy, ada, ben, teamId, vault, save, invite, give } = await teamOfTwo()
   await ben.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
   expect(await hosts(ben)).toEqual([])
   const sealedFor: string[] = []
@@ -277,6 +277,11 @@ test('a member who left gets no new key, and returns with the access that the te
   await syncAll(ada)
   await ben.invoke('sync.now')
   await ben.invoke('teams.acceptTeam', { teamId })
+  await syncAll(ben)
+  expect(await hosts(ben)).toEqual([])
+  await give('edit')
+  await syncAll(ben)
+  await ben.invoke('teams.acceptVault', { vaultId: vault.id })
   await syncAll(ben)
   expect(await hosts(ben)).toEqual(['Ops: new, secret', 'Ops: web, secret'])
 })
@@ -331,16 +336,16 @@ test.each(['cancelled', 'declined', 'cancelled on another device'])(
   },
 )
 
-test('an account that was deleted and restored gets the keys again once it is invited', async () => {
-  const { server, ada, ben, teamId, vault, sit, invite } = await teamOfTwo()
+test('an account that was deleted and restored gets the keys again with its next access', async () => {
+  const { server, ada, ben, teamId, vault, sit, invite, give } = await teamOfTwo()
   await ben.invoke('account.delete', { ...RESET, password: PASSWORD })
   await syncAll(ada)
   await ben.invoke('account.restore', credentials(server.url, 'ben'))
   const again = await sit('desk of ben', 'ben')
   expect(await hosts(again)).toEqual([])
   await invite(again)
-  expect(await ada.invoke('teams.vaultMembers', { vaultId: vault.id })).toMatchObject([{ lacksKey: true }])
-  await syncAll(ada)
+  expect(await ada.invoke('teams.vaultMembers', { vaultId: vault.id })).toEqual([])
+  await give('edit')
   const [member] = await ada.invoke('teams.vaultMembers', { vaultId: vault.id })
   expect(member).not.toHaveProperty('lacksKey')
   await again.invoke('sync.now')

@@ -87,7 +87,10 @@ const settingChanges = (account: AccountContext) =>
 const memberChanges = (account: AccountContext) =>
   ({
     'teams.invites.create': async (params, body) => {
-      await signFormerMemberOut(await account.trust(), params.id, body.email)
+      const engine = await account.requireEngine()
+      // They may have left a moment ago.
+      await readAgain(engine)
+      await signFormerMemberOut(engine.trust, params.id, body.email)
       return (await account.api())['teams.invites.create']({ params, body })
     },
     'teams.invites.list': async (params) =>

@@ -11,7 +11,7 @@ import type { CryptoProvider } from '#crypto/provider'
 import { PRIMARY_LOCAL_META } from '#services/personal-vault'
 import type { FolderInspection } from '#services/sync-ports'
 import type { Store } from '#store/store'
-import { forgetPushInFlight } from '../items/batch.ts'
+import { leavePushInFlight } from '../items/batch.ts'
 import { KEPT_VAULTS } from '../items/kept-vaults.ts'
 import { forgetDeletions } from '../items/held.ts'
 import { noteJoined } from '../items/joined-records.ts'
@@ -160,7 +160,7 @@ async function begin(store: Store, state: FolderState): Promise<void> {
 async function resetSync(store: Store, vaultId: string): Promise<void> {
   await store.cursors.set(vaultId, '0')
   await forgetDeletions(store, vaultId)
-  await forgetPushInFlight(store)
+  await leavePushInFlight(store)
 }
 
 async function moveVault(store: Store, vault: Vault, id: string): Promise<void> {

@@ -18,10 +18,10 @@ import {
   stripCredentials,
   type Stripped,
 } from './credentials.ts'
-import { Marks } from './marks.ts'
+import { keepUnanswered, Marks } from './marks.ts'
 import { addError } from './report.ts'
 import type { SentChange } from './settle.ts'
-import { type Deletion, nextDeletion, nextVersion } from './versions.ts'
+import { type Deletion, nextDeletion } from './versions.ts'
 import { encodeItem, encodeReplacement, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
@@ -70,6 +70,16 @@ export async function pushInFlight(store: Store): Promise<PushInFlight | undefin
 
 /** Called when the response has arrived. */
 export const forgetPushInFlight = (store: Store) => store.meta.set(IN_FLIGHT, null)
+
+/** Called when this device leaves the account or the folder, which may have stored the changes. */
+export async function leavePushInFlight(store: Store): Promise<void> {
+  const rows = (await pushInFlight(store))?.rows ?? []
+  const versions = rows.flatMap(({ itemId, at, seq }) =>
+    at === undefined || seq === undefined ? [] : [[itemId, { updatedAt: at, seq }] as const],
+  )
+  await keepUnanswered(store, Object.fromEntries(versions))
+  await forgetPushInFlight(store)
+}
 
 /** Encrypts the waiting changes of these vaults, and records the batch as in flight before it is sent. */
 export async function nextBatch(
@@ -152,13 +162,14 @@ async function noteDeletedSince(
   rows: readonly OutboxEntry[],
   first: ReadonlyMap<string, SentRow>,
 ): Promise<void> {
-  const deleted = rows.filter(({ op, itemId }) => op === 'delete' && first.get(itemId)?.seq !== undefined)
+  const deleted = rows.flatMap(({ op, itemId: id, vaultId }) => (op === 'delete' ? { id, vaultId } : []))
   if (deleted.length === 0) return
   await write(async (inner) => {
     const marks = new Marks(inner)
-    for (const { itemId: id, vaultId } of deleted) {
-      const { at: updatedAt = 0, seq } = first.get(id)!
-      await marks.noteSent({ id, vaultId }, { updatedAt, seq })
+    await marks.noteUnanswered(deleted)
+    for (const item of deleted) {
+      const { at: updatedAt = 0, seq } = first.get(item.id) ?? {}
+      if (seq !== undefined) await marks.noteSent(item, { updatedAt, seq })
     }
     await marks.save()
   })
@@ -267,7 +278,7 @@ async function prepare(
 
   const whole = await store.getWhole(id)
   if (!whole) return { row, isGone: true }
-  const { seq, past: versions } = nextVersion(item, await marks.of(item), changeId)
+  const { seq, past: versions } = await marks.next(item, changeId)
   // Which of two versions of a history entry survives does not matter, and popular commands have thousands.
   const past = isHistoryType(type) ? [] : versions
   const entity = { ...whole.entity, seq, ...(session.userId && { updatedBy: session.userId }) }

@@ -99,6 +99,11 @@ test('what the server delivers is stored, unless this device has something newer
   const cases: [story: string, facts: Partial<Delivery> & Pick<Delivery, 'theirs'>, steps: Step[]][] = [
     ['a new record', { theirs: edit }, ['store theirs']],
     ['a newer version', { ours: known, theirs: edit }, ['store theirs']],
+    [
+      'a version that was deleted before ours',
+      { ours: known, theirs: edit, isGone: true },
+      ['store theirs', 'delete theirs'],
+    ],
     ['an edit waits here', { ours: known, theirs: edit, isEdited: true }, []],
     ['the server had lost ours', { ours: known, theirs: edit, relation: 'forked' }, ['send']],
     ['the same was written again', { ours: known, theirs: { entity: ours }, relation: 'forked' }, ['store theirs']],
@@ -140,7 +145,14 @@ test('what the server delivers is stored, unless this device has something newer
     ['and wanted by its author', { ours: known, theirs: withheld(true) }, ['clear quarantine', 'rebase', 'send']],
     ['and not here', { theirs: withheld(true) }, ['clear quarantine']],
   ]
-  const usual = { relation: 'newer', isEdited: false, mayWrite: true, mayAdd: true, isPersonal: false } as const
+  const usual = {
+    relation: 'newer',
+    isGone: false,
+    isEdited: false,
+    mayWrite: true,
+    mayAdd: true,
+    isPersonal: false,
+  } as const
   for (const [story, facts, steps] of cases) {
     const delivery = { ours: undefined, isNumberedInOrder: true, now: 10, ...usual, ...facts }
     expect(decideDelivery(delivery), story).toEqual(steps)

@@ -57,6 +57,8 @@ export interface Delivery {
   theirs: { entity: Entity } | { deletion: unknown } | { failure: VelmarchError }
   /** What theirs is to the newest version that this device has seen. Undefined if it cannot be read. */
   relation: Comparison | undefined
+  /** Theirs had been deleted before ours took its place. */
+  isGone: boolean
   /** Ours waits to be sent, or has an edit that must not be. */
   isEdited: boolean
   /** This device may write to the vault, and add a record like this one. */
@@ -72,7 +74,7 @@ export interface Delivery {
  * whoever still has it sends it again, and the answer to that push is then the conflict that `decideConflict` resolves.
  */
 export function decideDelivery(delivery: Delivery): Step[] {
-  const { ours, theirs, relation, isEdited, mayWrite, mayAdd, isPersonal, isNumberedInOrder, now } = delivery
+  const { ours, theirs, relation, isGone, isEdited, mayWrite, mayAdd, isPersonal, isNumberedInOrder, now } = delivery
   // Its push meets theirs.
   if (isEdited) return []
   if ('failure' in theirs) {
@@ -98,6 +100,9 @@ export function decideDelivery(delivery: Delivery): Step[] {
     if (!isExcused) return ['refuse theirs']
     return ours ? ['send'] : ['repeat deletion']
   }
+  // Whoever sends it again has kept ours in a copy.
+  if (relation === 'newer' && isGone && mayWrite && isCopiedInConflict(theirs.entity))
+    return ['store theirs', 'delete theirs']
   if (relation === 'forked' && ours && mayWrite && !isSameWriting(ours, theirs.entity)) return ['send']
   if (relation === 'twin' && ours && mayWrite) {
     const conflict = { ours, theirs: theirs.entity, relation, isNumberedInOrder, now }

@@ -2,6 +2,7 @@ import type { Vault } from '#core-model/records/entities'
 import { takeBackMoves } from '#services/copy/unsent-moves'
 import { PRIMARY_LOCAL_META } from '#services/personal-vault'
 import type { Store } from '#store/store'
+import { leavePushInFlight } from './batch.ts'
 import { CLOSED_VAULTS } from './closed-vaults.ts'
 import { deleteLocalCredentials } from './credentials.ts'
 import { ACCOUNT_META, noteKeptVault } from './kept-vaults.ts'
@@ -12,7 +13,6 @@ import { keepRejectedEdits } from './rejected-edits.ts'
 const CLEARED = [
   ACCOUNT_META,
   'sync.deviceId',
-  'sync.inflightPush',
   'sync.heldDeletions',
   'sync.plannedDeletions',
   'sync.keptItems',
@@ -42,6 +42,7 @@ export async function detachAccount(store: Store, unexpected?: Unexpected): Prom
       if (teamId !== null) await removeVault(inner, id)
       await inner.meta.set(`sync.unseen.${id}`, null)
     }
+    await leavePushInFlight(inner)
     await inner.clearCursors()
     await clearAllQuarantine(inner)
     for (const key of CLEARED) await inner.meta.set(key, null)

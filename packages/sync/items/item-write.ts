@@ -40,9 +40,16 @@ export async function relationTo(
   const { entity } = served
   const whole = await store.getWhole(entity.id)
   const synced = (await store.getItem(entity.id))?.dirty ? whole?.base : whole?.entity
-  // The same version is sent with or without its passwords, as its author's settings are at that time.
-  return !synced || isSameWriting(withoutPasswords(synced), withoutPasswords(entity)) ? 'same' : 'twin'
+  return synced && isOtherWriting(synced, entity) ? 'twin' : 'same'
 }
+
+/** Whether two devices have written different things with the same number and time. */
+export const isTwin = ({ entity: one }: ServedItem, { entity: other }: ServedItem): boolean =>
+  one.seq === other.seq && one.updatedAt === other.updatedAt && isOtherWriting(one, other)
+
+/** The same version is sent with or without its passwords, as its author's settings are at that time. */
+const isOtherWriting = (one: Entity, other: Entity): boolean =>
+  !isSameWriting(withoutPasswords(one), withoutPasswords(other))
 
 /** Stores versions from the server, together with the secrets that this device keeps. */
 export async function putFromServer(

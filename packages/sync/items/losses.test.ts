@@ -7,8 +7,13 @@ import type { Entity } from '#core-model/records/entities'
 import { hostIn, tagIn } from '../../../test/profile/records.ts'
 import { signInAgain } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
+import { crypto, openProfile } from '../../../test/profile/profile.ts'
 import { type Device, deviceOf, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
+import { joinLocalVaults } from '../account/join.ts'
+import { detachAccount } from './detach.ts'
+import { keepUnanswered, Marks } from './marks.ts'
+import { createSyncEngine } from './sync-engine.ts'
 
 const edit = ({ store }: Device, item: Entity) => store.putItem({ ...item, updatedAt: Date.now() })
 const hosts = async ({ store }: Device) =>
@@ -281,6 +286,44 @@ test.each(['older', 'newer'])(
   },
 )
 
+test.each(['new', 'edited'])(
+  'a %s host that was sent without an answer, and deleted after a sign-out, does not return with the next sign-in',
+  async (state) => {
+    const all = await twoDevices()
+    const { first, second, vault } = all
+    const host = hostIn(vault, { label: 'web', notes: 'old' })
+    await first.store.putItem(host)
+    if (state === 'edited') {
+      await sync(first, second)
+      await edit(first, { ...host, notes: 'new' })
+    }
+    const stop = loseAnswers(all)
+    await first.engine.syncNow()
+    stop()
+    await sync(second)
+    first.engine.dispose()
+    await detachAccount(first.store)
+    await first.store.deleteItem(host.id)
+
+    const { store, session, api, settings } = first
+    const engine = createSyncEngine({ store, session, api, crypto, settings: () => settings })
+    await engine.refreshVaults()
+    await joinLocalVaults(store)
+    const again = { ...first, engine }
+    await sync(again, second, again, second)
+    for (const device of [again, second]) expect(await hosts(device)).toEqual([])
+  },
+)
+
+test('what was sent without an answer before the device left keeps its number, and later edits follow it', async () => {
+  const { store, personal } = await openProfile()
+  const host = hostIn(personal, { updatedAt: 5 })
+  await keepUnanswered(store, { [host.id]: { updatedAt: 5, seq: 40 } })
+  const marks = new Marks(store)
+  expect(await marks.next(host, 'a')).toEqual({ updatedAt: 5, seq: 40, past: [] })
+  expect(await marks.next({ ...host, updatedAt: 6 }, 'a')).toMatchObject({ updatedAt: 6, past: [[40, 5]] })
+})
+
 test('what is written into a host whose deletion is being sent survives the edit of another device', async () => {
   const all = await twoDevices()
   const { proxy, first, second, vault } = all
@@ -334,6 +377,15 @@ test('edits of different fields are merged, although the answer to the last push
   await edit(second, { ...host, notes: 'sent', label: 'renamed' })
   await sync(second, first, second)
   for (const device of [first, second]) expect(await hosts(device)).toEqual(['renamed: sent and edited'])
+})
+
+test('of two different first versions with the same time, neither is lost', async () => {
+  const { first, second, vault } = await twoDevices()
+  const host = hostIn(vault, { label: 'web', notes: 'one' })
+  await first.store.putItem(host)
+  await second.store.putItem({ ...host, notes: 'other' })
+  await sync(first, second, first)
+  for (const device of [first, second]) expect(await hosts(device)).toEqual(['web (conflict): other', 'web: one'])
 })
 
 test('of two different versions with the same number and time, neither is lost', async () => {

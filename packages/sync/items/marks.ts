@@ -3,12 +3,22 @@ import type { Entity } from '#core-model/records/entities'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from './context.ts'
-import { type Deletion, type Mark, markOf, relationOf, type Version, versionAfter } from './versions.ts'
+import {
+  type Deletion,
+  type Mark,
+  markOf,
+  nextVersion,
+  relationOf,
+  type Version,
+  versionAfter,
+  withSent,
+} from './versions.ts'
 
 type Item = Readonly<Pick<Entity, 'id' | 'vaultId'>>
 type Shard = Record<string, Mark>
 
 const BACKFILLED = 'sync.highWater.backfilled'
+const UNANSWERED = 'sync.unanswered'
 
 /**
  * The marks of all items. They are never deleted, so they are split into 256 stored values by the last two digits of
@@ -19,6 +29,7 @@ export class Marks {
   readonly #store: Store
   readonly #shards = new Map<string, Shard>()
   readonly #changed = new Set<string>()
+  #unanswered: Readonly<Record<string, Version>> | undefined
 
   constructor(store: Store) {
     this.#store = store
@@ -37,6 +48,26 @@ export class Marks {
   /** Called when a version was sent that follows the noted one, and may or may not have arrived. */
   async noteSent(item: Item, version: Version): Promise<void> {
     await this.note(item, versionAfter(await this.of(item), version))
+  }
+
+  /**
+   * The version to send. It follows what was sent before this device left an account or a folder: others may have that,
+   * even if there was no answer.
+   */
+  async next(item: Item & Version, changeId: string): Promise<ReturnType<typeof nextVersion>> {
+    const [known, sent] = [await this.of(item), await this.#unansweredOf(item)]
+    if (!sent) return nextVersion(item, known, changeId)
+    const isSent = sent.updatedAt === item.updatedAt
+    const version = isSent ? { ...item, seq: Math.max(item.seq ?? 0, sent.seq ?? 0) } : item
+    return nextVersion(version, withSent(known, sent), changeId)
+  }
+
+  /** Called before deletions are sent, which follow the same. */
+  async noteUnanswered(items: readonly Item[]): Promise<void> {
+    for (const item of items) {
+      const sent = await this.#unansweredOf(item)
+      if (sent) this.#set(await this.#shardOf(item.id), item.id, withSent(await this.of(item), sent, item.vaultId))
+    }
   }
 
   /** Called when the item is deleted, here or elsewhere. */
@@ -71,7 +102,9 @@ export class Marks {
    * nobody has heard of the deletion.
    */
   async moveVault(from: string, to: string): Promise<void> {
-    for (const { id } of await this.#store.listSynced(from, { deleted: true })) await this.remove({ id, vaultId: from })
+    const deleted = (await this.#store.listSynced(from, { deleted: true })).map(({ id }) => ({ id, vaultId: from }))
+    await this.noteUnanswered(deleted)
+    for (const item of deleted) await this.remove(item)
     for (let number = 0; number < 256; number++) {
       const shard = await this.#shardOf(number.toString(16).padStart(2, '0'))
       for (const [itemId, mark] of Object.entries(shard))
@@ -83,6 +116,11 @@ export class Marks {
   async save(): Promise<void> {
     for (const key of this.#changed) await this.#store.meta.set(key, this.#shards.get(key))
     this.#changed.clear()
+  }
+
+  async #unansweredOf({ id }: Item): Promise<Version | undefined> {
+    this.#unanswered ??= await unansweredVersions(this.#store)
+    return this.#unanswered[id]
   }
 
   #set(shard: Shard, itemId: string, mark: Mark): void {
@@ -103,6 +141,15 @@ export class Marks {
     return shard
   }
 }
+
+/** Called when this device leaves an account or a folder that has not answered yet. */
+export async function keepUnanswered(store: Store, versions: Readonly<Record<string, Version>>): Promise<void> {
+  if (Object.keys(versions).length > 0)
+    await store.meta.set(UNANSWERED, { ...(await unansweredVersions(store)), ...versions })
+}
+
+const unansweredVersions = async (store: Store): Promise<Record<string, Version>> =>
+  Object(await store.meta.get(UNANSWERED))
 
 /** Creates marks, once, for items that were stored by an older version of the application. */
 export async function backfillMarks({ store, write }: EngineContext): Promise<void> {

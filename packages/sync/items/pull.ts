@@ -18,8 +18,8 @@ import { backfillMarks } from './marks.ts'
 import { assertOwnIds, claimAgain } from './original-ids.ts'
 import { clearQuarantine, idList, type ItemKey, quarantined, restartLeftOut, SYNC_ROLLBACK } from './quarantine.ts'
 import { mayAdd, queueLost, restartMovedVaults } from './source.ts'
-import { markOf } from './versions.ts'
-import { openServed, type Served } from './wire.ts'
+import { isGone, markOf } from './versions.ts'
+import { openServed, type Served, versionOf } from './wire.ts'
 
 const logger = createLogger('core-sync:pull')
 
@@ -231,6 +231,7 @@ async function applyServed(
       ours,
       theirs: one,
       relation: 'failure' in one ? undefined : await relationTo(write, mark, one),
+      isGone: 'entity' in one && isGone(versionOf(one), mark),
       isEdited: waiting.has(id) || (ours !== undefined && hasWithheldEdit(ours, mark)),
       mayWrite: vault?.permission !== 'view',
       mayAdd: ours !== undefined && mayAdd(context, vault, ours),

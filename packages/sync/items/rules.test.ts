@@ -9,7 +9,16 @@ import { base, groupIn, hostIn, identityIn, keyIn, vaultWith } from '../../../te
 import { isLocalOnlyByPolicy, stripCredentials } from './credentials.ts'
 import { type PlannedDeletion, sortDeletions } from './held.ts'
 import { realtimeUrl } from './realtime.ts'
-import { type Mark, markOf, nextVersion, type Relation, relationOf, type Stamp, type Version } from './versions.ts'
+import {
+  isGone,
+  type Mark,
+  markOf,
+  nextVersion,
+  type Relation,
+  relationOf,
+  type Stamp,
+  type Version,
+} from './versions.ts'
 
 const PROXY = { type: 'socks5', host: 'proxy.example.org', port: 1080, password: 'q' } as const
 const vault = { id: newId() }
@@ -134,6 +143,12 @@ test('the relation of two versions follows from what their authors had seen', ()
   // What this device has merged is not forgotten with the next version of somebody who never saw it.
   const merged = markOf(version(3, 31, [first!]), undefined, third)
   expect(relationOf(markOf(version(4, 40, [[3, 31], first!]), undefined, merged), version(3, 30))).toBe('older')
+
+  // A host was deleted here, and another version of it then came from elsewhere.
+  const survivor = markOf(version(4, 40, [first!]), undefined, markOf(gone(3, 35, [[3, 30], first!])))
+  const later = markOf(version(5, 50, [[4, 40], first!]), undefined, survivor)
+  for (const mark of [survivor, later])
+    expect([isGone(version(3, 30), mark), isGone(version(6, 60), mark)]).toEqual([true, false])
 
   // An older server does not say what the author of a deletion had seen.
   expect(relationOf(third, undefined)).toBe('newer')

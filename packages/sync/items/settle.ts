@@ -9,7 +9,7 @@ import type { EngineContext } from './context.ts'
 import { hasWithheldEdit, withLocalCredentials } from './credentials.ts'
 import { type Conflict, decideConflict, isSending } from './decisions.ts'
 import { keptItems } from './held.ts'
-import { type ItemWrite, putFromServer, queueOn, relationTo } from './item-write.ts'
+import { isTwin, type ItemWrite, putFromServer, queueOn, relationTo } from './item-write.ts'
 import { settingsAtSignOut } from './kept-vaults.ts'
 import { clearQuarantine, quarantine } from './quarantine.ts'
 import { type Deletion, isBasedOn, isMarked } from './versions.ts'
@@ -217,8 +217,9 @@ async function readConflict(write: ItemWrite, { answer, change, row }: Settling,
   const whole = await store.getWhole(id)
   const ours = whole?.entity
   // If this profile was restored from an older copy, it had sent the same edit before.
-  const sent = row?.idemKey === change.idemKey && change.payload ? versionOf(change.payload) : undefined
-  const isSeen = (sent && version && isBasedOn(version, sent)) || (ours !== undefined && isMarked(ours, mark))
+  const sent = row?.idemKey === change.idemKey && change.payload ? change.payload : undefined
+  const isSentBefore = sent && version && isBasedOn(version, versionOf(sent)) && !(theirs && isTwin(theirs, sent))
+  const isSeen = isSentBefore || (ours !== undefined && isMarked(ours, mark))
   const lastSynced = relation === 'newer' ? whole?.base : ours && (await settingsAtSignOut(store, ours))
   return {
     ours,

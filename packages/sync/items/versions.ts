@@ -46,6 +46,8 @@ export interface Mark {
   past?: readonly Stamp[]
   /** The item was deleted, by this version or after it. */
   deleted?: true
+  /** The versions that were deleted before this one, of which the deletion had not heard, took their place. */
+  gone?: readonly Stamp[]
   /** Other vaults may have an item with the same id. */
   vaultId?: string
 }
@@ -113,6 +115,10 @@ export function relationOf(
 export const isMarked = ({ seq, updatedAt }: Version, mark: Mark | undefined): boolean =>
   mark !== undefined && seq === mark.seq && updatedAt === mark.at
 
+/** Whether a person had deleted this version, and a device that has not heard of that sends it again. */
+export const isGone = (version: Version, mark: Mark | undefined): boolean =>
+  mark?.gone?.some((stamp) => isSame(stamp, stampOf(version))) === true
+
 /** Whether the author had seen the earlier version, or it is the same. */
 export function isBasedOn(version: Version, earlier: Version): boolean {
   return [stampOf(version), ...(version.past ?? [])].some((stamp) => isSame(stamp, stampOf(earlier)))
@@ -160,11 +166,13 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
+  const gone = before?.deleted && isUnaware && !deleted ? pastWith(before) : before?.gone
   return {
     at,
     ...(seq !== undefined && { seq }),
     ...(seen && { past: seen }),
     ...(deleted && { deleted }),
+    ...(gone && { gone }),
     ...(vaultId && { vaultId }),
   }
 }
@@ -174,6 +182,12 @@ export const versionAfter = (known: Mark | undefined, version: Version): Version
   ...version,
   past: known ? pastWith(known).filter((stamp) => !isSame(stamp, stampOf(version))) : [],
 })
+
+/** The mark of somebody who has also sent this version, and does not know whether it has arrived. */
+export function withSent(known: Mark | undefined, sent: Version, vaultId?: string): Mark {
+  if (!known || (known.seq ?? 0) < (sent.seq ?? 0)) return markOf(versionAfter(known, sent), vaultId)
+  return { ...known, past: joinPasts(known.past ?? [], [stampOf(sent)]) }
+}
 
 const pastWith = ({ at, seq = 0, past = [] }: Mark): Stamp[] => [[seq, at] as Stamp, ...past].slice(0, PAST_MAX)
 const joinPasts = (one: readonly Stamp[], other: readonly Stamp[]): Stamp[] =>
