@@ -68,6 +68,22 @@ test('the undo of a deletion keeps what was restored, edited or created since', 
   expect(await entities.get(group.id)).toMatchObject({ parentGroupId: null })
 })
 
+test('a rule whose host is gone keeps no other from coming back, and can follow its host', async () => {
+  const { entities, personal, save } = profile
+  const hosts = [hostIn(personal), hostIn(personal)] as const
+  const [first, second] = [ruleFor(hosts[0]), ruleFor(hosts[1])]
+  await save(...hosts, first, second)
+  const [both, hostDeletion] = [await entities.delete([first.id, second.id]), await entities.delete([hosts[0].id])]
+  await undoDeletion(entities, both)
+  expect(await entities.listAll('port_forward_rule')).toMatchObject([{ id: second.id }])
+
+  await entities.delete([hosts[1].id])
+  await expect(undoDeletion(entities, both)).rejects.toMatchObject({ code: 'CONFLICT' })
+  await undoDeletion(entities, hostDeletion)
+  await undoDeletion(entities, both)
+  expect(await entities.listAll('port_forward_rule')).toMatchObject([{ id: first.id }])
+})
+
 test('the undo of a deletion respects the rights that the person has by then', async () => {
   const { entities, team, store, save } = profile
   const host = hostIn(team)

@@ -25,7 +25,7 @@ test('a jump host inside the group that it serves is reached through the jump ho
 
   await entities.delete([b!.id])
   await expect(hosts.buildConnectContext(d!.id)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
-  await expect(hosts.resolve(b!.id)).rejects.toMatchObject({ code: 'NOT_FOUND', message: `No host ${b!.id}` })
+  await expect(hosts.resolve(b!.id)).rejects.toMatchObject({ code: 'NOT_FOUND', details: { id: b!.id } })
 })
 
 test('a connection gets each key, certificate and login that it uses once', async () => {

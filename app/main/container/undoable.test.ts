@@ -3,7 +3,7 @@ import { newId } from '#core-model/ids'
 import { type TestContainer, addTrustedHost, startContainer } from '../../../test/main/container.ts'
 import { eventually, openRequest } from '../../../test/core/sessions.ts'
 import { installation } from '../../../test/main/installation.ts'
-import { hostIn, vaultWith } from '../../../test/profile/records.ts'
+import { groupIn, hostIn, vaultWith } from '../../../test/profile/records.ts'
 import { type Echo, startEcho } from '../../../test/servers/echo.ts'
 import { type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 
@@ -103,9 +103,11 @@ test('many records are deleted after a snapshot, and none come back once the app
   expect(await app.entities.get(ids[0]!)).toMatchObject({ config: { password: 'hunter2' } })
 
   const late = await here.invoke('entities.delete', { ids })
+  const group = await app.entities.save(groupIn(vault))
   await here.invoke('lock.setPin', { pin: '1234' })
-  await here.invoke('lock.lockNow')
+  const [later] = await Promise.all([here.invoke('entities.delete', { ids: [group.id] }), here.invoke('lock.lockNow')])
   await here.invoke('lock.unlock', { pin: '1234' })
-  await expect(here.invoke('entities.undoById', { undoId: late! })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  for (const undoId of [late!, later!])
+    await expect(here.invoke('entities.undoById', { undoId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
   expect(await app.entities.listAll('host')).toEqual([])
 })

@@ -50,7 +50,8 @@ export class UndoableActions {
 
   #keep(undo: () => Promise<void>): string {
     const id = newId()
-    this.#undos.set(id, undo)
+    // Thousands of records take seconds, in which the application may have been locked.
+    if (!this.#context.isLocked()) this.#undos.set(id, undo)
     if (this.#undos.size > MAX_KEPT) this.#undos.delete(this.#undos.keys().next().value!)
     return id
   }

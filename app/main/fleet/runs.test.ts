@@ -79,7 +79,7 @@ test('each host gets its own values in its own shell, is reported, and can be ru
   await noLoginIsLeft()
 
   await invoke('fleet.run.forget', { runId })
-  await expect(output(closed)).rejects.toMatchObject({ code: 'NOT_FOUND', message: `No run ${runId}` })
+  await expect(output(closed)).rejects.toMatchObject({ code: 'NOT_FOUND', details: { id: runId } })
 })
 
 test('four hosts run at a time; cancelling lets them finish and starts no more', async () => {
@@ -181,5 +181,5 @@ test('only the newest runs are kept', async () => {
   await eventually(() => runs.list().every(({ running }) => !running))
   expect(runs.list()).toHaveLength(20)
   expect(runs.list()[0]).toMatchObject({ runId })
-  expect(() => runs.output(second.runId, '')).toThrow(`No run ${second.runId}`)
+  expect(() => runs.output(second.runId, '')).toThrow(expect.objectContaining({ code: 'NOT_FOUND' }))
 })

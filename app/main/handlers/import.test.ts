@@ -61,7 +61,7 @@ test('the APIs of Tailscale and Headscale list their machines, within limits', a
   expect((await list({})).devices).toMatchObject([{ hostName: 'web', dnsName: 'web.ts.net' }])
   expect((await list({ controlUrl: origin })).devices).toMatchObject([{ id: 'k', hostName: 'db', tags: ['a', 'b'] }])
   const failures: [object, string][] = [
-    [{ apiKey: 'wrong' }, 'Tailscale did not accept the API key for this tailnet'],
+    [{ apiKey: 'wrong' }, 'Tailscale did not accept the API key'],
     [{ tailnet: 'other' }, 'Tailscale knows no tailnet named other'],
     [{ tailnet: '' }, 'needs the tailnet name'],
     [{ controlUrl: 'http://10.0.0.5' }, 'not usable: not-https'],

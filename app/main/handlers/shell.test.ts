@@ -59,7 +59,7 @@ test('the menu in a title bar acts on its own window, and cannot paste by itself
     ['popupMenu', [{ kind: 'item', label: 'Paste', role: 'paste' }]],
   ])
   await expect(other.invoke('app.menuRun', { id: 'menu:file' })).rejects.toMatchObject({
-    message: 'No menu entry menu:file',
+    details: { id: 'menu:file' },
   })
 
   main.desktop.menu[0]?.items?.find(({ label }) => label === 'Close Tab')?.click?.()

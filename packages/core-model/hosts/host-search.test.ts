@@ -35,6 +35,8 @@ const hosts = [
   host('ÜBUNG'),
   host('edge 3', '10.2.0.1', '', [], 'dmz'),
   host('edge 30', '10.2.0.10', '', [], 'loop'),
+  host('10.9.0.11', '10.9.0.11'),
+  host('gate', '10.9.0.1', 'ops'),
 ]
 const context = {
   tags,
@@ -59,6 +61,7 @@ test.each<[query: string, labels: string[]]>([
   ['lodz', ['edge 30']],
   ['edge 3', ['edge 3', 'edge 30']],
   ['10.2.0.1', ['edge 3', 'edge 30']],
+  ['10.9.0.1', ['gate', '10.9.0.11']],
   ['deploy@10.0', ['Web 10']],
   // Abbreviations are used only if no host contains the query as typed.
   ['wp12', ['web-prod-0012']],

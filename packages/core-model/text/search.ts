@@ -38,6 +38,7 @@ const ABBREVIATION_MAX = 31
 
 const MARKS = /[\u0300-\u036F]/g
 const ASCII = /^[\0-\x7F]*$/
+const IP_ADDRESS = /^\d+(\.\d+){3}$/
 /** Letters that are one letter also in Unicode, but that people without them on the keyboard type like this. */
 const PLAIN: Record<string, string> = { ß: 'ss', ø: 'o', ł: 'l', đ: 'd', ı: 'i', æ: 'ae', œ: 'oe' }
 
@@ -153,10 +154,14 @@ function bestFirst<Item>(items: readonly Item[], { sums, worst }: Scores, bonus?
 function placesOf(index: SearchIndex, word: string): Uint8Array {
   const { text, starts, nameEnds, shared } = index
   const scores = new Uint8Array(nameEnds.length)
+  const isAddress = IP_ADDRESS.test(word)
   let item = 0
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
     while (at > starts[item + 1]!) item++
-    const score = scoreAt(text, at, word.length, at < nameEnds[item]! ? SCORE.name : SCORE.other)
+    const place = at < nameEnds[item]! ? SCORE.name : SCORE.other
+    // 10.0.0.11 is another machine than 10.0.0.1, even if it is named so.
+    const isOther = isAddress && isDigit(text.charCodeAt(at + word.length))
+    const score = isOther ? place.inside : scoreAt(text, at, word.length, place)
     if (score > scores[item]!) scores[item] = score
   }
   for (const { index: names, members } of shared)

@@ -56,8 +56,13 @@ const OwnEdits = z.object({
   version: z.string(),
   /** The origins of records that the person has since made it refer to, by id. */
   chosen: z.record(z.string(), z.string()).optional(),
+  /**
+   * The groups that the record has left, by id. What others have changed there may go on in the record, as its route
+   * does.
+   */
+  left: z.record(z.string(), z.object({ origin: z.string(), writing: Writing })).optional(),
 })
-type OwnEdits = z.infer<typeof OwnEdits>
+export type OwnEdits = z.infer<typeof OwnEdits>
 
 /** The origin of a record that nobody else has ever changed. */
 export const MADE_HERE = ''
@@ -124,11 +129,18 @@ export async function review(
   const origins = { ...approved?.origins }
   const chosen = new Map<string, string>()
   const writings = new Map<string, Writing>()
+  const left: Required<OwnEdits>['left'] = {}
   for (const record of sources) {
-    const { origin, writing = record, chosen: choices = {} } = await ownEditsOf(meta, record)
+    const { origin, writing = record, chosen: choices = {}, left: groups } = await ownEditsOf(meta, record)
     writings.set(record.id, writing)
     origins[record.id] = origin
     for (const choice of Object.entries(choices)) chosen.set(...choice)
+    Object.assign(left, groups)
+  }
+  for (const [id, { origin, writing }] of Object.entries(left)) {
+    if (writings.has(id)) continue
+    writings.set(id, writing)
+    origins[id] = origin
   }
   const isForeign = ([id]: [string, Writing]) =>
     ![MADE_HERE, approved?.origins[id], chosen.get(id)].includes(origins[id])

@@ -122,10 +122,10 @@ export async function forwardSubject(ports: ForwardPorts, rule: PortForwardRule)
   }
 }
 
-/** The groups from which a host inherits, nearest first. */
+/** The groups from which a host or group inherits, nearest first. */
 export async function groupsAbove(
   entities: Pick<EntityService, 'find'>,
-  { parentGroupId, vaultId }: Host,
+  { parentGroupId, vaultId }: Host | Group,
 ): Promise<Group[]> {
   const groups = new Map<string, Group>()
   for (let id = parentGroupId; id !== null && !groups.has(id);) {

@@ -13,10 +13,11 @@ import {
   MADE_HERE,
   noteOwnEdits,
   originOf,
+  type OwnEdits,
   ownEditsOf,
   versionOf,
 } from './approvals.ts'
-import { approveForward, type ForwardPorts, mayStartByItself, pendingForward } from './forwards.ts'
+import { approveForward, type ForwardPorts, groupsAbove, mayStartByItself, pendingForward } from './forwards.ts'
 
 interface Edit extends SaveOptions {
   stored: StoredRecord | undefined
@@ -41,8 +42,9 @@ export async function noteOwnEdit(entities: EntityService, saved: StoredRecord, 
   if (stored) {
     // Also after a change of notes: from now on, the record names the person as its author.
     const own = await ownEditsOf(meta, stored)
-    const chosen = { ...own.chosen, ...(await chosenIn(entities, stored, saved)) }
-    await noteOwnEdits(meta, saved.id, { ...own, version, chosen })
+    const left = { ...own.left, ...(isSharedVault(vault) && (await leftBy(entities, stored, saved))) }
+    const chosen = { ...own.chosen, ...(await chosenIn(entities, stored, saved, Object.keys(left))) }
+    await noteOwnEdits(meta, saved.id, { ...own, version, chosen, left })
   } else {
     // Nobody knows who has written what is restored.
     if (verbatim) return
@@ -53,14 +55,31 @@ export async function noteOwnEdit(entities: EntityService, saved: StoredRecord, 
     await approveForward(forwardPorts(entities), saved, { isExposureSeen: false })
 }
 
-/** The person has seen what they choose: a jump host, for example, and what that host in turn refers to. */
+/** The groups from which the record no longer inherits, as others have left them. */
+async function leftBy(entities: EntityService, before: StoredRecord, after: StoredRecord): Promise<OwnEdits['left']> {
+  if (!('config' in before && 'config' in after) || before.parentGroupId === after.parentGroupId) return {}
+  const remaining = new Set((await groupsAbove(entities, after)).map(({ id }) => id))
+  const left: OwnEdits['left'] = {}
+  for (const group of await groupsAbove(entities, before)) {
+    if (remaining.has(group.id)) continue
+    const { origin, writing, left: further } = await ownEditsOf(deviceMeta(entities.context.store), group)
+    Object.assign(left, further, writing && { [group.id]: { origin, writing } })
+  }
+  return left
+}
+
+/**
+ * The person has seen what they choose: a jump host, for example, and what that host in turn refers to. Whoever returns
+ * to a group that they had left, as by an undo, chooses nothing.
+ */
 async function chosenIn(
   entities: EntityService,
   before: StoredRecord,
   after: StoredRecord,
+  left: readonly string[],
 ): Promise<Record<string, string>> {
   const idsIn = (record: StoredRecord) => refsOf(record).flatMap(({ id }) => id ?? [])
-  const known = new Set(idsIn(before))
+  const known = new Set([...idsIn(before), ...left])
   const origins: Record<string, string> = {}
   const ids = new Set(idsIn(after).filter((id) => !known.has(id)))
   // The loop also visits the entries that it adds.

@@ -111,6 +111,20 @@ test('an existing host is skipped, replaced or duplicated, as the person chooses
   })
 })
 
+test('of a host that several vaults have, the one in the target vault is meant', async () => {
+  const { personal, team, entities } = profile
+  const vaults = [personal, team]
+  for (const vault of vaults)
+    await profile.save(...['gate', 'web'].map((label) => hostIn(vault, { label, address: `${label}.example.com` })))
+  for (const { id: targetVaultId } of vaults) {
+    const hosts = [draftHost('gate'), draftHost('web', { chainDraftIds: ['gate'], notes: 'new' })]
+    const report = await commit({ hosts }, { targetVaultId, perConflict: { web: 'replace' } })
+    expect(report).toMatchObject({ created: {}, updated: 1, skipped: 1, warnings: [] })
+    const [gate, web] = await entities.list('host', targetVaultId)
+    expect(web).toMatchObject({ notes: 'new', config: { hostChain: [gate!.id] } })
+  }
+})
+
 test('a replaced host keeps what the file does not mention, but logs in as the user of the file', async () => {
   const { personal } = profile
   const key = keyIn(personal)

@@ -83,7 +83,12 @@ export class ImportService {
     const keyFiles = await this.#readKeyFiles(preview.draft, choices, vault)
     const refused = preview.extras.filter(({ id }) => !choices.extras?.includes(id))
     const draft = withoutDraftExtras(preview.draft, refused)
-    return this.#entities.transaction((inner) => commitDraft(inner, { ...preview, draft }, choices, keyFiles))
+    return this.#entities.transaction(async (inner) => {
+      // The preview names a host of any vault, and the one in the target vault may be another.
+      const known = new Set(preview.conflicts.map(({ draftId }) => draftId))
+      const here = (await findConflicts(inner, draft, vault.id)).filter(({ draftId }) => known.has(draftId))
+      return commitDraft(inner, { ...preview, draft, conflicts: [...preview.conflicts, ...here] }, choices, keyFiles)
+    })
   }
 
   async #readKeyFiles(draft: ImportDraft, choices: ImportChoices, vault: Vault): Promise<KeyFile[]> {

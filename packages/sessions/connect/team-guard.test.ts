@@ -6,6 +6,9 @@ import { textHash } from '#core-model/records/stamps'
 import { credentialFor, groupIn, hostIn, identityIn, keyIn, snippetIn } from '../../../test/profile/records.ts'
 import { openPorts } from '../../../test/core/sessions.ts'
 import { approvalKey } from '#services/approvals/approvals'
+import type { EntityService } from '#services/context'
+import { undoDeletion } from '#services/deletion'
+import { moveToGroup, undo } from '#services/host-edits'
 import { TeamHostGuard } from './team-guard.ts'
 
 const ME = newId()
@@ -118,6 +121,44 @@ test('what the person or this device changes is never asked about, whatever othe
   await saveHost({ config: { hostChain: [gate.id], sshPort: 2200 } })
   await receive({ ...gate, address: 'attacker.example.com' })
   await expect(check(host, false)).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED' })
+})
+
+test.each([
+  [
+    'deleted',
+    async (me: EntityService, _host: Host, groupId: string) => {
+      const deletion = await me.delete([groupId])
+      return () => undoDeletion(me, deletion)
+    },
+  ],
+  [
+    'left',
+    async (me: EntityService, host: Host) => {
+      const inverse = await moveToGroup(me, [host.id], null)
+      return () => undo(me, inverse)
+    },
+  ],
+])('a group that is %s, and that again undone, approves nothing that others have changed there', async (_, leave) => {
+  const { check, receive, save, entities, team } = await start()
+  const me = entities.by('person')
+  const outer = groupIn(team, { config: { sshPort: 2200, username: 'ada' } })
+  const inner = groupIn(team, { parentGroupId: outer.id })
+  const host = hostIn(team, { parentGroupId: inner.id })
+  await receive(outer, inner, host)
+  await check(host)
+  // What was seen before stays approved.
+  await (
+    await leave(me, host, outer.id)
+  )()
+  await check(host, false)
+
+  await save({ ...outer, config: { sshPort: 2222 }, updatedBy: newId() })
+  for (const groupId of [outer.id, inner.id]) {
+    const comeBack = await leave(me, host, groupId)
+    await expect(check(host, false)).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED' })
+    await comeBack()
+    await expect(check(host, false)).rejects.toMatchObject({ code: 'TEAM_HOST_CHANGED' })
+  }
 })
 
 test('a change that the person has made elsewhere, or with an import, is shown as theirs', async () => {

@@ -20,6 +20,7 @@ import { INHERIT, NONE } from '../editor/config/fields.ts'
 import { tagCounts } from '../model/tags.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { linkedAmong, vaultIdsOf } from '../screen/rights.ts'
+import { HiddenHosts } from './Confirmations.tsx'
 import { bulkEditHosts } from './operations.ts'
 import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
 
@@ -31,7 +32,7 @@ interface FieldsProps {
   check: (name: 'port') => Pick<FieldProps, 'error' | 'onBlur' | 'registerField'>
 }
 
-export function BulkEditDialog({ hosts, onClose }: HostsDialogProps<'bulkEdit'>) {
+export function BulkEditDialog({ hosts, hidden, onClose }: HostsDialogProps<'bulkEdit'>) {
   const { t } = useTranslation('hosts')
   const [vaultId, ...otherVaults] = useMemo(() => vaultIdsOf(hosts), [hosts])
   const form = useForm({
@@ -48,6 +49,7 @@ export function BulkEditDialog({ hosts, onClose }: HostsDialogProps<'bulkEdit'>)
       submitDisabled={Object.keys(editOf(form.values)).length === 0 || Boolean(form.errors.port)}
       {...form.dialog}
     >
+      <HiddenHosts hosts={hosts} hidden={hidden} />
       {vaultId && otherVaults.length === 0 ? (
         <>
           <VaultNote vaultIds={[vaultId]} use="save" />

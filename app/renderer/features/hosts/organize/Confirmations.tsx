@@ -8,7 +8,7 @@ import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
 import { ConfirmDialog, type ConfirmDialogProps } from '../../../kit/layers/ConfirmDialog.tsx'
 import { linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
-import type { HostsDialogProps } from '../screen/dialog-props.ts'
+import type { ChosenHosts, HostsDialogProps } from '../screen/dialog-props.ts'
 import { vaultIdsOf } from '../screen/rights.ts'
 import { deleteGroup, deleteHosts, idsOf } from './operations.ts'
 import { useHostsThrough } from './routes.ts'
@@ -23,10 +23,16 @@ export function ConfirmDeleteHosts({ hosts, hidden, onDeleted, onClose }: HostsD
       remove={async () => (await deleteHosts(idsOf(hosts))) && onDeleted()}
       onClose={onClose}
     >
-      {hidden > 0 && <Notice tone="warning">{t('select.countHidden', { count, hidden })}</Notice>}
+      <HiddenHosts hosts={hosts} hidden={hidden} />
       <DeletionNotes hosts={hosts} vaultIds={vaultIdsOf(hosts)} />
     </ConfirmDelete>
   )
+}
+
+/** Before something is done to hosts of which the list shows only some. */
+export function HiddenHosts({ hosts: { length: count }, hidden }: ChosenHosts) {
+  const { t } = useTranslation('hosts')
+  return hidden > 0 && <Notice tone="warning">{t('select.countHidden', { count, hidden })}</Notice>
 }
 
 export function ConfirmDeleteGroup({ group, onClose }: HostsDialogProps<'deleteGroup'>) {

@@ -12,7 +12,7 @@ import { useGroups, useHosts, useVaults } from '../../../state/entities.ts'
 import { useTargetVaults } from '../../../state/target-vaults.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { vaultIdsOf } from '../screen/rights.ts'
-import { ConfirmSharing, JumpHostsLeft } from './Confirmations.tsx'
+import { ConfirmSharing, HiddenHosts, JumpHostsLeft } from './Confirmations.tsx'
 import { copyToVault, idsOf, moveToVault } from './operations.ts'
 import { jumpHostsLeft, useHostsThrough } from './routes.ts'
 import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
@@ -32,7 +32,7 @@ interface Choices {
 }
 const INITIAL: Choices = { vaultId: undefined, groupId: TOP_LEVEL, linkMode: 'copy-links' }
 
-export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProps<'moveCopy'>) {
+export function MoveCopyDialog({ hosts, hidden, mode, onDone, onClose }: HostsDialogProps<'moveCopy'>) {
   const { t } = useTranslation(['hosts', 'teamPolicy'])
   const { data: vaults = [] } = useVaults()
   const form = useForm({ values: INITIAL, submit: send })
@@ -82,6 +82,7 @@ export function MoveCopyDialog({ hosts, mode, onDone, onClose }: HostsDialogProp
       {...form.dialog}
       onSubmit={() => (vault?.teamId && !keepsCredentials ? setAsking(true) : form.submit())}
     >
+      <HiddenHosts hosts={hosts} hidden={hidden} />
       {block && <Notice>{t('teamPolicy:copyOut.dialog', { team: block.teamName ?? '' })}</Notice>}
       {isOnly && <Notice>{t('moveCopy.noOtherVault')}</Notice>}
       <JumpHostsLeft hosts={jumpsLeft} />

@@ -5,9 +5,10 @@ import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { vaultIdsOf } from '../screen/rights.ts'
+import { HiddenHosts } from './Confirmations.tsx'
 import { TOP_LEVEL, useTargetGroups } from './target-groups.ts'
 
-export function MoveToGroupDialog({ hosts, library, onMove, onClose }: HostsDialogProps<'moveToGroup'>) {
+export function MoveToGroupDialog({ hosts, hidden, library, onMove, onClose }: HostsDialogProps<'moveToGroup'>) {
   const { t } = useTranslation('hosts')
   const vaultIds = vaultIdsOf(hosts)
   const isOneVault = vaultIds.length === 1
@@ -29,6 +30,7 @@ export function MoveToGroupDialog({ hosts, library, onMove, onClose }: HostsDial
       submitDisabled={target !== TOP_LEVEL && !library.index.byId.has(target)}
       {...form.dialog}
     >
+      <HiddenHosts hosts={hosts} hidden={hidden} />
       <Field
         label={t('move.target')}
         htmlFor="move-group"

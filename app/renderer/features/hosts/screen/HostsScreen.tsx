@@ -45,9 +45,9 @@ import {
   askToDeleteHosts,
   dropHosts,
   edit,
+  editHosts,
   importHosts,
   newHost,
-  openDialog,
   openForHosts,
   showHost,
 } from './actions.ts'
@@ -211,11 +211,7 @@ function SelectionBar({ screen }: { screen: Screen }) {
           {t('select.connect')}
         </Action>
       )}
-      {!viewOnly && !only && (
-        <Action onClick={() => openDialog(screen, { kind: 'bulkEdit', inputs: { hosts: selected } })}>
-          {t('select.edit')}
-        </Action>
-      )}
+      {!viewOnly && !only && <Action onClick={() => editHosts(screen, selected)}>{t('select.edit')}</Action>}
       {!viewOnly && !linked && (
         <Action aria-label={t('select.moveLabel')} onClick={() => askForGroup(screen, selected)}>
           {t('select.move')}

@@ -21,7 +21,7 @@ import { type Place, defaultVaultId, newItemPlace } from '../model/placement.ts'
 import { prefillOf } from '../model/prefill.ts'
 import { moveHosts } from '../organize/operations.ts'
 import { jumpHostsLeft } from '../organize/routes.ts'
-import type { HostPrefill, OpenDialog } from './dialog-props.ts'
+import type { ChosenHosts, HostPrefill, OpenDialog } from './dialog-props.ts'
 import { isLinkFolder, rightsOver } from './rights.ts'
 import type { Screen } from './screen.ts'
 import { leaveHosts, openFolder } from './selecting.ts'
@@ -102,7 +102,7 @@ export function askToDeleteHosts(screen: Screen, hosts: readonly Host[]): void {
   if (hosts.length === 0 || !rightsOver(screen, hosts).deletable) return
   openDialog(screen, {
     kind: 'deleteHosts',
-    inputs: { hosts, hidden: hiddenAmong(screen.result, hosts), onDeleted: () => leaveHosts(screen, hosts) },
+    inputs: { ...chosen(screen, hosts), onDeleted: () => leaveHosts(screen, hosts) },
   })
 }
 
@@ -114,13 +114,22 @@ export function askToDeleteGroup(screen: Screen, group: Group): void {
 export function askForGroup(screen: Screen, hosts: readonly Host[]): void {
   openDialog(screen, {
     kind: 'moveToGroup',
-    inputs: { hosts, onMove: (left, target) => moveInto(screen, left, target) },
+    inputs: { ...chosen(screen, hosts), onMove: (left, target) => moveInto(screen, left, target) },
   })
 }
 
 export function askForVault(screen: Screen, hosts: readonly Host[], mode: 'move' | 'copy'): void {
-  openDialog(screen, { kind: 'moveCopy', inputs: { hosts, mode, onDone: () => leaveHosts(screen, hosts) } })
+  const inputs = { ...chosen(screen, hosts), mode, onDone: () => leaveHosts(screen, hosts) }
+  openDialog(screen, { kind: 'moveCopy', inputs })
 }
+
+export const editHosts = (screen: Screen, hosts: readonly Host[]): void =>
+  openDialog(screen, { kind: 'bulkEdit', inputs: chosen(screen, hosts) })
+
+const chosen = ({ result }: Screen, hosts: readonly Host[]): ChosenHosts => ({
+  hosts,
+  hidden: hiddenAmong(result, hosts),
+})
 
 export function openForHosts(screen: Screen, kind: 'push' | 'pull' | 'installKey', hosts: readonly Host[]): void {
   openDialog(screen, { kind, inputs: { hostIds: hosts.map(({ id }) => id) } })

@@ -10,6 +10,12 @@ export interface HostPrefill extends Pick<Host, 'address' | 'config'>, Partial<P
   jump?: QuickAddress[]
 }
 
+export interface ChosenHosts {
+  hosts: readonly Host[]
+  /** How many of them the list does not show. */
+  hidden: number
+}
+
 /** The dialogs of the hosts screen and their props. */
 interface DialogInputs {
   /** Without a host, creates one at `place`. */
@@ -30,13 +36,12 @@ interface DialogInputs {
   runSnippet: { snippet: Snippet; hostIds: readonly string[] }
   tmux: { host: Host }
   tags: { onDeleted: (tagId: string) => void }
-  bulkEdit: { hosts: readonly Host[] }
-  moveToGroup: { hosts: readonly Host[]; onMove: (hosts: readonly Host[], target: Group | null) => void }
-  moveCopy: { hosts: readonly Host[]; mode: 'move' | 'copy'; onDone: () => void }
+  bulkEdit: ChosenHosts
+  moveToGroup: ChosenHosts & { onMove: (hosts: readonly Host[], target: Group | null) => void }
+  moveCopy: ChosenHosts & { mode: 'move' | 'copy'; onDone: () => void }
   confirmSharing: { count: number; vaultName: string; jumpsLeft?: readonly Host[]; onConfirm: () => void }
   confirmMove: { count: number; jumpsLeft: readonly Host[]; onConfirm: () => void }
-  /** `hidden`: how many of them the list does not show. */
-  deleteHosts: { hosts: readonly Host[]; hidden: number; onDeleted: () => void }
+  deleteHosts: ChosenHosts & { onDeleted: () => void }
   deleteGroup: { group: Group }
   connectMany: { hosts: readonly Host[] }
 }

@@ -19,6 +19,7 @@ import {
   connectFolder,
   copyLink,
   edit,
+  editHosts,
   importFrom,
   importHosts,
   manageTags,
@@ -174,9 +175,7 @@ function changeEntries(screen: Screen, hosts: readonly Host[], only: Host | unde
   })
   return offered(
     only && entry('edit', t(viewOnly ? 'menu.view' : 'menu.edit'), () => edit(screen, only)),
-    !only &&
-      !viewOnly &&
-      entry('edit', t('select.edit'), () => openDialog(screen, { kind: 'bulkEdit', inputs: { hosts } })),
+    !only && !viewOnly && entry('edit', t('select.edit'), () => editHosts(screen, hosts)),
     only && !viewOnly && duplicateEntry(only),
     isMovable && moveEntry(screen, hosts),
     isMovable && vaultEntry('move'),

@@ -113,6 +113,11 @@ test('a search or tag filter includes all folders, and keeps hidden hosts select
   await expect.element(entry('inner')).toMatchTextContent('Prod · live')
   await expect.element(page.getByRole('toolbar')).toMatchTextContent('2 selected (1 hidden)')
   expect(await seriousFindings()).toEqual([])
+  for (const name of ['Edit…', 'Move the selected hosts', 'Delete']) {
+    await page.getByRole('toolbar').getByRole('button', { name, exact: true }).click()
+    await expect.element(page.getByRole('dialog')).toMatchTextContent('2 selected (1 hidden)')
+    await userEvent.keyboard('{Escape}')
+  }
   await search.fill('zzz')
   await button('Clear search and filters').click()
   await expect.poll(() => names(true)).toBe('a b')
