@@ -102,7 +102,7 @@ test.each([
 test('a connection error names the port; a new session is opened only if the main process has lost the old one', async () => {
   let code = 'LOCKED'
   const { main, open } = await openWorkspace({
-    'session.reconnect': () => Promise.reject(new VelmarchError(code, `Refused as ${code}`)),
+    'session.reconnect': () => Promise.reject(new VelmarchError(code)),
   })
   await open()
   const fault = { kind: 'CONNECTION_REFUSED', host: 'web', port: 2222 }
@@ -111,7 +111,7 @@ test('a connection error names the port; a new session is opened only if the mai
   await expect.element(page.getByText(/refused the connection on port 2222/)).toBeVisible()
 
   await button('Reconnect').click()
-  await expect.element(page.getByText('Refused as LOCKED')).toBeVisible()
+  await expect.element(page.getByText('Velmarch is locked')).toBeVisible()
   expect(main.asked('session.open')).toHaveLength(1)
   const refuse = main.answers['session.reconnect']!
   main.answers['session.reconnect'] = () => {

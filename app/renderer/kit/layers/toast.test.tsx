@@ -59,10 +59,10 @@ test('toasts stay clear of side panels until the last one closes, and never leav
 
 test('a failed action shows a toast, and returns false to the caller', async () => {
   await draw(null)
-  const refuse = () => Promise.reject(new VelmarchError('LOCKED', 'Locked'))
+  const refuse = () => Promise.reject(new VelmarchError('LOCKED', 'Velmarch is locked'))
   const { answers } = installFakeBridge({ 'dialog.openFile': refuse, 'clipboard.writeSecret': refuse })
   expect([await attempt(refuse), await pickPath(), await copySecret('s', 'Copied')]).toEqual([false, undefined, false])
-  expect(shown()).toEqual(['error Locked 2', 'error Could not copy to the clipboard 1'])
+  expect(shown()).toEqual(['error Velmarch is locked 2', 'error Could not copy to the clipboard 1'])
 
   answers['dialog.openFile'] = () => ({ canceled: false, paths: ['/a', '/b'] })
   answers['dialog.saveFile'] = () => ({ canceled: true, path: null })

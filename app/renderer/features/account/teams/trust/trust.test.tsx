@@ -181,7 +181,7 @@ test('a team is accepted together with the owner whose safety number was shown',
     'teams.acceptVault': () => {},
   })
   await button('Verify and accept').click()
-  await says('Refused: MEMBER_KEY_CHANGED')
+  await says(/^Their safety number has changed/)
   expect(main.asked('teams.acceptTeam')).toEqual([])
   main.answers['teams.acceptOwnerKey'] = () => {}
   await button('Verify and accept').click()
@@ -270,7 +270,7 @@ test('safety numbers of members are compared, and a key that has changed again i
   await says('number b')
   await says('my number')
   await dialogButton('Verify and continue').click()
-  await says('Refused: MEMBER_KEY_CHANGED')
+  await says(/^Their safety number has changed/)
   await dialogButton('Cancel').click()
   expect(main.asked('teams.acceptMemberKey')).toEqual([{ teamId: TEAM_ID, userId: BEN, fingerprint: NEW }])
 
