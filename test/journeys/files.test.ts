@@ -103,13 +103,10 @@ test('an upload is paused, loses its connection, and continues where it stopped'
   await button('Resume').click()
   await button('Pause').waitFor()
   web.dropConnections()
-  await told('Upload of big failed')
-
   line.open()
-  await button('Reconnect').click()
-  await page.locator('[aria-label="Files on web"] [role=option]').first().click()
-  await button('Retry').click()
   await page.getByText('Continued from where it stopped').waitFor()
+  await told('Uploaded big')
+  await side('right').getByRole('option', { name: 'big', exact: true }).waitFor()
   expect(readFileSync(join(home, 'big')).equals(BIG)).toBe(true)
 })
 

@@ -39,6 +39,8 @@ test('two people work in a team: they share a host, manage it together, and tran
   await press(ben, 'Accept team')
   await ben.getByText('Accepted Operations on this device').waitFor()
   await press(ada, 'Confirm')
+  await ada.getByRole('dialog').getByText('Confirm Ben?').waitFor()
+  await press(ada, 'Confirm')
   await press(ada, 'Verify…')
   const { safetyNumber } = await invokeIn(ben, 'account.safetyNumber')
   await ada.getByRole('dialog').getByText(safetyNumber!).waitFor()

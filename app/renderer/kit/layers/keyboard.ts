@@ -240,7 +240,8 @@ function submitForm(form: HTMLFormElement | null): void {
 /** Whether somebody types or is about to, so that nothing may take the focus by itself. */
 export function isKeyboardTaken(): boolean {
   const focused = document.activeElement ?? document.body
-  // Nothing is typed into a closed list of choices, nor yet into the terminal of a session that is starting.
+  // Nothing is typed into a closed list of choices, nor yet into what has the focus only since it was opened: the
+  // terminal of a session that is starting, or the first field of a new window.
   const isField = isEditable(focused) && !focused.matches('button, [data-starting] *')
   return menuOpen() || isMidLine(focused) || isField
 }

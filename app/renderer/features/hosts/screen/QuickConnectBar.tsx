@@ -110,7 +110,7 @@ export function QuickConnectBar({ ref, isFirstStep, onSaveAsHost }: QuickConnect
       </Button>
       <div {...helpScope} className={cn('flex items-center gap-2', PANEL_CLASS, !isOpen && '@max-2xl/main:hidden')}>
         <InfoTip help="quickConnect.target" label={t('quickConnect.label')} />
-        <div className="relative flex items-center">
+        <div data-starting={(isFirstStep && text === '') || undefined} className="relative flex items-center">
           <PlugIcon className="pointer-events-none absolute left-2.5 size-3.5 text-subtle" />
           <Input
             ref={input}
