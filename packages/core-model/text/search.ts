@@ -181,8 +181,8 @@ function scoreAt(text: string, at: number, length: number, score: (typeof SCORE)
 }
 
 /**
- * Finds names that contain the letters of the word in order, each of them following the previous one or starting a word.
- * All possible matches of a name are tracked at once: bit n stands for the word up to its letter n.
+ * Finds names that contain the letters of the word in order, the first of them at the start of a word. All possible
+ * matches of a name are tracked at once: bit n stands for the word up to its letter n.
  */
 function addAbbreviations({ text, starts, nameEnds }: SearchIndex, word: string, scores: Uint8Array): void {
   if (word.length > ABBREVIATION_MAX) return
@@ -190,13 +190,11 @@ function addAbbreviations({ text, starts, nameEnds }: SearchIndex, word: string,
   for (let at = 0; at < word.length; at++) bitsOf[word.charCodeAt(at)]! |= 1 << at
   const whole = 1 << (word.length - 1)
   for (let item = 0; item < scores.length; item++) {
-    let endedHere = 0
     let ended = 0
     for (let at = starts[item]! + 1, end = nameEnds[item]!; at < end && scores[item] === 0; at++) {
       const bits = bitsOf[text.charCodeAt(at)]!
-      endedHere = bits && bits & (isWordStart(text, at) ? (ended << 1) | 1 : endedHere << 1)
-      ended |= endedHere
-      if (endedHere & whole) scores[item] = SCORE.abbreviation
+      if (bits) ended |= bits & ((ended << 1) | Number(isWordStart(text, at)))
+      if (ended & whole) scores[item] = SCORE.abbreviation
     }
   }
 }
