@@ -113,7 +113,7 @@ export async function signRemoveMember(state: TrustState, teamId: string, userId
 
 /**
  * Whoever left by themselves is still signed, with access that they would have again as soon as they join. `email` is
- * the address that is invited.
+ * the address that is invited. Who came and left between two refreshes has no name here, and may be meant.
  */
 export async function signFormerMemberOut(state: TrustState, teamId: string, email: string): Promise<void> {
   await state.load()
@@ -121,7 +121,8 @@ export async function signFormerMemberOut(state: TrustState, teamId: string, ema
   const address = email.trim().toLowerCase()
   for (const userId of Object.keys(membersMissing)) {
     const name = names[userId]?.toLowerCase()
-    if (name === address || name?.endsWith(` (${address})`)) await signRemoveMember(state, teamId, userId)
+    if (name === undefined || name === address || name.endsWith(` (${address})`))
+      await signRemoveMember(state, teamId, userId)
   }
 }
 
