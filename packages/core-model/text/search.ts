@@ -181,20 +181,25 @@ function scoreAt(text: string, at: number, length: number, score: (typeof SCORE)
 }
 
 /**
- * Finds names that contain the letters of the word in order, the first of them at the start of a word. All possible
- * matches of a name are tracked at once: bit n stands for the word up to its letter n.
+ * Finds names that contain the letters of the word in order, the first of them at the start of a word. Two letters would
+ * match nearly everything, so there each also has to follow the previous one or to start a word. All possible matches of
+ * a name are tracked at once: bit n stands for the word up to its letter n.
  */
 function addAbbreviations({ text, starts, nameEnds }: SearchIndex, word: string, scores: Uint8Array): void {
   if (word.length > ABBREVIATION_MAX) return
   const bitsOf = new Int32Array(2 ** 16)
   for (let at = 0; at < word.length; at++) bitsOf[word.charCodeAt(at)]! |= 1 << at
   const whole = 1 << (word.length - 1)
+  const maySkip = word.length > 2
   for (let item = 0; item < scores.length; item++) {
+    let endedHere = 0
     let ended = 0
     for (let at = starts[item]! + 1, end = nameEnds[item]!; at < end && scores[item] === 0; at++) {
       const bits = bitsOf[text.charCodeAt(at)]!
-      if (bits) ended |= bits & ((ended << 1) | Number(isWordStart(text, at)))
-      if (ended & whole) scores[item] = SCORE.abbreviation
+      const isStart = bits !== 0 && isWordStart(text, at)
+      endedHere = bits & (((maySkip || isStart ? ended : endedHere) << 1) | Number(isStart))
+      ended |= endedHere
+      if (endedHere & whole) scores[item] = SCORE.abbreviation
     }
   }
 }
