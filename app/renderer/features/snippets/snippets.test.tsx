@@ -152,7 +152,7 @@ test('a snippet cannot run in a terminal whose session has ended', async () => {
   await row('Prune').click()
   await expect.element(page.getByText(/^Run in /).first()).toBeVisible()
   main.emit('session.state', { sessionId: 's1', state: 'closed' })
-  await expect.element(page.getByText('No terminal to run it in')).toBeVisible()
+  await expect.element(page.getByText(/^To run it in a terminal/)).toBeVisible()
   for (const name of ['Run', 'Paste', 'Run in all tabs']) await expect.element(button(name)).toBeDisabled()
 })
 
