@@ -248,6 +248,10 @@ test('a selection ends when other text takes its place, by output or at a new wi
   expect(raw.getSelection()).toBe('some')
   await print('\x1b[2Hmore news')
   expect(raw.hasSelection()).toBe(false)
+  raw.selectAll()
+  await print('\x1b[2Hmore words')
+  expect(raw.getSelection()).toContain('more words')
+  raw.clearSelection()
 
   const columns = raw.cols
   await page.elementLocator(element).click({ position: { x: 300, y: 5 } })

@@ -20,29 +20,23 @@ function forgetPaintedSelection(terminal: Terminal): void {
 
 /** Programs such as `top` draw over their own text. */
 function forgetOverwrittenSelection(terminal: Terminal): void {
-  let selected: string[] = []
+  let selected = ''
   // While somebody drags, nothing is selected yet, and ending the selection would end the drag.
-  terminal.element!.addEventListener('mousedown', () => (selected = []), true)
-  terminal.onSelectionChange(() => (selected = selectedOnScreen(terminal)))
+  terminal.element!.addEventListener('mousedown', () => (selected = ''), true)
+  terminal.onSelectionChange(() => (selected = terminal.getSelection()))
   terminal.onWriteParsed(() => {
-    if (selected.length === 0) return
-    const isSame = selectedOnScreen(terminal).every((row, index) => row === selected[index])
-    if (!isSame) terminal.clearSelection()
+    if (selected !== '' && canChange(terminal) && terminal.getSelection() !== selected) terminal.clearSelection()
   })
 }
 
-/** The selected part of each row, from the last row up. Above the screen, no text changes. */
-function selectedOnScreen(terminal: Terminal): string[] {
+/** Above the screen, no text changes. What is new belongs to a selection of everything. */
+function canChange(terminal: Terminal): boolean {
   const range = terminal.getSelectionPosition()
-  if (!range) return []
+  if (!range) return false
   const { start, end } = range
-  const { active } = terminal.buffer
-  const rows: string[] = []
-  for (let y = end.y; y >= Math.max(start.y, active.baseY); y--) {
-    const line = active.getLine(y)
-    rows.push(line?.translateToString(true, y === start.y ? start.x : 0, y === end.y ? end.x : undefined) ?? '')
-  }
-  return rows
+  const { baseY, length } = terminal.buffer.active
+  const isEverything = start.x === 0 && start.y === 0 && end.y === length - 1
+  return end.y >= baseY && !isEverything
 }
 
 /**
