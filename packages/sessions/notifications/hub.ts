@@ -136,7 +136,7 @@ export class NotificationHub {
     this.#sessions = sessions
     const offs = [
       watchSessions(sessions, this.notify),
-      watchTransfers(sessions.transfers, this.notify, attention),
+      watchTransfers(sessions.transfers, sessions.sftps, this.notify, attention),
       watchForwards(sessions.forwards, ruleName, this.notify),
       sessions.status.onChange((id, status) => this.#activities.get(id)?.setAsking(status === 'awaiting-input')),
       sessions.status.onSecret((id, isSecret) => this.#activities.get(id)?.setAskingSecret(isSecret)),

@@ -35,7 +35,7 @@ const openRules = (answers: Answers = {}) =>
 test('an event that arrives before the first answer is newer, and changes while locked are fetched afterwards', async () => {
   const first = Promise.withResolvers<FwdStatus[]>()
   const main = await openRules({ 'fwd.status': () => first.promise })
-  await expect.element(row('database')).toMatchTextContent('localhost:5432 → localhost:5433 via web')
+  await expect.element(row('database')).toMatchTextContent('localhost:5432 → web:5433')
   main.emit('fwd.state', status('active', { boundPort: 5432, activeConnections: 2 }))
   first.resolve([status('starting'), status('reconnecting', { ruleId: proxy.id, attempt: 3, maxAttempts: 10 })])
   await expect.element(row('proxy')).toMatchTextContent('attempt 3 of 10')

@@ -303,7 +303,7 @@ function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostD
   const linked = useLinkedHosts(links, entry)
   const name = entryName(entry, linked)
   // The hash of a hashed entry includes the port, so only a host that matches it tells which.
-  const port = isHashed(entry) ? linked?.[0] && sshPortOf(linked[0]) : entry.port
+  const port = isHashed(entry) && linked?.[0] ? sshPortOf(linked[0]) : undefined
   return (
     <DetailFrame label={name} onBack={onBack}>
       <DetailTitle
@@ -315,21 +315,14 @@ function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostD
           </>
         }
       />
-      <DetailActions actions={actions} />
+      {/* The fingerprint has its own button to copy it. */}
+      <DetailActions actions={actions.filter(({ id }) => id !== 'copy')} />
       {readOnly && <ViewOnlyNotice />}
       {isHashed(entry) && <HelpText>{t('detail.hashedHint')}</HelpText>}
       <dl className="grid grid-cols-2 gap-4 *:first:col-span-2">
         <Fact label={t('detail.fingerprint')}>
-          <div className="flex flex-col gap-1.5">
-            <HelpText>{t('detail.fingerprintHint')}</HelpText>
-            <CodeBlock>{entry.fingerprintSha256}</CodeBlock>
-          </div>
+          <CodeBlock>{entry.fingerprintSha256}</CodeBlock>
         </Fact>
-        {!isHashed(entry) && (
-          <Fact label={t('detail.host')}>
-            <span className="font-mono text-sm">{entry.hostPattern}</span>
-          </Fact>
-        )}
         {port !== undefined && <Fact label={t('detail.port')}>{port}</Fact>}
         <Fact label={t('detail.keyType')}>{entry.keyType}</Fact>
         <Fact label={t('detail.added')}>{formatDate(entry.createdAt, DATE_AND_TIME)}</Fact>

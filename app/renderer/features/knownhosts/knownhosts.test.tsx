@@ -76,11 +76,11 @@ test('an entry names the hosts that lead to it, also by an inherited port', asyn
 test('a failed revocation keeps its confirmation open', async () => {
   const main = await open({ 'entities.save': refuse })
   await option('db.example.com:2222').click()
-  await button('Revoke').click()
-  await dialogButton('Revoke').click()
+  await button('Block').click()
+  await dialogButton('Block').click()
   await expect.element(page.getByText('The disk is full')).toBeVisible()
   Object.assign(main.answers, recordAnswers([own], [plain]))
-  await dialogButton('Revoke').click()
+  await dialogButton('Block').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(main.asked('entities.save').at(-1)).toMatchObject({
     entity: { id: plain.id, marker: 'revoked', revokedFrom: 'none' },
@@ -88,8 +88,8 @@ test('a failed revocation keeps its confirmation open', async () => {
 })
 
 test.each([
-  ['Un-revoke', 'revoked', 'cert-authority', undefined],
-  ['Revoke', 'cert-authority', 'revoked', 'cert-authority'],
+  ['Unblock', 'revoked', 'cert-authority', undefined],
+  ['Block', 'cert-authority', 'revoked', 'cert-authority'],
 ] as const)('%s does nothing after another window has done it', async (action, shown, marker, revokedFrom) => {
   const main = await openWindow({
     ...recordAnswers([own], [{ ...plain, marker: shown, revokedFrom: marker === 'revoked' ? undefined : marker }]),
@@ -97,7 +97,7 @@ test.each([
   })
   await option('db.example.com:2222').click()
   await button(action).click()
-  if (action === 'Revoke') await dialogButton('Revoke').click()
+  if (action === 'Block') await dialogButton('Block').click()
   await expect.poll(() => main.asked('entities.save')).toMatchObject([{ entity: { marker, revokedFrom } }])
 })
 

@@ -103,7 +103,7 @@ test('a search in a log steps through its matches and starts again at the end', 
   await button('Next match').click()
   expect(current()).toBe('Error')
   await expect.element(text()).toMatchTextContent('Error 1 error 2')
-  await button('Open').click()
+  await button('Open in a tab').click()
   expect(Object.values(useTabsStore.getState().panes)).toMatchObject([{ kind: 'log', title: 'db-1', logId: newest.id }])
 })
 
@@ -151,7 +151,7 @@ test('several logs are deleted together, unless one is read-only', async () => {
 
 test('logging is turned off only after a warning, and deletes the existing logs', async () => {
   const main = await open({ 'logs.setVaultLogging': () => {} })
-  await button('Logging…').click()
+  await button('Log settings…').click()
   const home = page.getByRole('switch', { name: 'Log sessions in Home' })
   await expect.element(page.getByRole('switch', { name: 'Log sessions in Ops' })).toBeDisabled()
   await home.click()

@@ -63,7 +63,11 @@ test('a match is scrolled into view in the colours of a terminal, and the record
   expect(match.element().getAttribute('style')).toContain('color')
   await page.getByRole('slider', { name: 'Position' }).fill('1')
   await expect.poll(screen).toMatch(/last$/)
-  await expect.element(page.getByText('last', { exact: true })).toBeInViewport()
+  const last = page.getByText('last', { exact: true })
+  await expect.element(last).toBeInViewport()
+  // The font grows with the window.
+  await page.viewport(1600, 900)
+  await expect.element(last).toBeInViewport()
 })
 
 test.each([

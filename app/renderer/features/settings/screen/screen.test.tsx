@@ -191,9 +191,9 @@ test('summaries insert values into a sentence', () => {
   expect(
     lines({ 'ssh.keepaliveIntervalSec': 0, 'security.autoLockMinutes': 7, terminalThemeId: 'gone' }),
   ).toMatchObject({
-    background: 'Keepalive every off · 3 missed allowed',
-    security: 'App lock off · auto-lock Custom: 7 min',
-    appearance: 'System app theme · gone',
+    background: 'Keepalive: off',
+    security: 'App lock off',
+    appearance: 'System · terminal: gone',
   })
-  expect(lines({ 'ssh.keepaliveIntervalSec': 120 }).background).toBe('Keepalive every 2 min · 3 missed allowed')
+  expect(lines({ 'ssh.keepaliveIntervalSec': 120 }).background).toBe('Keepalive: 2 min')
 })

@@ -7,14 +7,7 @@ import { syncReason } from '../../../format/sync-reason.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { MATCH_APP_THEME_ID, themeChoices } from '../../../workspace/themes.ts'
 import type { CategoryId } from '../categories.ts'
-import {
-  APP_THEME_KEY,
-  AUTO_LOCK_MINUTES,
-  CONFLICT_KEY,
-  CURSOR_KEY,
-  KEEPALIVE_SECONDS,
-  optionLabel,
-} from '../presets.ts'
+import { APP_THEME_KEY, AUTO_LOCK_MINUTES, CURSOR_KEY, KEEPALIVE_SECONDS, optionLabel } from '../presets.ts'
 
 type T = TFunction<'settings'>
 type SyncState = InvokeAnswer<'sync.status'>
@@ -53,17 +46,15 @@ export function summaries(t: T, inputs: SummaryInputs, now = Date.now()): Record
     }),
     background: t('summary.background', {
       every: inline(optionLabel(KEEPALIVE_SECONDS(t), settings['ssh.keepaliveIntervalSec'])),
-      count: settings['ssh.keepaliveCountMax'],
     }),
     notifications: notificationsSummary(t, settings),
-    sftp: t('summary.sftp', {
-      hidden: onOff(settings['sftp.showHidden']),
-      conflict: t(CONFLICT_KEY[settings['sftp.conflictDefault']]).toLowerCase(),
-    }),
-    security: t('summary.security', {
-      lock: onOff(hasAppLock),
-      autoLock: inline(optionLabel(AUTO_LOCK_MINUTES(t), settings['security.autoLockMinutes'])),
-    }),
+    sftp: t('summary.sftp', { hidden: onOff(settings['sftp.showHidden']) }),
+    security: hasAppLock
+      ? t('summary.security', {
+          lock: onOff(true),
+          autoLock: inline(optionLabel(AUTO_LOCK_MINUTES(t), settings['security.autoLockMinutes'])),
+        })
+      : t('summary.securityOff'),
     cli: t('summary.cli'),
     ai: t('summary.ai', { assistant: onOff(settings.aiEnabled), provider: providerName(t, settings) }),
     shortcuts:
