@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { LayoutNode, PaneSpec, WorkspaceTab } from '#core-model/records/workspace'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
@@ -114,4 +114,4 @@ function sessionSpecOf(spec: PaneSpec): TerminalSpec {
 }
 
 const paneOf = (paneId: string): Pane => useTabsStore.getState().panes[paneId]!
-const refusal = (message: string) => new VelmarchError('VALIDATION', message)
+const refusal = (message: string) => internalError('VALIDATION', message)
