@@ -24,6 +24,8 @@ export function isVelmarchError(error: unknown, code?: string): error is Velmarc
 }
 
 export function messageOf(error: unknown): string {
+  // If all addresses of a name fail, Node.js wraps their errors in one without a message.
+  if (error instanceof AggregateError && !error.message) return messageOf(error.errors[0])
   return error instanceof Error ? error.message : String(error)
 }
 

@@ -19,7 +19,7 @@ export function registerFleetHandlers(router: Router, container: AppContainer): 
 
   router.handle('pull.start', async (input, { senderId }) => {
     const zipPath = container.saveGrants.take(senderId, input.zipPath)
-    return pull.start({ ...input, zipPath, hostIds: await fleetHosts(container.app, input) })
+    return pull.start({ ...input, zipPath, hostIds: await fleetHosts(container.app, input) }, senderId)
   })
   router.handle('pull.retry', ({ pullId, hostIds }) => pull.retry(pullId, hostIds))
   router.handle('pull.cancel', ({ pullId }) => pull.cancel(pullId))

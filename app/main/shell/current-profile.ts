@@ -116,5 +116,6 @@ async function removeTemporaryFolders(paths: ProfilePaths): Promise<void> {
   await Promise.allSettled([
     keepUnsentCopies(paths).then(() => removeFolder(paths.editTemp)),
     removeFolder(paths.uploadTemp),
+    removeFolder(paths.pullTemp),
   ])
 }

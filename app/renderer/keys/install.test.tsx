@@ -9,6 +9,7 @@ import type { Answers } from '../../../test/window/bridge.ts'
 import { destination, forThisTest, openWindow } from '../../../test/window/frame.tsx'
 import { dialogButton, field, option, recordAnswers } from '../../../test/window/records.ts'
 import { registerNav } from '../frame/registry.ts'
+import { useCoveredJob } from '../state/prompts.ts'
 import { KeyInstallDialog } from './KeyInstallDialog.tsx'
 
 const own = vaultWith('owner')
@@ -59,6 +60,19 @@ test('closing the dialog stops the run before the next host', async () => {
   await dialogButton('Close').click()
   first.resolve(ADDED)
   await new Promise(requestAnimationFrame)
+  expect(main.asked('keys.installOnHost')).toHaveLength(1)
+})
+
+test('the question of a host can stop the run', async () => {
+  const first = Promise.withResolvers<typeof ADDED>()
+  const main = await install({ 'keys.installOnHost': () => first.promise })
+  await expect.element(page.getByText('Waiting')).toBeVisible()
+  const { job } = useCoveredJob.getState()
+  expect(job?.cancelLabel).toBe('Stop installing')
+  job?.cancel()
+  first.resolve(ADDED)
+  await expect.element(page.getByText('Done: 1 added, 0 already present, 0 failed.')).toBeVisible()
+  await expect.element(page.getByText('Waiting')).not.toBeInTheDocument()
   expect(main.asked('keys.installOnHost')).toHaveLength(1)
 })
 

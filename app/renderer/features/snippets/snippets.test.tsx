@@ -13,6 +13,7 @@ import { openWorkspace, resolvedAlone } from '../../../../test/window/workspace.
 import { navigateTo } from '../../frame/navigation.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
+import '../prompts/index.ts'
 import { registerSnippetsFeature } from './register.ts'
 import { useFleetRuns } from './runs/store.ts'
 
@@ -301,7 +302,13 @@ test('cancelling a run skips the hosts that wait, and offers to stop the others 
   await button('Run on hosts…').click()
   await dialog.getByRole('radio', { name: 'Collect results' }).click()
   await inDialog('Run on 1 host').click()
-  await inDialog('Cancel run').click()
+  await expect.element(inDialog('Cancel run')).toBeVisible()
+  const payload = { keyRef: 'k', keyLabel: 'work', hopLabel: 'gate', attempt: 1 }
+  main.emit('prompt.request', { promptId: 'p', kind: 'passphrase', payload })
+  const question = page.getByRole('dialog', { name: /gate/ })
+  await expect.element(question.getByRole('checkbox')).toBeChecked()
+  await question.getByRole('button', { name: 'Cancel run' }).click()
+  expect(main.sent('prompt.respond')).toMatchObject([{ response: { cancel: true } }])
   await button('Let it finish').click()
   expect([main.asked('fleet.run.cancel').length, main.asked('fleet.run.stop')]).toEqual([1, []])
   await inDialog('Cancel run').click()

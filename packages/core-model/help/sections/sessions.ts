@@ -105,7 +105,7 @@ export const prompts = section('Prompts while connecting', 'Shown when a connect
     label: 'Remember for this session',
     summary:
       'Keeps the passphrase in memory until the app locks or closes, or you log out. It is never written to disk.',
-    default: 'Off.',
+    default: 'Off; on during a run on many hosts.',
   },
 })
 
