@@ -115,7 +115,7 @@ export const CONNECT_TEXT = {
     'The key of {{host}} is not known yet, and "Unknown host keys" is set to Strict (Settings › Connections & SSH).',
   'reason.HOSTKEY_REJECTED_strictTeam':
     'The key of {{host}} is not known yet, and the policy "Unknown host keys" of your team refuses it. Ask a team admin to save the key in the vault of the host.',
-  'reason.HOSTKEY_REVOKED': 'The key {{host}} presented has been revoked.',
+  'reason.HOSTKEY_REVOKED': 'The key {{host}} presented is blocked in Known hosts.',
   'reason.AUTH_FAILED': '{{host}} did not accept the login.',
   'reason.AUTH_FAILED_user': '{{host}} did not accept the login for {{user}}.',
   'reason.AUTH_FAILED_key':
@@ -230,7 +230,7 @@ export const CONNECT_TEXT = {
   'end.action.connect': 'Connect',
   'end.action.retryNow': 'Reconnect now',
   'end.action.stop': 'Stop trying',
-  'end.action.close': 'Close session',
+  'end.action.close': 'Close',
   'end.action.editHost': 'Edit host',
   'end.action.copy': 'Copy details',
   'end.action.log': 'Connection log',

@@ -2,7 +2,7 @@ import { describe, expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { PreviewInfo } from '#contract/ipc/views/files'
 import type { FsEntry } from '#core-model/files/fs-entry'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { defaultSettings } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../test/window/axe.ts'
@@ -41,7 +41,7 @@ const remote = page.getByRole('listbox', { name: 'Files on web' })
 const row = (name: string) => page.getByRole('option', { name, exact: true })
 const listing = ({ path }: { path: string }) => ({ path, entries: FOLDERS[path] ?? [] })
 const refuse = (code: string, message: string, details?: object) => () => {
-  throw new VelmarchError(code, message, details)
+  throw internalError(code, message, details)
 }
 
 async function openFiles(answers: Answers = {}) {
@@ -274,7 +274,7 @@ describe('a file pane', () => {
     const path = page.getByLabelText('Path').last()
     await path.click()
     await userEvent.keyboard('/a')
-    moving.reject(new VelmarchError('TRASH_MOVE_FAILED', 'no', { path: '/srv/b.png', reason: 'Other disk' }))
+    moving.reject(internalError('TRASH_MOVE_FAILED', 'no', { path: '/srv/b.png', reason: 'Other disk' }))
     await expect.element(page.getByRole('alert').getByText('Could not move “b.png” to the trash')).toBeVisible()
     await expect.element(path).toHaveFocus()
     await page.getByRole('alert').getByRole('button').first().click()
@@ -285,7 +285,7 @@ describe('a file pane', () => {
     const removal = Promise.withResolvers<{ removed: number }>()
     const { main } = await openHost({
       'fs.remove': () => removal.promise,
-      'files.stopRemoving': () => removal.reject(new VelmarchError('CANCELLED')),
+      'files.stopRemoving': () => removal.reject(internalError('CANCELLED')),
     })
     await userEvent.keyboard('{Control>}a{/Control}{Delete}')
     await dialogButton('Delete permanently').click()
@@ -434,7 +434,7 @@ describe('the editor', () => {
   test('asks before it overwrites what somebody else has changed', async () => {
     const main = await edit('one', {
       'sftp.writeText': ({ before }) => {
-        if (before !== undefined) throw new VelmarchError('FILE_CHANGED', 'changed')
+        if (before !== undefined) throw internalError('FILE_CHANGED', 'changed')
         return { size: 1 }
       },
     })

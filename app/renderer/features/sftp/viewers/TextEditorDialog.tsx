@@ -1,7 +1,7 @@
 import type { EditorState, Text } from '@codemirror/state'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { VelmarchError, isVelmarchError, messageOf } from '#core-model/errors'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
 import { invoke } from '../../../bridge.ts'
 import { shownName } from '#core-model/text/shown-name'
@@ -195,6 +195,6 @@ function useRemoteText(pane: PaneModel, path: string) {
 
 function channelOf(pane: PaneModel): string {
   const sftpId = sftpIdOf(pane.state.fsTarget)
-  if (!sftpId) throw new VelmarchError('NOT_CONNECTED', 'Pane not connected')
+  if (!sftpId) throw new Error(i18n.t('terminal:errors.notConnected'))
   return sftpId
 }
