@@ -148,6 +148,11 @@ test('PuTTY', async () => {
   })
 
   const section = '[HKEY_CURRENT_USER\\Software\\SimonTatham\\PuTTY\\Sessions\\old]\n"HostName"="h"'
+  const behind = section.replace('old', 'new').replace('"h"', '"x"\n"ProxyMethod"=dword:00000006\n"ProxyHost"="H"')
+  expect(outline(await parse('putty_reg', `${section}\n${behind}`)).hosts).toEqual({
+    old: { address: 'h' },
+    new: { address: 'x', via: 'old' },
+  })
   const settings =
     '"LineCodePage"="ISO-8859-15:1999 (Latin-9, \\"euro\\")"\n"AgentFwd"=dword:00000001\n"RemoteCommand"="top"'
   expect(outline(await parse('putty_reg', `${section}\n${settings}\n"X11Forward"=dword:00000000`))).toMatchObject({

@@ -35,6 +35,7 @@ interface Session {
 export async function parsePuttyReg(input: ImportInput, readFile: ReadFile): Promise<ImportDraft> {
   const draft = new DraftBuilder('putty_reg', input, readFile)
   const byName = new Map<string, DraftHost>()
+  const hops = new HostsByTarget(draft)
   const jumps = new Map<DraftHost, Target>()
   const unused = new Set<string>()
   for (const session of await readSessions(input.content)) {
@@ -49,11 +50,12 @@ export async function parsePuttyReg(input: ImportInput, readFile: ReadFile): Pro
     if (jump) jumps.set(host, jump)
     else if (method !== PROXY_NONE && !host.config.proxy)
       draft.loseWay(host, session.texts.get('ProxyTelnetCommand') ?? `ProxyMethod ${method}`, fileOf(input))
+    else if (method === PROXY_NONE && !host.config.telnetPort)
+      hops.set({ host: host.address, port: host.config.sshPort, user: host.config.username ?? undefined }, host)
     addForwards(draft, host, session, fileOf(input))
   }
   if (unused.size > 0) draft.warn(errorWithText('IMPORT_settings', { names: [...unused].join(', ') }), fileOf(input))
 
-  const hops = new HostsByTarget(draft)
   await mapInSlices(jumps, ([host, jump]) => {
     const hop = byName.get(jump.host) ?? hops.findOrAdd(jump)
     if (hop && hop !== host) host.chainDraftIds = [hop.draftId]
