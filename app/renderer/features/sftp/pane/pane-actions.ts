@@ -90,8 +90,10 @@ export function toggleAdmin(pane: PaneModel, path = pane.lastPath): void {
 
 /** The way on from a file that only root may read or change. */
 export function adminAction(pane: PaneModel, error: unknown): ToastInput['action'] {
-  if (!isForAdministrator(pane.state.target, error)) return undefined
-  return { label: i18n.t('sftp:admin.open'), onSelect: () => toggleAdmin(pane) }
+  // Asked again when it is chosen, since the pane may have changed by then.
+  const isWanted = () => isForAdministrator(pane.state.target, error)
+  if (!isWanted()) return undefined
+  return { label: i18n.t('sftp:admin.open'), onSelect: () => isWanted() && toggleAdmin(pane) }
 }
 
 /** Opens the file in a local program. If the system's default program is refused, the person has to choose one. */
