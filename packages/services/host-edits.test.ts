@@ -100,7 +100,7 @@ test('an edit that fails anywhere changes no host', async () => {
     [() => moveToGroup(entities, [plain.id, shared.id], inner.id), 'only hold items of its own vault'],
     [() => moveToGroup(entities, [plain.id], full.id), 'Parent group not found'],
     [() => bulkEditHosts(entities, [plain.id, shared.id], {}), 'one vault at a time'],
-    [() => bulkEditHosts(entities, [shared.id], { parentGroupId: outer.id }), 'Group is in another vault'],
+    [() => bulkEditHosts(entities, [shared.id], { parentGroupId: outer.id }), 'in another vault'],
     [() => bulkEditHosts(entities, [plain.id], { identityId: outer.id }), 'Identity not found'],
     [() => bulkEditHosts(entities, [plain.id, full.id], { addTagIds: [tags[0]!.id] }), 'Invalid entity'],
   ] as const

@@ -1,6 +1,6 @@
 import type { EntityType } from '#core-model/base'
 import { fromUtf8, utf8 } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { SessionRecording } from '#core-model/terminal/session-recording'
 import { ROW_TYPES } from '#crypto/labels'
@@ -134,7 +134,7 @@ export function logChunkTable(sql: SqlHandle, rows: RowSeal) {
     table: 'log_chunks',
     owner: 'log_id',
     rowType: ROW_TYPES.logChunk,
-    missing: (index, id) => new VelmarchError('STORE_LOG_CHUNK_NOT_FOUND', `No chunk ${index} for log ${id}`),
+    missing: (index, id) => internalError('STORE_LOG_CHUNK_NOT_FOUND', `No chunk ${index} for log ${id}`),
   })
   const deleteFrom = async (logId: string, from: number) => {
     await sql.run('DELETE FROM log_chunks WHERE log_id = ? AND idx >= ?', [logId, from])
@@ -154,8 +154,7 @@ export function recordingTable(sql: SqlHandle, rows: RowSeal) {
     table: 'recording_chunks',
     owner: 'rec_id',
     rowType: ROW_TYPES.recordingChunk,
-    missing: (index, id) =>
-      new VelmarchError('STORE_RECORDING_CHUNK_NOT_FOUND', `No chunk ${index} for recording ${id}`),
+    missing: (index, id) => internalError('STORE_RECORDING_CHUNK_NOT_FOUND', `No chunk ${index} for recording ${id}`),
   })
   return {
     putChunk: chunks.put,
@@ -320,5 +319,5 @@ function chunkTable(sql: SqlHandle, rows: RowSeal, { table, owner, rowType, miss
 
 function assertNotReserved(key: string): void {
   if (key === SCHEMA_VERSION_META_KEY)
-    throw new VelmarchError('STORE_RESERVED_META_KEY', `"${key}" is reserved by the migration runner`)
+    throw internalError('STORE_RESERVED_META_KEY', `"${key}" is reserved by the migration runner`)
 }

@@ -138,7 +138,7 @@ export class NotificationHub {
     this.#sessions = sessions
     const offs = [
       watchSessions(sessions, this.notify, this.#resolve),
-      watchTransfers(sessions.transfers, this.notify, attention),
+      watchTransfers(sessions.transfers, sessions.sftps, this.notify, attention),
       watchForwards(sessions.forwards, ruleName, this.notify, this.#resolve),
       sessions.status.onChange((id, status) => this.#activities.get(id)?.setAsking(status === 'awaiting-input')),
       sessions.status.onSecret((id, isSecret) => this.#activities.get(id)?.setAskingSecret(isSecret)),

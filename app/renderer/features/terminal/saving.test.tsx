@@ -35,7 +35,11 @@ const SPLIT: WorkspaceTab = {
 }
 const SERIAL: WorkspaceTab = {
   title: '/dev/ttyS0',
-  root: pane('line', { kind: 'serial', path: '/dev/ttyS0' }),
+  root: pane('line', {
+    kind: 'serial',
+    path: '/dev/ttyS0',
+    line: { baud: 9600, dataBits: 7, stopBits: '2', parity: 'even', flow: 'xonxoff' },
+  }),
   viewMode: 'split',
   focusedPaneId: 'line',
 }

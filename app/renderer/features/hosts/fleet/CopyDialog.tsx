@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next'
-import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
 import { FleetTargetPicker } from '../../../fleet/FleetTargetPicker.tsx'
@@ -14,7 +14,7 @@ import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
-import { useCoveredJob } from '../../../state/prompts.ts'
+import { useCancelInQuestions } from '../../../state/prompts.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { DialogFailure } from '../screen/DialogFailure.tsx'
 
@@ -85,11 +85,7 @@ export function CopyProgress({ kind, view, description, cancel, retry, onClose }
   const cancelLabel = t(`${kind}.cancel`)
   // Fails only if the job no longer exists.
   const stop = () => void cancel().catch(() => {})
-  const offerCancel = useEffectEvent(() => useCoveredJob.setState({ job: { cancelLabel, cancel: stop } }))
-  useEffect(() => {
-    if (view.running) offerCancel()
-    return () => useCoveredJob.setState({ job: undefined })
-  }, [view.running])
+  useCancelInQuestions(view.running, cancelLabel, stop)
 
   const footer = (
     <>

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
 import { hostIn, tagIn } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
@@ -90,7 +90,7 @@ test('a push that ends before its request is answered is shown as ended, and so 
 
 test('a tag rule is sent as a rule, and its hosts are selected when switching back', async () => {
   const main = await openPush()
-  main.answers['push.start'] = () => Promise.reject(new VelmarchError('VALIDATION', 'No host has these tags now'))
+  main.answers['push.start'] = () => Promise.reject(internalError('VALIDATION', 'No host has these tags now'))
   await page.getByRole('radio', { name: 'By tag rule' }).click()
   await expect.element(button('Push to 0 hosts')).toBeDisabled()
   await dialog.getByRole('button', { name: 'prod' }).click()
