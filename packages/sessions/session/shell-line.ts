@@ -6,9 +6,11 @@ import {
   leadsElsewhere,
   namesSameOwner,
   problemAtPrompt,
+  promptBeforeCursor,
   tellsLogin,
   tellsReturn,
   type TypingProblem,
+  ZSH_PROMPT,
 } from '#core-model/terminal/prompt'
 import { lineBeforeCursor } from '#core-model/terminal/terminal-text'
 import { keysIn } from './keys.ts'
@@ -18,8 +20,6 @@ import { TypedLine } from './typed-line.ts'
 
 /** How much output is kept to read the cursor's line. Colours can make a prompt of forty characters this long. */
 export const SHOWN_TAIL = 4096
-/** What zsh sends before each prompt. */
-const ZSH_PROMPT = '\x1b[0m\x1b[27m\x1b[24m\x1b[J'
 const CONTINUATION_PROMPT = '> '
 const ENDS_LINE = /[\r\n\x03\x04]/
 const CTRL_C = '\x03'
@@ -278,7 +278,7 @@ export class ShellLine {
   }
 
   get #shown(): string {
-    return lineBeforeCursor(this.#tail)
+    return promptBeforeCursor(this.#tail)
   }
 
   /** The entered line as the host has shown it, in part after the Enter. */
