@@ -125,7 +125,8 @@ export const ERROR_TEXT = {
   IMPORT_json: 'Invalid JSON: {{reason}}',
   IMPORT_jsonEntry: 'Skipped a JSON entry without an address',
   IMPORT_keyFile: "IdentityFile '{{path}}' for host '{{host}}' could not be read",
-  IMPORT_keyFileOf: "Key file '{{path}}' for '{{name}}' could not be read",
+  IMPORT_keyFileOf:
+    "Key file '{{path}}' for '{{name}}' could not be read. Put it beside the imported file, then preview again.",
   IMPORT_keyFiles: "Host '{{host}}' has multiple IdentityFile directives; only the first is imported",
   IMPORT_keyNotChosen: 'not selected',
   IMPORT_keyPassphrase: 'The key {{path}} needs its passphrase. Import it in the Keychain.',

@@ -46,6 +46,11 @@ test('CSV', async () => {
     ],
     skipped: 1,
   })
+  const written = await parse('csv', 'name,ip\na,ann@10.0.0.1:2222\nb,fe80::1')
+  expect(outline(written).hosts).toEqual({
+    a: { address: '10.0.0.1', sshPort: 2222, username: 'ann' },
+    b: { address: 'fe80::1' },
+  })
   const mapped = await parse('csv', 'Name,Server,address\nA ,right,wrong', {
     mapping: { ' name': 'Label', server: 'address' },
   })
@@ -87,7 +92,7 @@ test('JSON', async () => {
     },
     warnings: [
       'Skipped a JSON entry without an address',
-      "Key file 'gone' for 'w3' could not be read",
+      "Key file 'gone' for 'w3' could not be read. Put it beside the imported file, then preview again.",
       "Invalid port '70000' for host 'w3'; defaulting to 22",
       'Skipped a JSON entry without an address',
     ],

@@ -55,6 +55,7 @@ export function guardedImportReader({ home, platform, importPath, allow = [] }: 
     outside,
     refused,
     async readFile(path) {
+      if (platform !== 'win32' && /^[a-z]:[/\\]/i.test(path)) return readCopied(path, [base, home], platform)
       const file = locate(path)
       if (!file) return null
       const isBeside = allowed.has(path.replace(/(?:-cert)?\.pub$/, ''))
@@ -68,6 +69,21 @@ export function guardedImportReader({ home, platform, importPath, allow = [] }: 
       return absolute ? globFiles(absolute).catch(() => []) : []
     },
   }
+}
+
+/**
+ * A file that an import from Windows names, as it was copied here: beside the import file or into the home folder, with
+ * all folders that held it, the innermost ones or none.
+ */
+async function readCopied(path: string, folders: string[], platform: string): Promise<string | null> {
+  const names = path.split(/[/\\]/).slice(1)
+  for (const start of names.keys())
+    for (const folder of folders) {
+      const file = join(folder, ...names.slice(start))
+      const text = isInside(folder, file) ? await readText(file, platform).catch(() => null) : null
+      if (text !== null) return text
+    }
+  return null
 }
 
 /** The contents of all .ini files in a folder, by relative path. Links are not followed. */

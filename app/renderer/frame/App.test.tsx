@@ -197,6 +197,7 @@ test.each(['lock', 'profile'])(
     forThisTest(registerNav(destination('hosts', 1)))
     openLocal('secret')
     await shows('secret')
+    expect(document.title).toBe('secret – Velmarch')
     const profile = { state: 'unavailable', dir: '', failure: null, recovered: null, recoveryError: null } as const
     if (by === 'lock') main.emit('lock.state', LOCKED)
     else main.emit('profile.state', profile)
@@ -204,6 +205,7 @@ test.each(['lock', 'profile'])(
     await userEvent.keyboard('{Control>}{Shift>}wnb{/Shift}{/Control}{Alt>}1{/Alt}{F10}{Alt}')
     main.emit('app.command', { actionId: 'tab.close' })
     expect(document.body.innerText).not.toContain('secret')
+    expect(document.title).toBe('Velmarch')
     expect(
       page
         .getByRole('button')

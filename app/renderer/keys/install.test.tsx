@@ -8,8 +8,8 @@ import { seriousFindings } from '../../../test/window/axe.ts'
 import type { Answers } from '../../../test/window/bridge.ts'
 import { destination, forThisTest, openWindow } from '../../../test/window/frame.tsx'
 import { dialogButton, field, option, recordAnswers } from '../../../test/window/records.ts'
-import '../features/prompts/index.ts'
 import { registerNav } from '../frame/registry.ts'
+import { useCoveredJob } from '../state/prompts.ts'
 import { KeyInstallDialog } from './KeyInstallDialog.tsx'
 
 const own = vaultWith('owner')
@@ -63,13 +63,13 @@ test('closing the dialog stops the run before the next host', async () => {
   expect(main.asked('keys.installOnHost')).toHaveLength(1)
 })
 
-test('a question by a host has a button that stops the run', async () => {
+test('the question of a host can stop the run', async () => {
   const first = Promise.withResolvers<typeof ADDED>()
   const main = await install({ 'keys.installOnHost': () => first.promise })
   await expect.element(page.getByText('Waiting')).toBeVisible()
-  const payload = { keyRef: 'k', keyLabel: 'work', hopLabel: 'gate', attempt: 1 }
-  main.emit('prompt.request', { promptId: 'p', kind: 'passphrase', payload })
-  await dialogButton('Stop installing').click()
+  const { job } = useCoveredJob.getState()
+  expect(job?.cancelLabel).toBe('Stop installing')
+  job?.cancel()
   first.resolve(ADDED)
   await expect.element(page.getByText('Done: 1 added, 0 already present, 0 failed.')).toBeVisible()
   await expect.element(page.getByText('Waiting')).not.toBeInTheDocument()

@@ -144,6 +144,10 @@ export const CONNECT_TEXT = {
   'reason.MOSH_BOOTSTRAP_FAILED': 'Mosh could not be started on {{host}}.',
   'reason.MOSH_CHAIN_UNSUPPORTED': 'Mosh cannot go through a jump host or a proxy.',
   'reason.SERIAL_OPEN_FAILED': 'The serial port could not be opened.',
+  'reason.SERIAL_OPEN_FAILED_busy': '{{host}} is in use by another tab or program.',
+  'reason.SERIAL_OPEN_FAILED_missing': 'There is no port {{host}}. Check the cable and the name.',
+  'reason.SERIAL_OPEN_FAILED_denied':
+    'This account may not open {{host}}. On Linux, add it to the group of the port, mostly dialout, and log in to the computer again.',
   'reason.SERIAL_DISCONNECTED': '{{host}} went away. It may have been unplugged.',
   'reason.SHELL_MISSING': 'There is no shell {{host}} on this device.',
   'reason.TELNET_FAILED': '{{host}} could not be reached over Telnet.',

@@ -74,11 +74,7 @@ async function addSession(draft: DraftBuilder, session: Session, file: Place): P
   const draftId = draft.nextId()
   const keyPath = texts.get('PublicKeyFile')
   const keyDraftId = keyPath && (await draft.addKey(keyPath))
-  if (keyPath && !keyDraftId)
-    draft.warn(errorWithText('IMPORT_keyFileOf', { path: keyPath, name }), {
-      ...file,
-      directive: 'PublicKeyFile',
-    })
+  if (keyPath && !keyDraftId) draft.missKey(keyPath, name, { ...file, directive: 'PublicKeyFile' })
   return draft.addHost({ draftId, label: name, address: address || name, config, keyDraftId })
 }
 

@@ -72,7 +72,7 @@ test('a refused start shows its reason at the rule, without moving the next one,
     'fwd.start': () => Promise.reject(internalError('FWD_BIND_IN_USE', 'Taken', { port: 5433 })),
   })
   const height = row('database').element().clientHeight
-  await row('database').getByRole('switch').click()
+  await row('database').getByRole('switch', { includeHidden: true }).click()
   await expect.element(row('database').getByRole('alert')).toHaveTextContent('Port 5433 is already in use')
   expect(row('database').element().clientHeight).toBe(height)
   expect(useToastStore.getState().toasts).toEqual([])

@@ -8,6 +8,7 @@ import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/wind
 import { registerOverlay } from '../../frame/registry.ts'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
 import { useSettings } from '../../state/settings.ts'
+import { useUiStore } from '../../state/ui.ts'
 import { applyAppPalette, applyAppTheme, restoreAppLook } from '../../theme/theme.ts'
 import { patchPane } from '../../workspace/status.ts'
 import '../profile/index.ts'
@@ -145,6 +146,14 @@ test('after a click on the lock button and unlocking, the person types on where 
   await expect.element(field('PIN')).toHaveFocus()
   await userEvent.keyboard('1234{Enter}')
   await expect.element(field('Name')).toHaveFocus()
+})
+
+test('the key that locks says if app lock is off, and leads to it', async () => {
+  const main = await openWindow({ 'lock.status': () => ({ ...UNLOCKED, hasPin: false }) })
+  await userEvent.keyboard('{Control>}{Alt>}l{/Alt}{/Control}')
+  await button('Turn on app lock').click()
+  expect(useUiStore.getState()).toMatchObject({ activeNav: 'settings', settingsSection: 'security' })
+  expect(main.asked('lock.lockNow')).toEqual([])
 })
 
 test('the help of a field shows above the lock screen', async () => {

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useShallow } from 'zustand/react/shallow'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { type HostContext, searchHosts } from '#core-model/hosts/host-search'
 import { findIn } from '#core-model/records/vault-records'
@@ -12,6 +13,7 @@ import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { HostGlyph } from '../../kit/display/HostGlyph.tsx'
+import { StateDot } from '../../kit/display/StateDot.tsx'
 import { ComputerIcon, PlusIcon, SftpIcon } from '../../kit/icons.tsx'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
@@ -21,6 +23,8 @@ import { useHostContext } from '../../state/host-resolver.ts'
 import { requestIntent } from '../../state/intents.ts'
 import { useSettings } from '../../state/settings.ts'
 import { openSftpForHost, sftpTitle } from '../../workspace/open-sftp.ts'
+import { hostIdOf } from '../../workspace/panes.ts'
+import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
@@ -28,7 +32,7 @@ const ROW_HEIGHT = 50
 
 /** The first screen of a new SFTP tab. The pane then connects to the chosen host. */
 export function SftpPicker({ paneId }: { paneId: string }) {
-  const { t } = useTranslation('sftp')
+  const { t } = useTranslation(['sftp', 'hosts'])
   const { hosts, isPending, isSuccess } = useSortedHosts()
   const remembered = useSettings(({ settings }) => settings.lastSftpPaths)
   const panes = useTabsStore((workspace) => workspace.panes)
@@ -43,6 +47,11 @@ export function SftpPicker({ paneId }: { paneId: string }) {
     indexOf: (key) => found.findIndex(({ id }) => id === key),
   })
 
+  const connected = useWorkspaceStatus(
+    useShallow((status) => Object.keys(status.panes).filter((paneId) => status.panes[paneId]?.state === 'ready')),
+  )
+  const isConnected = ({ id }: PickerHost) =>
+    connected.some((paneId) => panes[paneId] && hostIdOf(panes[paneId]) === id)
   const isOpen = ({ id }: PickerHost) => Object.values(panes).some((pane) => pane.kind === 'sftp' && pane.hostId === id)
 
   function choose(host: PickerHost): void {
@@ -115,7 +124,12 @@ export function SftpPicker({ paneId }: { paneId: string }) {
                 title={row.label}
                 subtitle={placeOf(row, context)}
                 monoSubtitle
-                badge={isOpen(row) && <Badge>{t('start.open')}</Badge>}
+                badge={
+                  <>
+                    {isConnected(row) && <StateDot compact tone="on" label={t('hosts:list.connected')} />}
+                    {isOpen(row) && <Badge>{t('start.open')}</Badge>}
+                  </>
+                }
                 onSelect={() => choose(row)}
               />
             </div>

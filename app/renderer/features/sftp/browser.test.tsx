@@ -434,6 +434,29 @@ describe('the editor', () => {
     expect(main.asked('window.setUnsaved')).toEqual([{ unsaved: true }, { unsaved: false }])
   })
 
+  test.each(['sftp.readText', 'sftp.writeText'] as const)(
+    'goes on as administrator after a refused %s',
+    async (step) => {
+      const denied = ({ sftpId }: { sftpId: string }) =>
+        sftpId === 's1' ? refuse('SFTP_PERMISSION_DENIED', 'denied')() : { text: 'one', size: 1, machine: ['here'] }
+      const { main } = await openHost({
+        'sftp.readText': () => ({ text: 'one', size: 1, machine: ['here'] }),
+        'sftp.writeText': () => ({ size: 1 }),
+        [step]: denied,
+      })
+      await userEvent.keyboard('{End}{Enter}')
+      if (step === 'sftp.writeText') {
+        await expect.element(text).toHaveFocus()
+        await userEvent.keyboard('x{Control>}s{/Control}')
+      }
+      await button('Open as administrator').click()
+      await expect.poll(() => main.asked('sftp.open').at(-1)).toMatchObject({ asRoot: true })
+      await expect.element(text).toHaveFocus()
+      await userEvent.keyboard('y{Control>}s{/Control}')
+      await expect.element(page.getByText('Saved c.txt', { exact: true })).toBeVisible()
+    },
+  )
+
   test('shows the questions of a new connection, since the pane is behind it', async () => {
     await edit('one')
     const { right } = Object.values(useBrowsers.getState())[0]!

@@ -71,7 +71,8 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
     choices: { multiline: 'several lines', never: 'Never' },
   },
   'settings.rightClick': {
-    summary: 'What the right mouse button does in a terminal: open the menu, or paste the clipboard at once.',
+    summary:
+      'What the right mouse button does in a terminal: open the menu, or paste the clipboard at once. With Ctrl, it always opens the menu.',
     default: 'Show menu.',
     apps: 'desktop',
     choices: { menu: 'menu', paste: 'paste' },

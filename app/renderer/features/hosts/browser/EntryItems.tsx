@@ -90,7 +90,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
   const target = library.targetOf(host)
   const system = resolveOs(host)?.label
   const path = props.showsPath ? groupPath(host.parentGroupId, library.index) : null
-  const where = joined(path, ...tagNamesOf(host, library.tagsById))
+  const where = joined(path, ...tagNamesOf(host, library.tagsById).map((name) => `#${name}`))
   const name = (
     <>
       <TabColorMark color={hostTabColor(host, library.index.byId)} />

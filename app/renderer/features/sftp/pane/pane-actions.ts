@@ -7,7 +7,7 @@ import { shownName } from '#core-model/text/shown-name'
 import { i18n } from '../../../i18n/i18n.ts'
 import { copyText } from '../../../kit/clipboard.ts'
 import { pickPath } from '../../../kit/file-dialogs.ts'
-import { toast } from '../../../kit/layers/toast.ts'
+import { type ToastInput, toast } from '../../../kit/layers/toast.ts'
 import { currentSettings } from '../../../state/settings.ts'
 import { LOCAL, isRemote, sftpIdOf } from '../../../workspace/files/targets.ts'
 import {
@@ -86,6 +86,13 @@ export function toggleAdmin(pane: PaneModel): void {
   // Whatever uses the channel would end with it: it then closes with the tab.
   if (sftpId !== null && (isShared() || edited.has(sftpId) || isCopying())) pane.show(toggled, pane.lastPath)
   else pane.replace(toggled, pane.lastPath)
+}
+
+/** The way on from a file that only root may read or change. */
+export function adminAction(pane: PaneModel, error: unknown): ToastInput['action'] {
+  const { target } = pane.state
+  if (!isVelmarchError(error, 'SFTP_PERMISSION_DENIED') || !isRemote(target) || target.asRoot) return undefined
+  return { label: i18n.t('sftp:admin.open'), onSelect: () => toggleAdmin(pane) }
 }
 
 /** Opens the file in a local program. If the system's default program is refused, the person has to choose one. */
