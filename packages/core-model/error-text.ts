@@ -173,7 +173,7 @@ export const ERROR_TEXT = {
     'The connection to {{host}} was cut before it had answered. It may have done what you asked for: try again.',
   NETWORK_dns: 'There is no server named {{host}}, or this computer is offline.',
   NETWORK_expired: 'The certificate of {{host}} has expired.',
-  NETWORK_metadata: 'The metadata could not be read from {{url}}: {{reason}}',
+  NETWORK_metadata: 'The metadata could not be read from {{url}}. Check the address.',
   NETWORK_noHttps: 'There is no secure connection (https) at {{host}}.',
   NETWORK_otherName: 'The certificate of {{host}} belongs to another name.',
   NETWORK_unanswered: 'No Velmarch server answers at {{origin}}.',
