@@ -289,6 +289,7 @@ export const ERROR_TEXT = {
   TEAM_VAULT_DELETED: "The vault was deleted for good. Restore it from this device's copy instead.",
   TEAM_VERSION_UNKNOWN: "Update Velmarch to read this team's member list",
   TIMEOUT_tmux: 'tmux did not answer',
+  TIMEOUT_updates: 'Update check timed out',
   TOTP_INVALID: 'The code is wrong, or was used already',
   TRANSFER_FAILED_leftOut: '{{count}} files or folders were not copied.',
   TRANSFER_INCOMPLETE:

@@ -1,6 +1,6 @@
-import { errorWithText } from '#core-model/error-text'
 import { constants, open } from 'node:fs/promises'
 import { join } from 'node:path'
+import { errorWithText } from '#core-model/error-text'
 
 export function expandHome(path: string, home: string): string {
   return /^~(?:$|[/\\])/.test(path) ? join(home, path.slice(1)) : path

@@ -1,5 +1,5 @@
-import { errorWithText } from '#core-model/error-text'
 import { basename } from 'node:path'
+import { errorWithText } from '#core-model/error-text'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import { newRecord } from '#core-model/base'
 import type { SshKey } from '#core-model/keys/credentials'

@@ -1,8 +1,8 @@
 // Importers do not open files themselves. These readers do it for them, and read only what an import may see.
-import { errorWithText } from '#core-model/error-text'
 import { isUtf8 } from 'node:buffer'
 import { readdir } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { errorWithText } from '#core-model/error-text'
 import { checkImportSize, MAX_IMPORT_BYTES } from '#import/draft'
 import type { ReadFile } from '#services/context'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'

@@ -1,7 +1,7 @@
-import { errorWithText } from '#core-model/error-text'
-import { isVelmarchError } from '#core-model/errors'
 // Transfers the person's changes in the group of linked hosts to the ssh_config file.
 import { isDeepStrictEqual } from 'node:util'
+import { errorWithText } from '#core-model/error-text'
+import { isVelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import type { EntityService } from '#services/context'
