@@ -9,6 +9,8 @@ import { readable, type RowSeal } from './row-seal.ts'
 import { SCHEMA_VERSION_META_KEY } from './schema.ts'
 import type { SqlHandle } from './types.ts'
 
+const ID_LENGTH = 36
+
 export type OutboxEntry = {
   seq: number
   itemId: string
@@ -238,12 +240,12 @@ export function metaTable(sql: SqlHandle, rows: RowSeal, peek = sql.get) {
       await written.finally(() => writing.get(key) === written && writing.delete(key))
     },
 
-    /** Of the keys that consist of this prefix and a record's id, deletes those of deleted records of other types. */
-    async deleteOrphans(prefix: string, keptType: EntityType): Promise<void> {
+    /** Of the keys that consist of this prefix and a record's id, deletes those of deleted records, except of one type. */
+    async deleteOrphans(prefix: string, keptType: EntityType | null = null): Promise<void> {
       await sql.run(
-        `DELETE FROM meta WHERE key >= ? AND key < ? AND NOT EXISTS
+        `DELETE FROM meta WHERE key >= ? AND key < ? AND length(key) = ? AND NOT EXISTS
            (SELECT 1 FROM items WHERE id = substr(key, ?) AND (deleted = 0 OR type = ?))`,
-        [prefix, `${prefix}\u{10ffff}`, prefix.length + 1, keptType],
+        [prefix, `${prefix}\u{10ffff}`, prefix.length + ID_LENGTH, prefix.length + 1, keptType],
       )
     },
   }

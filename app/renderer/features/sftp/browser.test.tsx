@@ -195,6 +195,19 @@ describe('a file pane', () => {
     expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
   })
 
+  test('a folder that the account may not list is opened as administrator', async () => {
+    const { main, right } = await openHost()
+    const { 'fs.list': list } = main.answers
+    main.answers['fs.list'] = (input) =>
+      input.path === '/srv/www' && input.target.kind === 'sftp' && input.target.sftpId === 's1'
+        ? refuse('SFTP_PERMISSION_DENIED', 'denied')()
+        : list!(input)
+    await right.goTo('/srv/www')
+    await button('Open as administrator').click()
+    await expect.poll(() => right.state.folder?.path).toBe('/srv/www')
+    expect(main.asked('sftp.open').at(-1)).toMatchObject({ asRoot: true })
+  })
+
   test.each(['copies', 'edits', 'other pane'])('opens as administrator without ending the %s', async (work) => {
     const { main, right } = await openHost({ 'sftp.editInPlace': () => ({ tempPath: '/tmp/a.png' }) })
     const { left } = useBrowsers.getState()[right.owner]!
