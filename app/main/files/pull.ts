@@ -2,12 +2,11 @@ import { errorWithText } from '#core-model/error-text'
 import { lstat, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PullView } from '#contract/ipc/views/fleet'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { zipFolderName } from '#core-model/files/names'
 import { throwIfCancelled } from '#sessions/connect/cancel'
 import { toErrorData } from '#sessions/connect/errors'
-import { validationError } from '#services/vault-rules'
 import type { UnendedRun } from '../fleet/cut-short.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
 import { failureOf, LOCAL, remotePathFor, runTransfer, waitForCleanup, withChannel } from './copying.ts'
@@ -52,7 +51,7 @@ export class FilePull {
   }
 
   async start({ hostIds, capBytes, zipPath, ...request }: PullRequest, owner: number): Promise<PullView> {
-    if (hostIds.length === 0) throw validationError('No hosts to pull from')
+    if (hostIds.length === 0) throw internalError('VALIDATION', 'No hosts to pull from')
     const remotePath = request.remotePath.trim()
     const fileName = remotePath.split('/').at(-1)!
     if (/^\.{0,2}$|[\\\0]/.test(fileName)) throw errorWithText('VALIDATION_notAFolder')
@@ -62,7 +61,6 @@ export class FilePull {
     const job = new FleetJob<PullView>(
       { pullId, fileName, remotePath, capBytes, zipPath, hosts, running: true, zip: 'waiting', startedAt: Date.now() },
       {
-        busy: 'This pull is still running',
         fresh: { bytesDone: 0 },
         parallel: PULL_PARALLEL,
         emit: (view) => this.#ports.emit(view),
@@ -165,7 +163,7 @@ export class FilePull {
 }
 
 function notAFile(path: string): VelmarchError {
-  return new VelmarchError('NOT_A_FILE', `${path} is not a file on this host`, { path })
+  return errorWithText('NOT_A_FILE', { path })
 }
 
 function foldersOf(hosts: Host[]): Map<Host, string> {
@@ -215,7 +213,7 @@ async function copiesOf({ job, dir, folders }: Pull): Promise<Copy[]> {
 async function* archiveOf(copies: Copy[], signal: AbortSignal): AsyncIterable<Buffer> {
   const zip = new ZipWriter()
   for (const { name, path, size, mtimeMs } of copies) {
-    if (!zip.fits(size)) throw new VelmarchError('ZIP_TOO_LARGE', 'The files are too large together for one zip file')
+    if (!zip.fits(size)) throw errorWithText('ZIP_TOO_LARGE')
     for await (const piece of zip.add(name, path, mtimeMs)) {
       throwIfCancelled(signal)
       yield piece

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger, setLogSink } from '#core-model/logger'
 import { defaultSettings } from '#core-model/settings/settings'
@@ -25,7 +25,7 @@ const shows = (text: string | RegExp) => expect.element(page.getByRole('main')).
 const openLocal = (title: string) => tabs.openSession({ target: { local: {} }, protocol: 'local', title })
 const current = () => document.querySelector('[aria-current=page]')?.getAttribute('data-destination')
 const refuse = (code: string) => (): never => {
-  throw new VelmarchError(code)
+  throw internalError(code)
 }
 
 function silenceLog(): string[] {

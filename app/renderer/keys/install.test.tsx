@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { Entity } from '#core-model/records/entities'
 import { hostIn, identityIn, keyIn, vaultWith } from '../../../test/profile/records.ts'
 import { seriousFindings } from '../../../test/window/axe.ts'
@@ -39,7 +39,7 @@ test('a failed host does not stop the others, and only that one is retried', asy
   const answer = vi
     .fn(() => ADDED)
     .mockImplementationOnce(() => {
-      throw new VelmarchError('UNAVAILABLE', 'No route')
+      throw internalError('UNAVAILABLE', 'No route')
     })
   const main = await install({ 'keys.installOnHost': answer })
   await expect.element(page.getByText('Done: 1 added, 0 already present, 1 failed.')).toBeVisible()

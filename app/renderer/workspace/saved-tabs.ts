@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { LayoutNode, PaneSpec, WorkspaceTab } from '#core-model/records/workspace'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
@@ -45,10 +45,16 @@ export const isSavable = (pane?: Pane): boolean => pane?.kind === 'terminal' && 
 export const isSavableTab = ({ layout }: Tab): boolean =>
   leafIds(layout).every((paneId) => isSavable(useTabsStore.getState().panes[paneId]))
 
-/** Opens the tabs after the active one. Returns their ids. */
-export const openWorkspaceTabs = (saved: readonly WorkspaceTab[]): string[] => saved.map(openWorkspaceTab)
+/** Opens the tabs after the active one, with the tmux sessions of their panes. Returns the ids of the tabs. */
+export const openWorkspaceTabs = (
+  saved: readonly WorkspaceTab[],
+  tmuxSessions: Readonly<Record<string, string>> = {},
+): string[] => saved.map((tab) => openWorkspaceTab(tab, tmuxSessions))
 
-function openWorkspaceTab({ title, root, viewMode, focusedPaneId, color }: WorkspaceTab): string {
+function openWorkspaceTab(
+  { title, root, viewMode, focusedPaneId, color }: WorkspaceTab,
+  tmuxSessions: Readonly<Record<string, string>>,
+): string {
   /** With those of this tab, so that several terminals of one host are numbered. */
   const panes = { ...useTabsStore.getState().panes }
   const added: Pane[] = []
@@ -58,7 +64,7 @@ function openWorkspaceTab({ title, root, viewMode, focusedPaneId, color }: Works
     if (node.type === 'split') return { ...node, children: node.children.map(toLayout) }
     const paneId = node.paneId in panes ? newId() : node.paneId
     const { spec } = node
-    const pane = terminalPane(sessionSpecOf(spec), panes, paneId)
+    const pane = terminalPane({ ...sessionSpecOf(spec), tmuxSession: tmuxSessions[node.paneId] }, panes, paneId)
     panes[paneId] = pane
     added.push(pane)
     if (node.paneId === focusedPaneId) focus ??= paneId
@@ -114,4 +120,4 @@ function sessionSpecOf(spec: PaneSpec): TerminalSpec {
 }
 
 const paneOf = (paneId: string): Pane => useTabsStore.getState().panes[paneId]!
-const refusal = (message: string) => new VelmarchError('VALIDATION', message)
+const refusal = (message: string) => internalError('VALIDATION', message)

@@ -60,7 +60,7 @@ export function describeConnectError(
   const message = faultText(fault)
   return error instanceof RpcError
     ? new RpcError(error.kind, message, details, error.rpcCode)
-    : new VelmarchError(error.code, message, details)
+    : VelmarchError.from({ code: error.code, message, details })
 }
 
 function faultAt(error: RpcErrorData, index: number, route: RouteNames): ConnectFault {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { FwdApproval, FwdStatus } from '#contract/ipc/views/forwards'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { hostIn, ruleFor, vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
@@ -53,7 +53,7 @@ test('approving starts the rule, and does not stop one that was started meanwhil
   const target = { label: 'web', address: web.address, port: 22, hostKeys: [] }
   const approval: FwdApproval = { ...database, ruleId: database.id, key: 'k', exposed: true, shared: false, target }
   const main = await openRules({
-    'fwd.start': () => Promise.reject(new VelmarchError('FWD_NEEDS_APPROVAL', 'Approve it')),
+    'fwd.start': () => Promise.reject(internalError('FWD_NEEDS_APPROVAL', 'Approve it')),
     'fwd.approval': () => approval,
     'fwd.approve': () => undefined,
   })
@@ -69,7 +69,7 @@ test('approving starts the rule, and does not stop one that was started meanwhil
 
 test('a refused start shows its reason at the rule, without moving the next one, until a new state is reported', async () => {
   const main = await openRules({
-    'fwd.start': () => Promise.reject(new VelmarchError('FWD_BIND_IN_USE', 'Taken', { port: 5433 })),
+    'fwd.start': () => Promise.reject(internalError('FWD_BIND_IN_USE', 'Taken', { port: 5433 })),
   })
   const height = row('database').element().clientHeight
   await row('database').getByRole('switch', { includeHidden: true }).click()
@@ -107,7 +107,7 @@ test('a selection with a view-only rule cannot be deleted', async () => {
 })
 
 test('a new rule is saved in the vault of the only editable host, and a refused save keeps the form', async () => {
-  const main = await openRules({ 'entities.save': () => Promise.reject(new VelmarchError('VALIDATION', 'No room')) })
+  const main = await openRules({ 'entities.save': () => Promise.reject(internalError('VALIDATION', 'No room')) })
   await button('New rule').click()
   await page.getByRole('radio', { name: /^Local/ }).click()
   await userEvent.keyboard('{End}')

@@ -38,6 +38,7 @@ import { useHostContext } from '../../state/host-resolver.ts'
 import { useScreenIntent } from '../../state/intents.ts'
 import { deleteRecords } from '../../workspace/deletion.ts'
 import { askToImport } from '../../workspace/dialogs.ts'
+import { importBusily } from '../../workspace/imports.ts'
 import { useEntryList, useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
 import { type KnownHostView, entryName, isHashed } from './names.ts'
@@ -88,12 +89,15 @@ export function KnownHostsScreen() {
     if (path === undefined) return
     setImporting(true)
     await attempt(async () => {
-      let report = await invoke('knownHosts.importFile', { path })
-      if (report.extras) {
+      const read = (extras?: string[]) =>
+        importBusily(t('import.running'), (importId) => invoke('knownHosts.importFile', { importId, path, extras }))
+      let report = await read()
+      if (report?.extras) {
         const extras = await askToImport({ extras: report.extras })
         if (!extras) return
-        report = await invoke('knownHosts.importFile', { path, extras })
+        report = await read(extras)
       }
+      if (!report) return
       const count = report.created.known_host ?? 0
       if (count === 0) toast({ title: t('import.nothingNew') })
       else toast({ title: t('import.success', { count }), variant: 'success' })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { Host, KnownHost } from '#core-model/hosts/hosts'
 import type { Vault } from '#core-model/records/entities'
 import { base, groupIn, hostIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
@@ -39,7 +39,7 @@ const shown = () =>
     .getByRole('option')
     .elements()
     .map((row) => row.querySelector('.font-semibold')?.textContent)
-const refuse = () => Promise.reject(new VelmarchError('UNAVAILABLE', 'The disk is full'))
+const refuse = () => Promise.reject(internalError('UNAVAILABLE', 'The disk is full'))
 
 test.each([
   ['db.example.com', []],

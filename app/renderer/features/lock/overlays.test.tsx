@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
 import { APP_THEME_IDS } from '#core-model/appearance/theme-ids'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
 import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { registerOverlay } from '../../frame/registry.ts'
@@ -167,7 +167,7 @@ test('a refused restore keeps its form; one that fails later is reported before 
   const main = await openWindow({
     'profile.status': () => ({ ...PROFILE, state: 'unavailable' }),
     'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
-    'profile.restoreBackup': () => Promise.reject(new VelmarchError('VALIDATION', 'Wrong password')),
+    'profile.restoreBackup': () => Promise.reject(internalError('VALIDATION', 'Wrong password')),
   })
   await button('Restore from a backup file').click()
   await userEvent.keyboard('{Enter}secret{Enter}')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { toB64, utf8 } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { LogEvent } from '#core-model/terminal/session-log'
 import { vaultWith } from '../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
@@ -125,7 +125,7 @@ test('a log in a tab keeps its search and its position while another tab is show
 })
 
 test('a comment stays in its dialog when saving fails', async () => {
-  const main = await open({ 'logs.bookmark': () => Promise.reject(new VelmarchError('INTERNAL', 'The disk is full')) })
+  const main = await open({ 'logs.bookmark': () => Promise.reject(internalError('INTERNAL', 'The disk is full')) })
   await option('db-1').click()
   await button('Comment').click()
   await field('Comment').fill('second attempt')

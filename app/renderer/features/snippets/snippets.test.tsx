@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
 import type { Snippet } from '#core-model/snippets/snippets'
 import { hostIn, packageIn, snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
@@ -270,7 +270,7 @@ test('a run that ends before its request is answered is shown as ended, with its
 })
 
 test('of the hosts of a run, its snippet remembers those of its own vault', async () => {
-  const { main } = await openSnippets({ 'fleet.run.start': () => Promise.reject(new VelmarchError('GONE', 'Not now')) })
+  const { main } = await openSnippets({ 'fleet.run.start': () => Promise.reject(internalError('GONE', 'Not now')) })
   await row('Prune').click()
   await button('Run on hosts…').click()
   await dialog.getByRole('radio', { name: 'Collect results' }).click()
@@ -321,7 +321,7 @@ test('cancelling a run skips the hosts that wait, and offers to stop the others 
 
 test('a macro that started in a hidden pane has its bar, and a failed one shows the reason until it is closed', async () => {
   const { main, open } = await openSnippets({
-    'macro.cancel': () => Promise.reject(new VelmarchError('GONE', 'It has ended')),
+    'macro.cancel': () => Promise.reject(internalError('GONE', 'It has ended')),
     'macro.continue': () => {},
   })
   await open()
