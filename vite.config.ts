@@ -24,7 +24,7 @@ export default defineConfig({
     // The page's content policy takes fonts as files only.
     assetsInlineLimit: 0,
     // Nothing crosses a network.
-    chunkSizeWarningLimit: 1000,
+    chunkSizeWarningLimit: 2000,
     rolldownOptions: {
       // The libraries mark their modules for rendering on a server, which means nothing here.
       checks: { moduleLevelDirective: false },

@@ -61,7 +61,7 @@ export function proxyError(message: string, words?: string): RpcError {
 }
 
 export function proxyCommandError(message: string, words: string): RpcError {
-  return withWords('PROXY_FAILED', message, words, { byCommand: true })
+  return withWords('PROXY_FAILED', message, words, { variant: 'command' })
 }
 
 /** The proxy itself could not be reached. */

@@ -1,7 +1,7 @@
 // Runs before `npm start`, `npm test` and `npm run server` with the system's Node.js. The arguments are names of lists
 // in this folder, with the Debian packages to install; with "server", only the server's libraries are installed. Prints
 // which steps take long, and their full output only if they fail.
-import { execFile, spawnSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
   copyFileSync,
@@ -16,7 +16,6 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { promisify } from 'node:util'
 
 const { npm_node_execpath: node, npm_execpath: npm, npm_config_node_gyp: gyp } = process.env
 const read = (file) => existsSync(file) && readFileSync(file, 'utf8')
@@ -47,7 +46,12 @@ if (missing.length > 0) {
       spawnSync('service', [name, 'stop'])
       run('update-rc.d', name, 'disable')
     }
-  } else console.error(`Missing programs. Run: sudo apt-get ${install.join(' ')}`)
+  } else {
+    const advice = `Missing programs. Run: sudo apt-get ${install.join(' ')}`
+    console.error(advice)
+    // What fails without them does not name them.
+    process.on('exit', (code) => code !== 0 && console.error(advice))
+  }
 }
 
 const lock = read('package-lock.json')
@@ -58,36 +62,39 @@ const serverOnly = 'node_modules/.installed-server-lock.json'
 const isForServer = lists.includes('server')
 if (read(all) !== lock && !(isForServer && read(serverOnly) === lock)) {
   console.log('Installing libraries …')
+  // npm leaves out libraries that are too new for the Node.js that runs it, and Debian 12 has an old one.
+  const folder = existsSync(ours) ? undefined : downloadNode()
+  const program = folder ? join(folder, 'package/bin/node') : ours
   // `npm ci` would delete node_modules while somebody else runs a test in this folder.
   const isFirst = !existsSync('node_modules')
   const install = [isFirst ? 'ci' : 'install', '--ignore-scripts', '--loglevel=error']
   if (isForServer) install.push('--workspace=velmarch-server')
-  const downloading = isForServer && isFirst && downloadNode()
-  // The server has no other optional library.
-  if (downloading) install.push('--omit=optional')
-  run(node, npm, ...install)
-  await downloading
+  // The server has no other optional library, and npm takes longer to unpack the headers and manuals of Node.js than
+  // for all its libraries together.
+  const isNodeOnly = isForServer && isFirst
+  if (isNodeOnly) install.push('--omit=optional')
+  run(program, '--no-deprecation', npm, ...install)
+  if (isNodeOnly) {
+    mkdirSync(`node_modules/${nodePackage}/bin`, { recursive: true })
+    copyFileSync(program, `node_modules/${nodePackage}/bin/node`)
+  }
+  if (folder) rmSync(folder, { recursive: true })
   // The npm of Debian 12 does not link the program of an optional package.
   if (!existsSync(ours)) symlinkSync(`../${nodePackage}/bin/node`, ours)
   if (!isForServer) buildCiphers()
   copyFileSync('package-lock.json', isForServer ? serverOnly : all)
 }
 
-/**
- * The server needs only the program of the package. To unpack the rest, headers and manuals, npm takes longer than for
- * all other libraries together.
- */
-async function downloadNode() {
+/** Returns the temporary folder with the program, `package/bin/node`. */
+function downloadNode() {
   const folder = mkdtempSync(join(tmpdir(), 'node-'))
   const { version, integrity } = JSON.parse(lock).packages[`node_modules/${nodePackage}`]
-  const pack = [npm, 'pack', `${nodePackage}@${version}`, `--pack-destination=${folder}`, '--loglevel=error']
-  const { stdout } = await promisify(execFile)(node, pack)
-  const archive = join(folder, stdout.trim())
+  run(node, npm, 'pack', `${nodePackage}@${version}`, `--pack-destination=${folder}`, '--loglevel=error')
+  const archive = join(folder, readdirSync(folder)[0])
   const hash = createHash('sha512').update(readFileSync(archive)).digest('base64')
   if (integrity !== `sha512-${hash}`) throw new Error(`${nodePackage} differs from the one in package-lock.json`)
-  mkdirSync(`node_modules/${nodePackage}`, { recursive: true })
-  run('tar', '-xzf', archive, `--directory=node_modules/${nodePackage}`, '--strip-components=1', 'package/bin/node')
-  rmSync(folder, { recursive: true })
+  run('tar', '-xzf', archive, `--directory=${folder}`, 'package/bin/node')
+  return folder
 }
 
 /** Without its native part, ssh2 runs at half speed or less. */

@@ -9,7 +9,7 @@ import { addressOf } from './address.ts'
 import { addPages } from './flows/pages.ts'
 import type { ServerContext, Session } from './handler.ts'
 import { handlers } from './handlers.ts'
-import { Refusal, refuse } from './refusal.ts'
+import { Refusal, refuseClient } from './refusal.ts'
 import { assertRight } from './rights.ts'
 import { readSession } from './sessions.ts'
 
@@ -64,7 +64,7 @@ export function createHttp(context: ServerContext): FastifyInstance {
   }
 
   addPages(http, context)
-  http.setNotFoundHandler(async () => refuse('NOT_FOUND', 'There is no such address'))
+  http.setNotFoundHandler(async () => refuseClient('NOT_FOUND', 'There is no such address'))
   http.setErrorHandler(async (error, request, reply) => {
     const refusal = refusalOf(error)
     if (refusal.status >= 500) logger.error('a request failed', { route: routeOf(request), error })
@@ -96,7 +96,7 @@ async function respond(
 function authenticate(context: ServerContext, request: FastifyRequest): Session {
   const [, token] = /^Bearer (\S+)$/.exec(request.headers.authorization ?? '') ?? []
   try {
-    if (!token) refuse('UNAUTHORIZED', 'Sign in first')
+    if (!token) refuseClient('UNAUTHORIZED', 'Sign in first')
     const session = readSession(context, token, clientOf(request))
     context.knownNetworks.add(session.userId, addressOf(request.raw))
     return session

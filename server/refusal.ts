@@ -60,14 +60,18 @@ export class Refusal extends VelmarchError {
   }
 }
 
-/** Like `refuse`, with a text that people read in their language. */
+/** Refuses what a person has asked for, with a text that they read in their language. */
 export function refuseWithText(...text: Parameters<typeof errorWithText>): never {
   const { code, message, details } = errorWithText(...text)
   if (!isRefusalCode(code)) throw new Error(`${code} has no HTTP status`)
-  refuse(code, message, { ...Object(details) })
+  refuseClient(code, message, { ...Object(details) })
 }
 
-export function refuse(code: RefusalCode, message: string, details?: Record<string, unknown>): never {
+/**
+ * Refuses what a sound client does not ask for, or what it handles by the code. The message is for its developers, like
+ * that of an `internalError`.
+ */
+export function refuseClient(code: RefusalCode, message: string, details?: Record<string, unknown>): never {
   throw new Refusal(code, message, details)
 }
 

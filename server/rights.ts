@@ -4,7 +4,7 @@ import { holds, isSigner } from '#crypto/checker/permissions'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { openVault } from './access.ts'
 import type { ServerContext } from './handler.ts'
-import { refuse } from './refusal.ts'
+import { refuseWithText } from './refusal.ts'
 import { isMember, ownerOf } from './teams/membership.ts'
 
 interface Asked {
@@ -181,7 +181,7 @@ export function assertRight(
     memberId: textOf(params, 'userId'),
     teamId: textOf(body, 'teamId'),
   }
-  if (!RIGHTS[route](asked)) refuse('FORBIDDEN', 'You may not do this')
+  if (!RIGHTS[route](asked)) refuseWithText('FORBIDDEN_rights')
 }
 
 function textOf(record: unknown, name: string): string | undefined {

@@ -2,7 +2,7 @@ import { MINUTE_MS } from '#core-model/expiry'
 import type { DeviceInfo } from '#contract/api/values'
 import type { SignInFactor } from '#contract/api/session'
 import type { ServerContext, Session, SignInProof } from './handler.ts'
-import { refuse, type SessionEnd } from './refusal.ts'
+import { refuseClient, type SessionEnd } from './refusal.ts'
 import { digestOf, newToken } from './secrets.ts'
 
 const END_MESSAGES: Record<SessionEnd, string> = {
@@ -86,9 +86,9 @@ export function readSession({ database, lastSeen, now }: ServerContext, token: s
      WHERE token_digest = ?`,
     digestOf(token),
   )
-  if (!session) refuse('UNAUTHORIZED', 'Sign in again')
+  if (!session) refuseClient('UNAUTHORIZED', 'Sign in again')
   const { userId, deviceId, factor, isSecondProven, provider, stepUpUntil, ended, seenAt, version } = session
-  if (ended) refuse(ended, END_MESSAGES[ended])
+  if (ended) refuseClient(ended, END_MESSAGES[ended])
   if (seenAt + SEEN_EVERY_MS <= now()) lastSeen.note(userId, deviceId, now())
   // At once, because policies depend on it.
   if (client !== null && client !== version)
@@ -107,7 +107,7 @@ export function noteSecondFactor({ database }: ServerContext, { userId, deviceId
 
 /** For what a stolen session must not be enough for. */
 export function assertStepUp({ now }: ServerContext, { stepUpUntil }: Session): void {
-  if ((stepUpUntil ?? 0) <= now()) refuse('STEP_UP_REQUIRED', 'Confirm that it is you')
+  if ((stepUpUntil ?? 0) <= now()) refuseClient('STEP_UP_REQUIRED', 'Confirm that it is you')
 }
 
 /**

@@ -244,7 +244,14 @@ function unlessItFails<Result>(work: () => Result): Result | undefined {
 function lastLines(child: ChildProcess): () => string {
   let last = ''
   child.stderr?.on('data', (data: Buffer) => (last = (last + data.toString()).slice(-2000)))
-  // The last lines come from helper processes that have lost the browser. The cause is in a line before them.
-  const isCause = (line: string): boolean => !line.includes('Broken pipe')
-  return () => last.trim().split('\n').filter(isCause).slice(-2).join('\n')
+  return () => {
+    // The last lines come from helper processes that have lost the browser. The cause is in a line before them.
+    const lines = last
+      .trim()
+      .split('\n')
+      .filter((line) => !line.includes('Broken pipe'))
+    // Debian starts the browser by a script, which may have complaints of its own.
+    const own = lines.filter((line) => line.startsWith('['))
+    return (own.length > 0 ? own : lines).slice(-2).join('\n')
+  }
 }

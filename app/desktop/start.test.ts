@@ -148,6 +148,8 @@ describe('start and end', { timeout: 240_000 }, () => {
     expect(await outputOfLines(`await start(); await open(); say('opened')`, env)).toEqual(['opened'])
     install(end)
     expect(await outputOfLines('await start()', env)).toEqual([expect.stringMatching(/did not start: SIGKILL$/)])
+    install(`echo 'chromium: 9: unexpected operator\n[1:ERROR:zygote.cc] No usable sandbox!' >&2; exit 1`)
+    expect(await outputOfLines('await start()', env)).toEqual([expect.stringMatching(/start: \[1:ERROR.*sandbox!$/)])
   })
 
   test('a browser that ends again before its windows are back does not end the application', async () => {

@@ -2,7 +2,7 @@ import type { EventChannel, InvokeChannel, SendChannel } from '#contract/ipc/cha
 import type { IpcResult } from '#contract/ipc/envelope'
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload, SendPayload } from '#contract/ipc/messages'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import { errorText } from './format/connect.ts'
 
 interface Bridge {
@@ -15,7 +15,7 @@ interface Bridge {
 
 export function bridge(): Bridge {
   const { velmarch } = globalThis as { velmarch?: Bridge }
-  if (!velmarch) throw new VelmarchError('NO_BRIDGE', 'window.velmarch is not available')
+  if (!velmarch) throw internalError('NO_BRIDGE', 'window.velmarch is not available')
   return velmarch
 }
 
@@ -27,7 +27,7 @@ export async function invoke<C extends InvokeChannel>(
   const answer = await bridge().invoke(channel, ...input)
   if (!answer.ok) {
     const { code, details } = answer.error
-    throw new VelmarchError(code, errorText(answer.error), details)
+    throw VelmarchError.from({ code, message: errorText(answer.error), details })
   }
   return answer.value as InvokeAnswer<C>
 }

@@ -47,9 +47,11 @@ function refuseHardwareKey(): never {
 
 async function parse({ data, passphrase }: Params<'keys.parse'>): Promise<Result<'keys.parse'>> {
   const { format, isEncrypted, blob, open } = readKeyFile(data)
-  if (isEncrypted && !passphrase && blob) return { ...keyInfo(blob, '', true), format }
+  const isPutty = format === 'ppk2' || format === 'ppk3'
+  // A PuTTY key is converted, which takes its passphrase.
+  if (isEncrypted && !passphrase && blob && !isPutty) return { ...keyInfo(blob, '', true), format }
   const key = await open(passphrase)
   const info = { ...keyInfo(key.blob, key.comment, isEncrypted), format }
-  if (format !== 'ppk2' && format !== 'ppk3') return info
+  if (!isPutty) return info
   return { ...info, normalizedPrivateKey: await writeOpenSshFile(key, isEncrypted ? passphrase : undefined) }
 }

@@ -15,6 +15,8 @@ type Headers = (name: string) => string
 export interface PuttyFile {
   format: 'ppk2' | 'ppk3'
   isEncrypted: boolean
+  /** The public key, which can be read without the passphrase. */
+  blob: Buffer
   open: (passphrase: string | undefined) => Promise<PrivateKey>
 }
 
@@ -36,13 +38,16 @@ export function readPuttyFile(text: string): PuttyFile {
     throw new RpcError('KEY_UNSUPPORTED', `The key is encrypted with ${encryption}`)
   }
   const isEncrypted = encryption !== 'none'
+  const publicHalf = Buffer.from(header('Public-Lines'), 'base64')
+  const isCertified = isCertificateType(new SshReader(publicHalf).text())
+  const blob = isCertified ? readCertificate(publicHalf).publicKey : publicHalf
   return {
     format,
     isEncrypted,
+    blob,
     async open(passphrase) {
       if (isEncrypted && !passphrase) throw keyError('KEY_PASSPHRASE_REQUIRED')
       const secrets = await (format === 'ppk3' ? deriveNew : deriveOld)(header, isEncrypted ? passphrase! : '')
-      const publicHalf = Buffer.from(header('Public-Lines'), 'base64')
       let privateHalf = Buffer.from(header('Private-Lines'), 'base64')
       if (isEncrypted) {
         const decipher = createDecipheriv('aes-256-cbc', secrets.key, secrets.iv).setAutoPadding(false)
@@ -57,7 +62,7 @@ export function readPuttyFile(text: string): PuttyFile {
       if (!macs.includes(header('Private-MAC').toLowerCase())) {
         throw keyError(isEncrypted ? 'KEY_PASSPHRASE_WRONG' : 'KEY_PARSE_FAILED')
       }
-      return { ...joinHalves(publicHalf, privateHalf), comment }
+      return { ...joinHalves(blob, privateHalf), comment }
     },
   }
 }
@@ -117,10 +122,7 @@ async function deriveNew(header: Headers, passphrase: string): Promise<Secrets> 
 
 /** PuTTY stores the public and the private numbers separately; OpenSSH's order mixes them. */
 function joinHalves(publicHalf: Buffer, privateHalf: Buffer): Pick<PrivateKey, 'fields' | 'blob'> {
-  const isCertified = isCertificateType(new SshReader(publicHalf).text())
-  const [open, secret] = [isCertified ? readCertificate(publicHalf).publicKey : publicHalf, privateHalf].map(
-    (half) => new SshReader(half),
-  ) as [SshReader, SshReader]
+  const [open, secret] = [new SshReader(publicHalf), new SshReader(privateHalf)]
   const type = open.text()
   const strings = ((): Buffer[] => {
     if (type === 'ssh-rsa') {

@@ -1,6 +1,7 @@
 import * as fs from 'node:fs'
 import { promisify } from 'node:util'
 import type { SerialPort } from 'serialport'
+import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import type { Area } from '../area.ts'
@@ -49,14 +50,8 @@ async function open(streams: Streams, request: Params<'serial.open'>, signal: Ab
     xoff: flow === 'xonxoff',
     autoOpen: false,
   })
-  await new Promise<void>((resolve, reject) => {
-    port.open((error) => {
-      // The library puts a word of its own before the system's.
-      const words = error?.message.replace(/^Error: /, '')
-      if (error) reject(withWords('SERIAL_OPEN_FAILED', 'The port cannot be opened', words))
-      else resolve()
-    })
-  })
+  const failure = await new Promise<Error | null>((resolve) => port.open(resolve))
+  if (failure) throw await openError(path, failure.message)
   // An open port is locked for everybody else.
   if (signal.aborted) port.close()
   signal.throwIfAborted()
@@ -75,6 +70,22 @@ async function open(streams: Streams, request: Params<'serial.open'>, signal: Ab
     stream.end(failure ? { reason: 'error', error: lost.toData() } : { reason: 'closed' })
   })
   return { sid: stream.sid }
+}
+
+const BY_ERRNO: Record<string, ConnectFault['variant']> = { EBUSY: 'busy', ENOENT: 'missing', EACCES: 'denied' }
+
+/** The library reports no error codes, so the port is opened once more to get the system's. */
+async function openError(path: string, message: string): Promise<RpcError> {
+  const { O_RDWR, O_NOCTTY, O_NONBLOCK } = fs.constants
+  const { code = '' }: { code?: string } = await fs.promises
+    .open(path, O_RDWR | O_NOCTTY | O_NONBLOCK)
+    .then((file) => file.close())
+    .then(Object, (error: NodeJS.ErrnoException) => error)
+  // Programs that lock the port still let it be opened.
+  const variant = message.endsWith('Cannot lock port') ? 'busy' : BY_ERRNO[code]
+  if (variant) return new RpcError('SERIAL_OPEN_FAILED', message, { variant })
+  // The library puts a word of its own before the system's.
+  return withWords('SERIAL_OPEN_FAILED', 'The port cannot be opened', message.replace(/^Error: /, ''))
 }
 
 interface UnixPort {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { HostAddress } from './base.ts'
-import { VelmarchError } from './errors.ts'
+import { internalError } from './errors.ts'
 import { isId, newId } from './ids.ts'
 
 test.each([
@@ -49,8 +49,8 @@ test('ids sort in the order of their creation, even if the clock is set back', (
 })
 
 test('an error keeps details that are null, and omits undefined ones', () => {
-  expect(JSON.stringify(new VelmarchError('NOT_FOUND'))).toBe('{"code":"NOT_FOUND","message":"NOT_FOUND"}')
-  expect(new VelmarchError('NOT_FOUND', 'Gone', null).toJSON()).toEqual({
+  expect(JSON.stringify(internalError('NOT_FOUND'))).toBe('{"code":"NOT_FOUND","message":"NOT_FOUND"}')
+  expect(internalError('NOT_FOUND', 'Gone', null).toJSON()).toEqual({
     code: 'NOT_FOUND',
     message: 'Gone',
     details: null,

@@ -30,3 +30,12 @@ test('an error with a text has its code, and can be told again from its details'
   expect(error).toMatchObject({ code: 'PERMISSION_DENIED', message: 'The vault “Ops” is view-only.' })
   expect(errorText({ ...error.toJSON(), message: '' })).toBe(error.message)
 })
+
+test('an error that only holds others is told by the first', () => {
+  // What a connection to a name with two addresses fails with.
+  const refused = new AggregateError([
+    new Error('connect ECONNREFUSED 127.0.0.1:1'),
+    new Error('connect ECONNREFUSED ::1:1'),
+  ])
+  expect(errorWithText('AI_UNREACHABLE_at', { url: 'a', cause: refused }).message).toMatch('127.0.0.1:1')
+})

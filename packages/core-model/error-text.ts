@@ -13,18 +13,22 @@ export const ERROR_TEXT = {
   AI_BAD_RESPONSE_long: 'The answer of the AI provider is too long to be one. It was discarded.',
   AI_BAD_RESPONSE_other:
     'Something answered at {{url}}, but not like this kind of AI provider. Check the base URL and the provider type.',
+  AI_DISABLED: 'AI is turned off in Settings.',
   AI_DISABLED_team: '{{team}} allows no AI assistance with its data.',
   AI_EMPTY_RESPONSE: 'The model gave an empty answer. Try again.',
+  AI_NOT_CONFIGURED: 'AI is not set up completely. Check the provider in Settings › AI.',
   AI_NOT_CONFIGURED_credentials:
     'The address of the AI provider holds a user name or a password. Take it out in Settings › AI.',
   AI_NOT_CONFIGURED_insecure:
     'The address of the AI provider must begin with https://, unless it is on this computer or a private network.',
   AI_NOT_CONFIGURED_invalid: 'The address of the AI provider is not valid. Correct it in Settings › AI.',
   AI_NOT_CONFIGURED_model: 'No model has been chosen yet. Choose one in Settings › AI.',
+  AI_NOT_CONFIGURED_offered: 'This server offers no AI',
   AI_NOT_CONFIGURED_server:
     'The AI provider is the Velmarch server that you log in to, and you are not logged in. Log in, or choose another provider in Settings › AI.',
   AI_NOT_CONFIGURED_team: '{{team}} has not approved this AI provider for its data.',
   AI_NOT_CONFIGURED_url: 'The AI provider has no address yet. Enter it in Settings › AI.',
+  AI_PREVIEW_REQUIRED: 'Nothing was sent, because the request was not previewed first. Try again.',
   AI_PREVIEW_STALE:
     'What would be sent changed after the preview (a saved secret changed). Nothing was sent: look at the preview again.',
   AI_REDIRECTED:
@@ -32,6 +36,7 @@ export const ERROR_TEXT = {
   AI_REDIRECTED_elsewhere: 'The answer came from another address ({{host}}) and was discarded.',
   AI_REQUEST_FAILED: 'The AI provider refused the request (HTTP {{status}}).',
   AI_REQUEST_FAILED_said: 'The AI provider refused the request (HTTP {{status}}): {{said}}',
+  AI_REQUEST_FAILED_silent: 'The AI did not answer. Try again later.',
   AI_TIMEOUT: 'The AI provider did not answer within {{seconds}} seconds.',
   AI_TRUNCATED: 'The answer was cut off before the model finished, so it is not complete. Ask for something shorter.',
   AI_UNREACHABLE_at: 'Could not reach {{url}}: {{reason}}',
@@ -40,10 +45,14 @@ export const ERROR_TEXT = {
   AI_UNREACHABLE_wsl:
     'Could not reach {{url}}: Velmarch runs inside WSL, where localhost does not reach a server on Windows unless mirrored networking is on.',
   APP_TOO_OLD: 'This team requires a newer version of Velmarch. Update the app, then try again.',
+  BAD_PASSPHRASE: 'Wrong passphrase',
+  BUSY: 'This is still running. Wait until it has finished.',
+  CANCELLED: 'Cancelled',
   CHAIN_CYCLE: 'A host cannot be its own jump host, and none can be used twice.',
   CHAIN_MISSING: 'A jump host is missing. Choose the jump hosts again.',
   CLOCK_AHEAD: "This computer's clock is more than a day ahead. Check it, then try again.",
   CLOSED: 'Velmarch is shutting down',
+  CLOUD_API_ERROR: 'AWS did not return its instances: {{message}}',
   COMMAND_LOST: 'The connection ended while the command was running. It may have gone on.',
   COMMAND_SIGNAL: 'The command was ended by the signal {{signal}}.',
   COMMAND_STOPPED: 'Stopped before its end',
@@ -52,14 +61,25 @@ export const ERROR_TEXT = {
   CONFLICT_folderSync: 'Folder sync is already on',
   CONFLICT_folderVault: 'This folder holds a vault this device has from an account',
   CONFLICT_handle: 'Somebody has or had this handle',
+  CONFLICT_keysChanged: 'The keys of the personal vaults have changed. Try again.',
   CONFLICT_member: 'They are in the team already',
   CONFLICT_move: 'What was moved has been changed since. Move it back instead.',
+  CONFLICT_organization: 'Another team has this SSO organization name',
+  CONFLICT_otherTeam: 'They are in another team too, so their account stays',
   CONFLICT_ownsTeams: 'Hand over or delete the teams that the account owns first',
+  CONFLICT_passkey: 'This passkey was added already',
+  CONFLICT_proposal: 'This proposal is no longer open',
+  CONFLICT_twoFactor: 'Two-factor authentication is on already',
   CONFLICT_undo: 'This has been changed since, so there is nothing to undo.',
   CROSS_VAULT_REF: 'This item refers to something in another vault.',
   CRYPTO_BAD_INVITE: 'Invalid share link',
   DEVICE_REVOKED: 'This device was removed from the account',
+  EACCES: 'This computer does not allow access to {{path}}',
+  EEXIST: '{{path}} exists already',
+  EISDIR: '{{path}} is a folder',
+  ENOENT: '{{path}} was not found',
   ENOSPC: 'No space left on the disk',
+  EROFS: '{{path}} is on a read-only disk',
   FILE_CHANGED: '{{path}} has changed since the copy began. Copy it again.',
   FILE_CHANGED_onHost: '{{path}} has changed on the host',
   FILE_TOO_LARGE_edit: 'Files over {{mib}} MiB cannot be edited in place',
@@ -67,9 +87,12 @@ export const ERROR_TEXT = {
   FOLDER_SYNC_SIGNED_IN: 'Folder sync is for a device without an account',
   FORBIDDEN_invitation: 'This invitation is for another email address, was used, or has expired',
   FORBIDDEN_inviteOnly: 'This server takes only people with the link of an invitation to their email address',
+  FORBIDDEN_ownAccount: 'Their account was not made with an invitation to this team, so it belongs to them alone',
   FORBIDDEN_privateKeys: 'You have view access to this vault, so its private keys cannot be exported',
   FORBIDDEN_proxyCommand:
     '{{host}} is reached by a ProxyCommand of ~/.ssh/config, which only that file can hold. A copy would lead to another machine.',
+  FORBIDDEN_rights: 'You may not do this',
+  FORBIDDEN_teamOwner: 'Only the owner of the team can do this',
   FWD_BIND_DENIED_EACCES: 'This device does not let Velmarch listen on port {{port}}. Choose one above 1023.',
   FWD_BIND_DENIED_EADDRNOTAVAIL: 'This device has no address {{host}} to listen on.',
   FWD_BIND_IN_USE: 'Port {{port}} is already in use',
@@ -101,7 +124,8 @@ export const ERROR_TEXT = {
   IMPORT_json: 'Invalid JSON: {{reason}}',
   IMPORT_jsonEntry: 'Skipped a JSON entry without an address',
   IMPORT_keyFile: "IdentityFile '{{path}}' for host '{{host}}' could not be read",
-  IMPORT_keyFileOf: "Key file '{{path}}' for '{{name}}' could not be read",
+  IMPORT_keyFileOf:
+    "Key file '{{path}}' for '{{name}}' could not be read. Put it beside the imported file, then preview again.",
   IMPORT_keyFiles: "Host '{{host}}' has multiple IdentityFile directives; only the first is imported",
   IMPORT_keyNotChosen: 'not selected',
   IMPORT_keyPassphrase: 'The key {{path}} needs its passphrase. Import it in the Keychain.',
@@ -133,8 +157,11 @@ export const ERROR_TEXT = {
   IMPORT_unsupported: "{{name}} '{{value}}' is not supported; ignored",
   IMPORT_wildcards:
     "Host pattern '{{pattern}}' contains wildcards; it is not imported as a host, its settings are applied to the hosts it matches",
+  INTERNAL_mail: 'The mail could not be sent. Try again later.',
   INVALID_CREDENTIALS_login: 'Wrong email address or password',
+  INVALID_CREDENTIALS_otherAccount: 'This is the address of another account',
   INVALID_CREDENTIALS_recoveryKey: 'Wrong recovery key',
+  KEY_UNSUPPORTED: 'This key cannot be used: {{message}}',
   LIMIT_profiles: 'At most {{max}} profiles',
   LOCAL_ONLY: 'There is no account on this device',
   LOCKED: 'Velmarch is locked',
@@ -145,6 +172,7 @@ export const ERROR_TEXT = {
     'The connection to {{host}} was cut before it had answered. It may have done what you asked for: try again.',
   NETWORK_dns: 'There is no server named {{host}}, or this computer is offline.',
   NETWORK_expired: 'The certificate of {{host}} has expired.',
+  NETWORK_metadata: 'The metadata could not be read from {{url}}: {{reason}}',
   NETWORK_noHttps: 'There is no secure connection (https) at {{host}}.',
   NETWORK_otherName: 'The certificate of {{host}} belongs to another name.',
   NETWORK_unanswered: 'No Velmarch server answers at {{origin}}.',
@@ -161,6 +189,7 @@ export const ERROR_TEXT = {
     'The host of the port forwarding rule “{{rule}}” is missing in its vault. Choose another host.',
   NOT_FOUND_invite: 'This invite is not for this account, was used, or has expired',
   NOT_FOUND_noFolderSync: 'This folder has no folder sync to join',
+  NOT_FOUND_putty: 'No saved PuTTY sessions were found for this Windows account',
   NOT_FOUND_record: 'This item no longer exists.',
   NOT_FOUND_session: 'This session is closed.',
   NOT_FOUND_snapshot: 'That snapshot is no longer there',
@@ -168,8 +197,10 @@ export const ERROR_TEXT = {
   NOT_FOUND_undo: 'This can no longer be undone.',
   NOT_SIGNED_IN: 'You are not logged in to an account',
   NOT_SIGNED_IN_share: 'Log in to a Velmarch server to share sessions',
+  OPEN_FAILED: 'No program on this computer opened it: {{reason}}',
   PASSKEY_INVALID: 'The passkey was not accepted',
   PASSKEY_TIMEOUT: 'The passkey request was not completed in time',
+  PASSWORD_TOO_SHORT: 'Use at least {{minLength}} characters.',
   PERMISSION_DENIED_pin: 'Current PIN is incorrect',
   PERMISSION_DENIED_viewOnly: 'The vault “{{vault}}” is view-only.',
   POLICY_LOCKED_appLock: 'A team policy requires the app lock.',
@@ -190,6 +221,7 @@ export const ERROR_TEXT = {
   PREVIEW_NOT_FOUND: 'This preview has expired. Choose the file again.',
   PROFILE_UNAVAILABLE: 'Velmarch could not open its data',
   RATE_LIMITED: 'Too many attempts. Try again later.',
+  RATE_LIMITED_proposals: 'The owner has to answer your other proposals first',
   REPORT_TOO_LARGE: 'This report is too large for a PDF. Export it as CSV instead.',
   RESTORE_foreign: '{{count}} items of team vaults not on this device were not restored (they stay in their team)',
   RESTORE_refused: '{{name}} not restored: {{reason}}',
@@ -206,10 +238,13 @@ export const ERROR_TEXT = {
   SFTP_PERMISSION_DENIED: 'Permission denied: {{path}}',
   SFTP_UNAVAILABLE_none: 'The host offers no access to its files',
   SHARE_CONNECT_FAILED_ended: 'This shared session has ended or expired, or it is on another server than your account.',
+  SNAPSHOT_FAILED: 'The snapshot could not be saved: {{message}}',
   SNAPSHOT_UNREADABLE:
     "This snapshot does not open with this profile's key: it is from an earlier profile, or damaged.",
   SNIPPET_VAR_MISSING: 'This snippet has no value for {{names}}.',
   SQLITE_FULL: 'No space left on the disk',
+  SSO_PROVIDER_ERROR: 'The identity provider did not complete the sign-in',
+  SSO_TIMEOUT: 'Single sign-on was not completed in time',
   STEP_UP_REQUIRED: "This change needs you to confirm it's you.",
   SYNC_ERROR_elsewhere: '{{origin}} leads to {{target}}. If that is your server, enter its address.',
   SYNC_ERROR_noServer: 'There is no Velmarch server at {{origin}}.',
@@ -243,7 +278,10 @@ export const ERROR_TEXT = {
   TEAM_SIGNER_TAIL_SHARE:
     "You have signed half of the team's recent changes, the most one signer may. Wait until the owner's app next opens.",
   TEAM_STATEMENT_EPOCH: 'The team has changed meanwhile. Try again.',
+  TEAM_STATEMENT_INVALID: "The team's signed member list is not valid: {{message}}",
   TEAM_UPGRADE_TOO_LARGE: 'The member list is too large to upgrade (over 60% of the signing limit).',
+  TEAM_VAULT_DELETED: "The vault was deleted for good. Restore it from this device's copy instead.",
+  TEAM_VERSION_UNKNOWN: "Update Velmarch to read this team's member list",
   TIMEOUT_tmux: 'tmux did not answer',
   TOTP_INVALID: 'The code is wrong, or was used already',
   TRANSFER_FAILED_leftOut: '{{count}} files or folders were not copied.',
@@ -251,14 +289,27 @@ export const ERROR_TEXT = {
     '{{path}} is incomplete: {{reason}}. All of its new content is in {{part}}, all of the old in {{old}}',
   UNAUTHORIZED: 'Log in again',
   UNAVAILABLE_ca: 'The CA could not be asked for its provisioners: check its address and that it is running',
+  // The message is English. In other languages, a sentence introduces it.
+  UNEXPECTED: '{{message}}',
+  UNSUPPORTED_CHARSET: 'Velmarch does not know the charset {{charset}}',
+  VALIDATION_accessChanged: 'The access has changed since it was shown. Open the list again.',
+  VALIDATION_accessEnd: 'The access must end in the future, before the year 2100',
+  VALIDATION_accessEnded: 'This access has ended. Give it again.',
   VALIDATION_authorizedKeys: 'authorized_keys is larger than 1 MiB; add the key by hand',
+  VALIDATION_awsRegion: 'There is no AWS region {{region}}',
   VALIDATION_caAddress: 'Enter the CA address as https://… and its 64-digit root fingerprint',
+  VALIDATION_caChanged: 'The CA was changed while the certificate was being signed. Nothing was saved: sign it again.',
+  VALIDATION_caEveryHost: 'In a shared vault, name the hosts, such as *.example.com. A lone * would cover every host.',
+  VALIDATION_caHardware: 'This key cannot be a CA here: its private half is on a security key or other hardware',
   VALIDATION_caHostNames: 'Enter the host names that this CA vouches for, such as *.example.com',
   VALIDATION_caHostsKey:
     'Hosts log in with this key: a key that signs certificates should do nothing else. Generate a new key for the CA',
   VALIDATION_caPassword: 'Enter the provisioner password',
+  VALIDATION_caSignIn: "The CA's sign-in goes to {{host}}, not to {{idpHost}} as approved",
+  VALIDATION_caSignInMissing: 'The CA has no OIDC provisioner called “{{provisioner}}”',
   VALIDATION_cannotExport: 'This key has no public half to export',
   VALIDATION_charset: "The host's charset lacks a character",
+  VALIDATION_cloudKeys: 'This group has no credentials for its cloud account yet. Enter them in its settings.',
   VALIDATION_control:
     '{{names}} of this host has a control character in it, which a terminal would act on. Rename it to use it in a snippet.',
   VALIDATION_device: 'Choose a file, not a device',
@@ -267,11 +318,17 @@ export const ERROR_TEXT = {
   VALIDATION_hardwareKey: 'Hardware keys stay on this device and cannot be shared',
   VALIDATION_https: 'The sync server must use https (plain http only on this computer)',
   VALIDATION_importComplex: 'The file is too complex to import',
+  VALIDATION_importFiles: '{{pattern}} names more than {{max}} files',
+  VALIDATION_importFolder: 'The folder has more than {{max}} session files',
   VALIDATION_importSize: 'The file is too large to import: {{mib}} MiB are the most',
   VALIDATION_intoItself: 'A folder cannot be copied into itself.',
   VALIDATION_intoTrash: 'Nothing is restored into the trash. Go to another folder first.',
+  VALIDATION_keyPassphrase: 'This key has a passphrase already. The file stays encrypted with it.',
   VALIDATION_linkScheme: 'URL scheme not allowed: {{scheme}}',
   VALIDATION_macroRuns: 'A macro is already running in this terminal: cancel it first',
+  VALIDATION_metadataSize: 'The metadata is larger than {{kib}} KiB',
+  VALIDATION_needsPassphrase:
+    'This computer has no keychain, so Velmarch needs an app lock passphrase to protect its data',
   VALIDATION_noPublicHalf: 'This key has no public half to install',
   VALIDATION_noTagged: 'No host has these tags now',
   VALIDATION_notAFolder: 'Name a file, not a folder',
@@ -282,9 +339,22 @@ export const ERROR_TEXT = {
   VALIDATION_pin: 'The PIN must be at least 4 characters',
   VALIDATION_place:
     '{{names}} of this host cannot be put in safely where the script has it. Move it, or use a plain name.',
+  VALIDATION_publicHalf: 'The public key could not be read from the private key',
   VALIDATION_publicKeyLine: 'This is not a plain OpenSSH public key line (type, key and optional comment)',
+  VALIDATION_puttyRegistry:
+    'PuTTY keeps its sessions in the Windows registry. On this computer, import a .reg file that was exported on Windows.',
+  VALIDATION_ruleAlone: 'A port forwarding rule can only move together with its host',
+  VALIDATION_samlCertificate: 'A signing certificate cannot be read',
+  VALIDATION_samlComplex: 'The metadata is too complex',
+  VALIDATION_samlFields: 'The identity provider needs an entity ID, a sign-in address and a signing certificate',
+  VALIDATION_samlHttps: 'The address must begin with https://',
+  VALIDATION_samlMetadata: 'The metadata describes no identity provider',
   VALIDATION_shell:
     '{{names}} of this host has characters that its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in there. Use a plain name.',
+  VALIDATION_snippetLines: 'A value cannot contain a line break: {{names}}',
+  VALIDATION_snippetsFile: 'This is not a snippets file of Velmarch, or it is damaged',
+  VALIDATION_snippetsNewer: 'This snippets file was made by a newer version of Velmarch',
+  VALIDATION_snippetsSize: 'This is too much for one snippets file',
   VALIDATION_transferRuns: 'This transfer is still running. Cancel it first, or wait for it to finish.',
   VALIDATION_trashOrigin: 'It is not known where {{name}} was; choose a folder to restore it to',
   VALIDATION_unreadable: '{{path}} is not a file that can be read',
@@ -326,8 +396,15 @@ const ENGLISH: ErrorTranslator = {
   connect: (key, values) => interpolate(CONNECT_TEXT[key], values),
 }
 
-/** Tells any error in words. One without a text, or without the details that its text needs, keeps its message. */
+/**
+ * Tells any error in words. The message of one without a text, or without the details that its text needs, follows a
+ * general sentence: it may be from a newer server, from the system, or for developers.
+ */
 export function errorText(error: AnyError, translate: ErrorTranslator = ENGLISH): string {
+  return knownText(error, translate) ?? translate.error('UNEXPECTED', { message: error.message })
+}
+
+function knownText(error: AnyError, translate: ErrorTranslator): string | undefined {
   const fault = faultOf(error)
   if (fault) return faultText(fault, translate.connect)
   const kind = error.kind ?? error.code
@@ -336,18 +413,18 @@ export function errorText(error: AnyError, translate: ErrorTranslator = ENGLISH)
 
   const { variant, cause, ...details }: { variant?: unknown; cause?: AnyError } = Object(error.details)
   // The message of an error that only passes on another one is that one's.
-  if (cause && cause.message === error.message) return errorText(cause, translate)
+  if (cause && cause.message === error.message) return knownText(cause, translate)
   const key = [kind, variant].filter(Boolean).join('_')
-  const values = valuesIn(details)
+  const values: Values = { message: error.message, ...valuesIn(details) }
   if (cause) values['reason'] = reasonText(cause, translate)
   return isErrorTextKey(key) && placeholdersOf(ERROR_TEXT[key]).every((name) => name in values)
     ? translate.error(key, values)
-    : error.message
+    : undefined
 }
 
-/** The same without the file that the error is about, for a place that names the file itself. */
+/** What follows “because”: no general sentence, and no file, which stands before it. */
 export function reasonText(error: AnyError, translate: ErrorTranslator = ENGLISH): string {
-  const text = errorText(error, translate)
+  const text = knownText(error, translate) ?? error.message
   const { path = '' } = valuesIn(error.details)
   return path && text.endsWith(path) ? text.slice(0, -path.length).replace(/[\s:]+$/, '') : text
 }
@@ -364,7 +441,7 @@ export function errorWithText(
   const reason = cause === undefined ? undefined : recordOf(cause)
   const values = { ...valuesIn(details), ...(reason && { reason: reasonText(reason) }) }
   const all = { ...details, ...(reason && { cause: reason }), variant }
-  return new VelmarchError(code, interpolate(ERROR_TEXT[key], values), all)
+  return VelmarchError.from({ code, message: interpolate(ERROR_TEXT[key], values), details: all })
 }
 
 /** An error as a plain record, which can be sent to another process. */

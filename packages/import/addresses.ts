@@ -1,3 +1,4 @@
+import { isValidHostAddress } from '#core-model/hosts/host-address'
 import type { PortForwardRule } from '#core-model/records/forwards'
 import { portOf } from './text.ts'
 
@@ -28,6 +29,11 @@ export function parseUserHostPort(text: string): Target {
   const rest = trimmed.slice(at + 1)
   const [, host = rest, port] = /^(.*):(\d+)$/s.exec(rest) ?? []
   return { ...(at > 0 && { user: trimmed.slice(0, at) }), host: withoutBrackets(host), ...(port && { port: +port }) }
+}
+
+/** What a list of hosts says of an address: many write the user and the port to it. */
+export function parseListedAddress(text: string): Target {
+  return isValidHostAddress(text) ? { host: text } : parseUserHostPort(text)
 }
 
 /** Parses the two sides of a forward as on a command line. A dynamic forward ignores the second one. */

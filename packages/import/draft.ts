@@ -24,6 +24,8 @@ const MAX_WARNINGS = 2 * MAX_IMPORT_HOSTS
 const MAX_RULES = 5 * MAX_IMPORT_HOSTS
 /** Most hosts have a key of each of three types. Saving 200,000 takes half a minute, and blocks other changes. */
 const MAX_HOST_KEYS = 3 * MAX_IMPORT_HOSTS
+/** In one warning. */
+const MAX_NAMED_HOSTS = 5
 /** As many as a host can have. */
 const MAX_TAGS = 64
 
@@ -51,6 +53,7 @@ export class DraftBuilder {
   readonly #groupDepths = new Map<string | null, number>()
   readonly #keyFiles = new Map<string, Omit<ImportDraft['keysToParse'][number], 'draftId'> | undefined>()
   readonly #sharedKeyIds = new Map<string, string | undefined>()
+  readonly #unreadKeys = new Map<string, { hosts: string[]; warning: ImportWarning }>()
   readonly #truncated = new Set<string>()
   #lastId = 0
 
@@ -165,13 +168,24 @@ export class DraftBuilder {
   async #readKey(path: string, certificateFiles: readonly string[]) {
     const content = await this.#readFile(path)
     if (typeof content !== 'string') return undefined
-    const publicKey = await this.#readFile(`${path}.pub`)
+    const publicKey = (await this.#readFile(`${path}.pub`)) ?? publicHalfOf(content)
     const certificates = []
     for (const file of [`${path}-cert.pub`, ...certificateFiles]) {
       const certificate = await this.#readFile(file)
       if (certificate) certificates.push(certificate)
     }
     return { path, content, ...(publicKey && { publicKey }), ...(certificates.length > 0 && { certificates }) }
+  }
+
+  /** Dozens of hosts may have the same key, and a warning for each would hide all others. */
+  missKey(path: string, host: string, place?: Place): void {
+    const known = this.#unreadKeys.get(path)
+    const hosts = known?.hosts ?? []
+    if (hosts.length > MAX_NAMED_HOSTS) return
+    hosts.push(hosts.length < MAX_NAMED_HOSTS ? host : '…')
+    const problem = errorWithText('IMPORT_keyFileOf', { path, name: hosts.join(', ') })
+    if (known) Object.assign(known.warning, problem.toJSON())
+    else this.#unreadKeys.set(path, { hosts, warning: this.warn(problem, place) })
   }
 
   /** Like `addKey`, but hosts with the same path share a key. */
@@ -215,6 +229,12 @@ export class DraftBuilder {
     }
     return usable
   }
+}
+
+/** A PuTTY key file shows its public half even if a passphrase protects the private one. */
+function publicHalfOf(keyFile: string): string | undefined {
+  const file = /^PuTTY-User-Key-File-\d: (\S+)$.*^Public-Lines: \d+\s+((?:[\w+/=]+\r?\n)+)/ms.exec(keyFile)
+  return file ? `${file[1]} ${file[2]!.replace(/\s/g, '')}` : undefined
 }
 
 export function emptyDraft(source: ImportKind): ImportDraft {

@@ -46,6 +46,11 @@ test('CSV', async () => {
     ],
     skipped: 1,
   })
+  const written = await parse('csv', 'name,ip\na,ann@10.0.0.1:2222\nb,fe80::1')
+  expect(outline(written).hosts).toEqual({
+    a: { address: '10.0.0.1', sshPort: 2222, username: 'ann' },
+    b: { address: 'fe80::1' },
+  })
   const mapped = await parse('csv', 'Name,Server,address\nA ,right,wrong', {
     mapping: { ' name': 'Label', server: 'address' },
   })
@@ -87,7 +92,7 @@ test('JSON', async () => {
     },
     warnings: [
       'Skipped a JSON entry without an address',
-      "Key file 'gone' for 'w3' could not be read",
+      "Key file 'gone' for 'w3' could not be read. Put it beside the imported file, then preview again.",
       "Invalid port '70000' for host 'w3'; defaulting to 22",
       'Skipped a JSON entry without an address',
     ],
@@ -140,6 +145,19 @@ test('PuTTY', async () => {
       "Session 'line' is a serial line, not a host; skipped",
     ],
     skipped: 1,
+  })
+
+  const section = '[HKEY_CURRENT_USER\\Software\\SimonTatham\\PuTTY\\Sessions\\old]\n"HostName"="h"'
+  const behind = section.replace('old', 'new').replace('"h"', '"x"\n"ProxyMethod"=dword:00000006\n"ProxyHost"="H"')
+  expect(outline(await parse('putty_reg', `${section}\n${behind}`)).hosts).toEqual({
+    old: { address: 'h' },
+    new: { address: 'x', via: 'old' },
+  })
+  const settings =
+    '"LineCodePage"="ISO-8859-15:1999 (Latin-9, \\"euro\\")"\n"AgentFwd"=dword:00000001\n"RemoteCommand"="top"'
+  expect(outline(await parse('putty_reg', `${section}\n${settings}\n"X11Forward"=dword:00000000`))).toMatchObject({
+    hosts: { old: { address: 'h', charset: 'ISO-8859-15', agentForwarding: 'auth-key' } },
+    warnings: ['Settings that are not imported: RemoteCommand'],
   })
 })
 

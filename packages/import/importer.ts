@@ -4,8 +4,8 @@ import { parseInWorker } from './parse-in-worker.ts'
 import { toSshConfig } from './ssh-config/export.ts'
 
 export const coreImport: ImporterPort = {
-  parse: (kind, { glob, ...input }, read) =>
-    parseInWorker({ job: 'import', kind, input, hasGlob: glob !== undefined }, { read, glob }),
+  parse: (kind, { glob, ...input }, read, signal) =>
+    parseInWorker({ job: 'import', kind, input, hasGlob: glob !== undefined }, { read, glob, signal }),
   toCsv,
   toSshConfig,
 }

@@ -7,31 +7,35 @@ import type { ParseAnswer, ParseJobs, ParseMessage, ParseRequest } from './parse
 const LIMIT_MS = 60_000
 const MAX_MEGABYTES = 1024
 
-interface Reader {
+interface ParseOptions {
   read?: (path: string) => Promise<string | null>
   glob?: ((pattern: string) => Promise<string[]>) | undefined
+  signal?: AbortSignal | undefined
 }
 
 /** Parses in a worker thread, because the file may have been made to hold up whoever reads it. */
 export async function parseInWorker<Job extends keyof ParseJobs>(
   request: ParseRequest & { job: Job },
-  reader: Reader = {},
+  { read, glob, signal }: ParseOptions = {},
   limitMs = LIMIT_MS,
 ): Promise<ParseJobs[Job]> {
+  signal?.throwIfAborted()
   const worker = new Worker(new URL('./parse-worker.ts', import.meta.url), {
     workerData: request,
     resourceLimits: { maxOldGenerationSizeMb: MAX_MEGABYTES },
   })
   const ask = {
-    read: async (path: string) => (await reader.read?.(path)) ?? null,
-    glob: async (pattern: string) => (await reader.glob?.(pattern)) ?? [],
+    read: async (path: string) => (await read?.(path)) ?? null,
+    glob: async (pattern: string) => (await glob?.(pattern)) ?? [],
   }
   const { promise, resolve, reject } = Promise.withResolvers<ParseJobs[Job]>()
   const refuse = (): void => reject(errorWithText('VALIDATION_importComplex'))
   const timer = setTimeout(refuse, limitMs)
+  const cancel = (): void => reject(signal?.reason)
+  signal?.addEventListener('abort', cancel)
   worker.on('message', (message: ParseMessage<Job>) => {
     if ('result' in message) return resolve(message.result)
-    if ('code' in message) return reject(new VelmarchError(message.code, message.message, message.details))
+    if ('code' in message) return reject(VelmarchError.from(message))
     const { id, question, text } = message
     const answer = (given: ParseAnswer): void => worker.postMessage(given)
     ask[question](text).then(
@@ -45,6 +49,7 @@ export async function parseInWorker<Job extends keyof ParseJobs>(
     return await promise
   } finally {
     clearTimeout(timer)
+    signal?.removeEventListener('abort', cancel)
     void worker.terminate()
   }
 }

@@ -1,9 +1,8 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { errorWithText } from '#core-model/error-text'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import type { ImportDraft, ImportKind } from '#core-model/records/import-records'
 import type { ImportInput } from '#services/context'
-import { validationError } from '#services/vault-rules'
 import { parseImport } from './parse.ts'
 import { applyChanges, type Change } from './ssh-config/edit.ts'
 import { type ParsedConfig, parseLinkedConfig } from './ssh-config/linked.ts'
@@ -39,7 +38,7 @@ const post = (message: ParseMessage<keyof ParseJobs>): void => port.postMessage(
 port.on('message', (answer: ParseAnswer) => {
   const asked = waiting.get(answer.id)
   waiting.delete(answer.id)
-  if ('problem' in answer) asked?.reject(validationError(answer.problem))
+  if ('problem' in answer) asked?.reject(internalError('VALIDATION', answer.problem))
   else asked?.resolve(answer.value as never)
 })
 

@@ -1,7 +1,7 @@
+import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
 import type { ImportDraft, ImportKind } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
-import { validationError } from '#services/vault-rules'
 import { emptyDraft, fileOf } from './draft.ts'
 import { parseCsv } from './formats/csv.ts'
 import { parseJsonImport } from './formats/json.ts'
@@ -23,7 +23,7 @@ const IMPORTERS: Record<ImportKind, (input: ImportInput, readFile: ReadFile) => 
 
 /** May take minutes, without a pause: the application calls it through `coreImport`. */
 export async function parseImport(kind: ImportKind, input: ImportInput, readFile: ReadFile): Promise<ImportDraft> {
-  if (!Object.hasOwn(IMPORTERS, kind)) throw validationError(`Unknown import kind: ${kind}`)
+  if (!Object.hasOwn(IMPORTERS, kind)) throw internalError('VALIDATION', `Unknown import kind: ${kind}`)
   const warnOnly = (draft: ImportDraft, problem: 'IMPORT_binary' | 'IMPORT_empty') => ({
     ...draft,
     warnings: [{ ...fileOf(input), ...errorWithText(problem).toJSON() }],

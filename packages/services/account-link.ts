@@ -1,7 +1,7 @@
 import type { AccountStatus } from '#core-model/account/account-records'
 import type { SyncState } from '#core-model/account/sync-records'
 import { Emitter } from '#core-model/emitter'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { createAccountService } from './account.ts'
 import type { ServiceContext } from './context.ts'
@@ -197,7 +197,7 @@ export class AccountLink {
 
   async #reset(reset: () => Promise<void>): Promise<void> {
     // Each reset creates new keys. After two at the same time, the server and this device could have different ones.
-    if (this.#isResetting) throw new VelmarchError('CONFLICT', 'The account is being reset already')
+    if (this.#isResetting) throw internalError('CONFLICT', 'The account is being reset already')
     this.#isResetting = true
     try {
       await this.#profile.guard.snapshot('reset')

@@ -14,7 +14,7 @@ import type {
   TeamUpgradePreflightView,
   VaultAccess,
 } from '#core-model/account/team-views'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type {
   AppliedPolicyMode,
   DevicePolicies,
@@ -329,7 +329,7 @@ export type AccountService = ReturnType<typeof createAccountService>
 export function createAccountService({ port: currentPort, onSignedIn, onSignedOut }: Profile) {
   const port = () => {
     const account = currentPort()
-    if (!account) throw new VelmarchError('LOCAL_ONLY', 'No sync server configured (local-only mode)')
+    if (!account) throw internalError('LOCAL_ONLY', 'No sync server configured (local-only mode)')
     return account
   }
   const routes = ROUTE_METHODS.map((name) => [

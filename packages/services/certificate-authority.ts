@@ -16,11 +16,11 @@ import {
 } from '#core-model/keys/certificates'
 import type { CaIssued, Certificate, SshKey } from '#core-model/keys/credentials'
 import type { Vault } from '#core-model/records/entities'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { KnownHost } from '#core-model/hosts/hosts'
 import { effective } from '#core-model/policy/policy'
 import type { Params, Result } from '#rpc/methods'
-import { assertWritable, getVault, validationError } from './vault-rules.ts'
+import { assertWritable, getVault } from './vault-rules.ts'
 import type { EntityService } from './context.ts'
 import { commitKnownHosts } from './known-hosts.ts'
 import { keepsItemsInTeam, policyOfVault } from './vault-policy.ts'
@@ -56,9 +56,7 @@ export class CertificateAuthorityService {
   async makeAuthority(keyId: string, maxValiditySec: number): Promise<SshKey> {
     const key = await requireKey(this.#entities, keyId, 'Only a key can be a certificate authority')
     if (key.keyType === 'hardware' || key.keyType.startsWith('sk-') || key.privateKey.trim() === '')
-      throw validationError(
-        'A key on a security key or other hardware cannot be a certificate authority here: its private key is not on this device',
-      )
+      throw errorWithText('VALIDATION_caHardware')
     if (!key.ca && (await this.#isLogin(key))) throw errorWithText('VALIDATION_caHostsKey', { field: 'keyId' })
     return this.#entities.save({ ...key, ca: { lastSerial: '0', ...key.ca, maxValiditySec } })
   }
@@ -70,7 +68,7 @@ export class CertificateAuthorityService {
   }
 
   async sign(request: CertSignRequest, approve?: (summary: CertSignSummary) => Promise<boolean>): Promise<Certificate> {
-    if (!this.#signer) throw new VelmarchError('NOT_AVAILABLE', 'Signing certificates is not available here')
+    if (!this.#signer) throw internalError('NOT_AVAILABLE', 'Signing certificates is not available here')
     const { context } = this.#entities
     const authority = await requireAuthority(this.#entities, request.caKeyId)
     const subject = await requireKey(this.#entities, request.subjectKeyId, 'A certificate is signed for a key')
@@ -83,11 +81,10 @@ export class CertificateAuthorityService {
     const fields = fieldsOf(request, subject, longest)
     const problems = validateCertSign(fields)
     if (Object.keys(problems).length > 0)
-      throw validationError('The certificate cannot be signed as asked', { fields: problems })
+      throw internalError('VALIDATION', 'The certificate cannot be signed as asked', { fields: problems })
     const { keyId, maxValiditySec, ...shown } = fields
     const who = { subjectLabel: subject.label, subjectFingerprintSha256: subject.fingerprintSha256 }
-    if (approve && !(await approve({ caLabel: authority.label, ...who, ...shown })))
-      throw new VelmarchError('CANCELLED', 'The certificate was not signed')
+    if (approve && !(await approve({ caLabel: authority.label, ...who, ...shown }))) throw errorWithText('CANCELLED')
 
     const { certType, principals, validitySec, forceCommand, sourceAddress, extensions } = shown
     const now = context.clock()
@@ -142,12 +139,9 @@ export class CertificateAuthorityService {
     const vault = await getVault(this.#entities.context, vaultId)
     assertWritable(vault)
     if (isSharedVault(vault) && hostPattern.split(',').some((element) => /^[*?.]+$/.test(element)))
-      throw validationError(
-        'In a shared vault, name the hosts, such as *.example.com: "*" would cover every host',
-        field,
-      )
+      throw errorWithText('VALIDATION_caEveryHost', field)
     const [keyType, publicKey] = authority.publicKey.trim().split(/\s+/)
-    if (!keyType || !publicKey) throw validationError('This key has no public key')
+    if (!keyType || !publicKey) throw internalError('VALIDATION', 'This key has no public key')
 
     const marker = 'cert-authority'
     const draft = { hostPattern, port: 22, keyType, publicKey, marker, comment: authority.label } as const
@@ -155,7 +149,7 @@ export class CertificateAuthorityService {
     const trusted = (await this.#entities.list('known_host', vaultId)).find(
       (entry) => entry.marker === marker && entry.hostPattern === hostPattern && entry.publicKey === publicKey,
     )
-    if (!trusted) throw validationError('The CA could not be trusted')
+    if (!trusted) throw internalError('VALIDATION', 'The CA could not be trusted')
     return trusted
   }
 
@@ -220,18 +214,14 @@ function factsOf({ serial, certType, principals, validAfter, validBefore, keyId 
 
 function checkedStepCa(link: NonNullable<SshKey['stepCa']>): SshKey['stepCa'] {
   const url = link.url.trim().replace(/\/+$/, '')
-  if (!isStepCaUrl(url))
-    throw validationError('Enter the CA address as https://… (plain http only to this computer)', { field: 'url' })
+  if (!isStepCaUrl(url)) throw errorWithText('VALIDATION_caAddress', { field: 'url' })
   const rootFingerprint = normalizeRootFingerprint(link.rootFingerprint)
-  if (!rootFingerprint) {
-    const message = 'The root fingerprint is the 64 hex digits `step certificate fingerprint` prints'
-    throw validationError(message, { field: 'rootFingerprint' })
-  }
+  if (!rootFingerprint) throw errorWithText('VALIDATION_caAddress', { field: 'rootFingerprint' })
   const provisioner = link.provisioner.trim()
-  if (!provisioner) throw validationError('Choose a provisioner', { field: 'provisioner' })
+  if (!provisioner) throw internalError('VALIDATION', 'Choose a provisioner', { field: 'provisioner' })
   const principals = link.principals.map((name) => name.trim()).filter((name) => name !== '')
   if (principals.length === 0 || principals.some((name) => /[\s,]/.test(name)))
-    throw validationError('Name at least one principal', { field: 'principals' })
+    throw internalError('VALIDATION', 'Name at least one principal', { field: 'principals' })
   return { url, rootFingerprint, provisioner, provisionerType: link.provisionerType, principals }
 }
 
@@ -242,19 +232,17 @@ async function unchangedAuthority(entities: EntityService, before: Authority): P
     now?.type === 'key' &&
     (['vaultId', 'privateKey', 'publicKey'] as const).every((field) => now[field] === before[field])
   if (isSame && now.ca?.maxValiditySec === before.ca.maxValiditySec) return { ...now, ca: now.ca }
-  throw validationError(
-    'The certificate authority was changed while the certificate was signed (on another device?): nothing was saved. Sign again',
-  )
+  throw errorWithText('VALIDATION_caChanged')
 }
 
 async function requireAuthority(entities: EntityService, id: string): Promise<Authority> {
   const key = await entities.require(id)
-  if (key.type !== 'key' || !key.ca) throw validationError('This key is not a certificate authority')
+  if (key.type !== 'key' || !key.ca) throw internalError('VALIDATION', 'This key is not a certificate authority')
   return { ...key, ca: key.ca }
 }
 
 async function requireKey(entities: EntityService, id: string, refusal: string): Promise<SshKey> {
   const key = await entities.require(id)
-  if (key.type !== 'key') throw validationError(refusal)
+  if (key.type !== 'key') throw internalError('VALIDATION', refusal)
   return key
 }

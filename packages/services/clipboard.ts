@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { type PolicyScope, policyScope } from '#core-model/policy/policy-catalogue'
 import type { Store } from '#store/store'
@@ -39,7 +39,7 @@ export class ClipboardService {
 
   async writeSecret(text: string, { from, clearWithinSec = Infinity }: WriteOptions): Promise<void> {
     const clipboard = this.#clipboard
-    if (!clipboard) throw new VelmarchError('NOT_AVAILABLE', 'No platform clipboard')
+    if (!clipboard) throw internalError('NOT_AVAILABLE', 'No platform clipboard')
     const delaySec = Math.min((await this.#clearAfterSec(from)) || Infinity, clearWithinSec)
     await (clipboard.writeSecretText ? clipboard.writeSecretText(text) : clipboard.writeText(text))
     this.cancel()
@@ -91,6 +91,6 @@ export async function scopeOfSecret(store: Store, from: SecretSource): Promise<P
   if ('scope' in from) return from.scope
   const vaultId = 'vaultId' in from ? from.vaultId : (await store.getItem(from.itemId))?.vaultId
   const vault = (await store.listVaults()).find(({ id }) => id === vaultId)
-  if (!vault) throw new VelmarchError('NOT_FOUND', 'The copied secret’s item is not on this device')
+  if (!vault) throw internalError('NOT_FOUND', 'The copied secret’s item is not on this device')
   return policyScope([vault])
 }

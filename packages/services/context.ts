@@ -130,7 +130,7 @@ export type ReadFile = (path: string) => Promise<string | null>
 
 /** Reads and writes the formats of other programs. */
 export interface ImporterPort {
-  parse(kind: ImportKind, input: ImportInput, readFile: ReadFile): Promise<ImportDraft>
+  parse(kind: ImportKind, input: ImportInput, readFile: ReadFile, signal?: AbortSignal): Promise<ImportDraft>
   toSshConfig(source: ExportSource): Promise<string>
   toCsv(source: ExportSource): Promise<string>
 }

@@ -1,3 +1,4 @@
+import { internalError } from '#core-model/errors'
 import type { Entity, Vault } from '#core-model/records/entities'
 import {
   validateGroupParent,
@@ -9,7 +10,7 @@ import {
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { findIn } from '#core-model/records/vault-records'
 import { isId } from '#core-model/ids'
-import { isHeld, isPersonalKind, throwIfInvalid, validationError } from './vault-rules.ts'
+import { isHeld, isPersonalKind, throwIfInvalid } from './vault-rules.ts'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 
@@ -31,7 +32,7 @@ export async function validateDomain(store: Store, { entity, vault, stored, keep
   const knownIds = idsIn(stored)
   for (const { id, vaultId } of targets.values())
     if (held.has(vaultId) && !knownIds.has(id))
-      throw validationError('The referenced item is in a vault that is not in use on this device', { id })
+      throw internalError('VALIDATION', 'The referenced item is in a vault that is not in use on this device', { id })
   if (!keepsMissing) throwIfInvalid(validateVaultRefs(entity, (id) => (knownIds.has(id) ? null : targets.get(id))))
 
   switch (entity.type) {
@@ -55,10 +56,10 @@ export async function validateDomain(store: Store, { entity, vault, stored, keep
       return throwIfInvalid(validateWorkspace(entity))
     case 'port_forward_rule':
       if (findIn(vault.id, targets, entity.hostId)?.type === 'host') return
-      throw validationError('Forwarding rule must reference an existing host', { path: 'hostId' })
+      throw internalError('VALIDATION', 'Forwarding rule must reference an existing host', { path: 'hostId' })
     case 'personal_credential':
       if (isPersonalKind(vault)) return
-      throw validationError('Personal credentials must live in the personal vault')
+      throw internalError('VALIDATION', 'Personal credentials must live in the personal vault')
     default:
   }
 }
@@ -89,7 +90,7 @@ async function validateParent(store: Store, { id, parentGroupId }: Group | Host,
   for (let groupId = parentGroupId; groupId !== null && !ancestors.has(groupId);) {
     const group = await store.getItem(groupId)
     if (!group) break
-    if (group.type !== 'group') throw validationError('Parent is not a group')
+    if (group.type !== 'group') throw internalError('VALIDATION', 'Parent is not a group')
     ancestors.set(groupId, group)
     groupId = group.parentGroupId
   }

@@ -1,3 +1,4 @@
+import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
 import type { EntityType } from '#core-model/base'
 import { Entity, type Vault } from '#core-model/records/entities'
@@ -6,7 +7,7 @@ import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { isEditable } from '#core-model/records/rights'
-import { getVault, heldVaultIds, validationError, withoutHeld } from './vault-rules.ts'
+import { getVault, heldVaultIds, withoutHeld } from './vault-rules.ts'
 import { assertMay } from './vault-policy.ts'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { RecordOf, StoredRecord } from '#store/types'
@@ -87,8 +88,10 @@ class Entities implements EntityService {
     const vault = await getVault(context, entity.vaultId)
     const stored = await store.getItem(id)
     assertMay(context, stored || options.mayWait ? 'edit' : 'add', entity, vault)
-    if (stored && stored.type !== type) throw validationError(`Entity ${id} is a ${stored.type}, not a ${type}`)
-    if (stored && stored.vaultId !== vault.id) throw validationError('Changing an entity vault requires move()', { id })
+    if (stored && stored.type !== type)
+      throw internalError('VALIDATION', `Entity ${id} is a ${stored.type}, not a ${type}`)
+    if (stored && stored.vaultId !== vault.id)
+      throw internalError('VALIDATION', 'Changing an entity vault requires move()', { id })
     const { verbatim = false } = options
     await validateDomain(store, { entity, vault, stored, keepsMissing: verbatim })
 
@@ -207,7 +210,7 @@ class Entities implements EntityService {
 
 function parseEntity(record: Entity): Entity {
   const { success, data, error } = Entity.safeParse(record)
-  if (!success) throw validationError('Invalid entity', { issues: error.issues })
+  if (!success) throw internalError('VALIDATION', 'Invalid entity', { issues: error.issues })
   return data
 }
 

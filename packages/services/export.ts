@@ -1,6 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import type { BackupPreview } from '#contract/ipc/views/data'
 import type { Vault } from '#core-model/records/entities'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { isVelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { ImportReport } from '#core-model/records/import-records'
 import type { RestoreChoices } from '#core-model/records/restore-plan'
@@ -105,8 +106,7 @@ export class ExportService {
     { device }: { device?: (record: unknown) => Promise<unknown> } = {},
   ): Promise<ImportReport> {
     const opened = this.#opened
-    if (opened?.previewId !== previewId)
-      throw new VelmarchError('PREVIEW_NOT_FOUND', 'This backup has to be opened again')
+    if (opened?.previewId !== previewId) throw errorWithText('PREVIEW_NOT_FOUND')
     await this.#options.beforeOverwrite()
     const done = await this.#entities.transaction((inner) => restoreChosen(inner, opened.payload, 'backup', choices))
     this.#opened = undefined

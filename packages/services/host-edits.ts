@@ -3,10 +3,10 @@ import { isDeepStrictEqual } from 'node:util'
 import type { BulkHostEdit, InverseOp } from '#contract/ipc/views/entities'
 import { Port } from '#core-model/base'
 import { validateGroupParent } from '#core-model/records/entity-rules'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Group, Host } from '#core-model/hosts/hosts'
-import { assertWritable, getVault, throwIfInvalid, validationError } from './vault-rules.ts'
+import { assertWritable, getVault, throwIfInvalid } from './vault-rules.ts'
 import type { EntityService } from './context.ts'
 import { ROUTE_FIELDS } from './inherited-route.ts'
 import { sortForWrite } from './write-order.ts'
@@ -24,7 +24,8 @@ export function moveToGroup(entities: EntityService, ids: string[], parentGroupI
     const moves: Move[] = []
     for (const id of new Set(ids)) {
       const record = await inner.require(id)
-      if (!('config' in record)) throw validationError(`Only hosts and groups can be moved to a group (${record.type})`)
+      if (!('config' in record))
+        throw internalError('VALIDATION', `Only hosts and groups can be moved to a group (${record.type})`)
       moves.push({ record, parentGroupId, clear: [] })
     }
     return applyParents(inner, moves)
@@ -36,7 +37,8 @@ export function bulkEditHosts(entities: EntityService, ids: string[], edit: Bulk
     const hosts: Host[] = []
     for (const id of new Set(ids)) {
       const record = await inner.require(id)
-      if (record.type !== 'host') throw validationError(`Only hosts can be edited together (${record.type})`)
+      if (record.type !== 'host')
+        throw internalError('VALIDATION', `Only hosts can be edited together (${record.type})`)
       hosts.push(record)
     }
     const [vaultId, otherVaultId] = new Set(hosts.map((host) => host.vaultId))
@@ -88,8 +90,9 @@ async function applyParents(entities: EntityService, moves: Move[]): Promise<Inv
   })
   for (const record of moved) {
     const parent = record.parentGroupId === null ? record : groups.get(record.parentGroupId)
-    if (!parent) throw validationError('Parent group not found')
-    if (parent.vaultId !== record.vaultId) throw validationError('A group can only hold items of its own vault')
+    if (!parent) throw internalError('VALIDATION', 'Parent group not found')
+    if (parent.vaultId !== record.vaultId)
+      throw internalError('VALIDATION', 'A group can only hold items of its own vault')
     if (record.type === 'group') groups.set(record.id, record)
   }
   for (const { id, parentGroupId } of moved) throwIfInvalid(validateGroupParent(id, parentGroupId, groups))
@@ -122,32 +125,35 @@ function without(config: ConfigOverrides, fields: readonly RouteField[]): Config
 
 async function checkEdit(entities: EntityService, vaultId: string, edit: BulkHostEdit): Promise<void> {
   assertWritable(await getVault(entities.context, vaultId))
-  const check = async (type: 'tag' | 'identity' | 'group', id: string) => {
+  const check = async (type: 'tag' | 'identity' | 'key' | 'group', id: string) => {
     const record = await entities.get(id)
-    const what = { tag: 'Tag', identity: 'Identity', group: 'Group' }[type]
-    if (record?.type !== type) throw validationError(`${what} not found`, { id })
-    if (record.vaultId !== vaultId) throw new VelmarchError('CROSS_VAULT_REF', `${what} is in another vault`, { id })
+    const what = { tag: 'Tag', identity: 'Identity', key: 'Key', group: 'Group' }[type]
+    if (record?.type !== type) throw internalError('VALIDATION', `${what} not found`, { id })
+    if (record.vaultId !== vaultId) throw errorWithText('CROSS_VAULT_REF', { id })
   }
-  const { addTagIds = [], removeTagIds = [], identityId, parentGroupId, sshPort } = edit
+  const { addTagIds = [], removeTagIds = [], identityId, keyId, parentGroupId, sshPort } = edit
   for (const id of [...addTagIds, ...removeTagIds]) await check('tag', id)
   if (identityId && identityId !== 'inherit') await check('identity', identityId)
+  if (keyId && keyId !== 'inherit') await check('key', keyId)
   if (parentGroupId) await check('group', parentGroupId)
-  if (typeof sshPort === 'number' && !Port.safeParse(sshPort).success) throw validationError('Port must be 1 to 65535')
+  if (typeof sshPort === 'number' && !Port.safeParse(sshPort).success)
+    throw internalError('VALIDATION', 'Port must be 1 to 65535')
 }
 
 function edited(fields: HostFields, edit: BulkHostEdit): HostFields {
   const { addTagIds = [], removeTagIds = [], parentGroupId = fields.parentGroupId } = edit
-  const { identityId = fields.identityId, sshPort = fields.sshPort } = edit
+  const { identityId = fields.identityId, keyId = fields.keyId, sshPort = fields.sshPort } = edit
   return {
     tagIds: [...new Set([...fields.tagIds, ...addTagIds])].filter((id) => !removeTagIds.includes(id)),
     parentGroupId,
     identityId: identityId === 'inherit' ? undefined : identityId,
+    keyId: keyId === 'inherit' ? undefined : keyId,
     sshPort: sshPort === 'inherit' ? undefined : sshPort,
   }
 }
 
-function hostFieldsOf({ tagIds, parentGroupId, config: { identityId, sshPort } }: Host): HostFields {
-  return { tagIds: [...tagIds], parentGroupId, identityId, sshPort }
+function hostFieldsOf({ tagIds, parentGroupId, config: { identityId, keyId, sshPort } }: Host): HostFields {
+  return { tagIds: [...tagIds], parentGroupId, identityId, keyId, sshPort }
 }
 
 async function applyHostFields(entities: EntityService, changes: HostChange[]): Promise<InverseOp> {
@@ -158,7 +164,12 @@ async function applyHostFields(entities: EntityService, changes: HostChange[]): 
     const now = hostFieldsOf(host)
     const next = <Name extends keyof HostFields>(name: Name) => (now[name] === from[name] ? to[name] : now[name])
     const parentGroupId = next('parentGroupId')
-    const config = { ...host.config, identityId: next('identityId'), sshPort: next('sshPort') }
+    const config = {
+      ...host.config,
+      identityId: next('identityId'),
+      keyId: next('keyId'),
+      sshPort: next('sshPort'),
+    }
     const moved = {
       ...host,
       parentGroupId,

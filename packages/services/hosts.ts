@@ -2,7 +2,7 @@ import { errorWithText } from '#core-model/error-text'
 import type { EntityType } from '#core-model/base'
 import type { Certificate, Identity, PersonalCredential, SshKey } from '#core-model/keys/credentials'
 import { validateHostChain } from '#core-model/records/entity-rules'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import {
   type ConnectContext,
@@ -186,7 +186,7 @@ function whyNoHop({ label }: Host, id: string | undefined, { hosts }: ResolveSna
 }
 
 function missingJump({ label, id: hostId }: Host, reason: string): VelmarchError {
-  return new VelmarchError('CHAIN_MISSING', `${reason}. Choose the jump hosts of ${label} again.`, { hostId })
+  return internalError('CHAIN_MISSING', `${reason}. Choose the jump hosts of ${label} again.`, { hostId })
 }
 
 export function hostOf({ hosts }: ResolveSnapshot, id: string): Host {

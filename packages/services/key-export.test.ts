@@ -17,9 +17,9 @@ test.each([
   ['edit', BLOCKED, {}, undefined, 'Team blocks exports without encryption'],
   ['edit', KEPT, {}, 'word', 'Team keeps its private keys in the team'],
   ['view', {}, {}, 'word', 'You have view access to this vault, so its private keys cannot be exported'],
-  ['owner', {}, { keyType: 'hardware' }, undefined, 'A hardware-bound key never leaves the device'],
+  ['owner', {}, { keyType: 'hardware' }, undefined, 'Hardware keys stay on this device and cannot be shared'],
   ['owner', {}, {}, '', 'An empty passphrase is not a passphrase'],
-  ['owner', {}, { encrypted: true }, 'word', 'This key already has a passphrase; the file stays encrypted with it'],
+  ['owner', {}, { encrypted: true }, 'word', 'This key has a passphrase already. The file stays encrypted with it.'],
 ] as const)('%s under %j, a key with %j, passphrase %j', async (permission, policy, fields, passphrase, outcome) => {
   const { app, team, save, addVault, setPolicy } = await openProfile()
   onTestFinished(() => app.close())

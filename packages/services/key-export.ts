@@ -1,3 +1,4 @@
+import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
 import type { SshKey } from '#core-model/keys/credentials'
 import type { Vault } from '#core-model/records/entities'
@@ -5,7 +6,6 @@ import { effective } from '#core-model/policy/policy'
 import { type PolicyBlock, teamValue } from '#core-model/policy/policy-block'
 import type { DevicePolicies, PolicyKey } from '#core-model/policy/policy-catalogue'
 import { isEditable } from '#core-model/records/rights'
-import { validationError } from './vault-rules.ts'
 import type { EntityService } from './context.ts'
 import { policyOfVault, policyRefusal } from './vault-policy.ts'
 
@@ -36,13 +36,12 @@ export class KeyExportService {
   async exportPrivate(id: string, { passphrase, reencrypt }: ExportRequest): Promise<string> {
     const key = await keyById(this.#entities, id)
     const vault = (await this.#entities.context.store.listVaults()).find((other) => other.id === key.vaultId)
-    if (key.keyType === 'hardware') throw validationError('A hardware-bound key never leaves the device', { id })
+    if (key.keyType === 'hardware') throw errorWithText('VALIDATION_hardwareKey', { id })
     if (vault && !isEditable(vault)) {
       throw errorWithText('FORBIDDEN_privateKeys', { id })
     }
-    if (passphrase === '') throw validationError('An empty passphrase is not a passphrase', { id })
-    if (passphrase && key.encrypted)
-      throw validationError('This key already has a passphrase; the file stays encrypted with it', { id })
+    if (passphrase === '') throw internalError('VALIDATION', 'An empty passphrase is not a passphrase', { id })
+    if (passphrase && key.encrypted) throw errorWithText('VALIDATION_keyPassphrase', { id })
 
     const { encrypted, plaintext, block } = this.#policyRule(vault)
     if (!(key.encrypted || passphrase ? encrypted : plaintext)) {

@@ -31,11 +31,13 @@ export class KnownHostService {
     content: string,
     vaultId: string,
     allowed?: readonly string[],
+    signal?: AbortSignal,
   ): Promise<ImportReport & { extras?: FileExtra[] }> {
     assertWritable(await getVault(this.#entities.context, vaultId))
-    const draft = await this.#importer.parse('known_hosts', { content }, async () => null)
+    const draft = await this.#importer.parse('known_hosts', { content }, async () => null, signal)
     const extras = await extrasOfHostKeys(this.#entities, draft.knownHosts)
     if (!allowed && extras.length > 0) return { created: {}, updated: 0, skipped: 0, warnings: [], extras }
+    signal?.throwIfAborted()
     const refused = extras.filter(({ id }) => !allowed?.includes(id))
     const entries = withoutHostKeyExtras(draft.knownHosts, refused)
     const { created, skipped, warnings } = await commitKnownHosts(this.#entities, entries, vaultId)

@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import { bytesEqual, fromB64U, fromUtf8, toB64U, utf8 } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { same } from '#core-model/policy/policy'
 import type { LockState } from '#core-model/settings/lock-state'
 import { createLogger } from '#core-model/logger'
@@ -101,7 +101,7 @@ export class AppLock {
 
   async assertCurrent(currentPin: string | undefined): Promise<void> {
     if (!this.hasPin()) return
-    if (currentPin === undefined) throw new VelmarchError('PERMISSION_DENIED', 'The current PIN is required')
+    if (currentPin === undefined) throw internalError('PERMISSION_DENIED', 'The current PIN is required')
     if (!(await this.#guess(currentPin))) throw errorWithText('PERMISSION_DENIED_pin')
   }
 

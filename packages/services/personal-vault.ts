@@ -1,5 +1,5 @@
+import { errorWithText } from '#core-model/error-text'
 import type { Vault } from '#core-model/records/entities'
-import { VelmarchError } from '#core-model/errors'
 import { visibleVaults } from './vault-rules.ts'
 import type { ServiceContext } from './context.ts'
 import type { StoredRecord } from '#store/types'
@@ -15,7 +15,7 @@ export async function getPersonalVault({ store }: Pick<ServiceContext, 'store'>)
   const local = vaults.filter(({ kind }) => kind === 'local')
   const primaryId = local.length > 1 ? await store.meta.get(PRIMARY_LOCAL_META) : undefined
   const found = local.find(({ id }) => id === primaryId) ?? local[0]
-  if (!found) throw new VelmarchError('VAULT_NOT_FOUND', 'No personal vault')
+  if (!found) throw errorWithText('VAULT_NOT_FOUND_gone')
   return found
 }
 

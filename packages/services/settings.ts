@@ -1,6 +1,6 @@
 import { errorWithText } from '#core-model/error-text'
 import { Emitter } from '#core-model/emitter'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { defaultFontSize, type DeviceKind, normalizeFontSize, normalizeLineHeight } from '#core-model/appearance/fonts'
 import { createLogger } from '#core-model/logger'
 import { comparePolicy, effectiveFor, type EffectivePolicy, floorSettings, same } from '#core-model/policy/policy'
@@ -9,7 +9,6 @@ import { TaskQueue } from '#core-model/task-queue'
 import { readSettings, type SettingKey, type Settings, settingsSchema } from '#core-model/settings/settings'
 import { splitShortcutOverrides } from '#core-model/settings/shortcuts'
 import { SETTINGS_META } from '#core-model/settings/synced-settings'
-import { validationError } from './vault-rules.ts'
 import type { ServiceContext } from './context.ts'
 import { readStoredSettings, storeSettings } from './settings-storage.ts'
 
@@ -117,8 +116,8 @@ export class SettingsService {
   /** Sets values on behalf of a window. Throws for settings that windows may not change. */
   async set(patch: Partial<Settings>): Promise<Settings> {
     for (const key of Object.keys(patch)) {
-      if (!SETTINGS_META.has(key)) throw validationError(`Unknown setting "${key}"`)
-      if (PROTECTED_KEYS.includes(key)) throw new VelmarchError('PERMISSION_DENIED', `"${key}" is managed by app lock`)
+      if (!SETTINGS_META.has(key)) throw internalError('VALIDATION', `Unknown setting "${key}"`)
+      if (PROTECTED_KEYS.includes(key)) throw internalError('PERMISSION_DENIED', `"${key}" is managed by app lock`)
     }
     assertWithinPolicy(patch, this.policyFor(OWN_SCOPE))
     return this.setInternal(patch)
@@ -136,7 +135,7 @@ export class SettingsService {
   async #write(given: Partial<Settings>): Promise<Settings> {
     const patch = this.#normalize(given)
     const { success, data: own, error } = settingsSchema.safeParse({ ...this.#own, ...patch })
-    if (!success) throw validationError('Invalid settings', { issues: error.issues })
+    if (!success) throw internalError('VALIDATION', 'Invalid settings', { issues: error.issues })
     await storeSettings(this.#context, Object.fromEntries(Object.entries(own).filter(([key]) => key in patch)))
 
     const previous = this.#current

@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { RuleResult } from '#core-model/records/entity-rules'
-import { CoreModelErrorCode, VelmarchError } from '#core-model/errors'
+import { CoreModelErrorCode, internalError } from '#core-model/errors'
 import { isEditable } from '#core-model/records/rights'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
@@ -45,11 +45,7 @@ export function assertWritable(vault: Vault): void {
 export function throwIfInvalid(result: RuleResult): void {
   if (result.ok) return
   const { errors } = result
-  throw new VelmarchError(errors[0]?.code ?? CoreModelErrorCode.VALIDATION, errors[0]?.message ?? 'Invalid', { errors })
-}
-
-export function validationError(message: string, details?: unknown): VelmarchError {
-  return new VelmarchError(CoreModelErrorCode.VALIDATION, message, details)
+  throw internalError(errors[0]?.code ?? CoreModelErrorCode.VALIDATION, errors[0]?.message ?? 'Invalid', { errors })
 }
 
 export function stripRowMeta(record: StoredRecord): Entity {

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { elapsedMs } from '#services/clock'
 
 export const GRANT_TTL_MS = 600_000
@@ -21,7 +21,7 @@ export class SaveGrants {
   check(senderId: number, path: string): void {
     this.#forgetExpired()
     if (this.#grants.get(path)?.senderId !== senderId)
-      throw new VelmarchError('SAVE_PATH_NOT_CHOSEN', 'Choose where to save the file with the save dialog')
+      throw internalError('SAVE_PATH_NOT_CHOSEN', 'Choose where to save the file with the save dialog')
   }
 
   take(senderId: number, path: string): string {

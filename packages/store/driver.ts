@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import { startCheckpoints } from './checkpoints.ts'
 import { journalFlusher } from './flush.ts'
 import { yieldIfOverdue } from './time-slice.ts'
@@ -143,12 +143,12 @@ function makeNodeSqliteDriver(database: DatabaseSync): Omit<SqlDriver, 'flush' |
   }
 
   function refusalFor(scope: Scope): VelmarchError | undefined {
-    if (!root.open && scope === root) return new VelmarchError('STORE_DRIVER_CLOSED', 'SqlDriver used after close()')
+    if (!root.open && scope === root) return internalError('STORE_DRIVER_CLOSED', 'SqlDriver used after close()')
     if (scope !== root && !(scope.open && database.isTransaction))
-      return new VelmarchError('STORE_TX_ENDED', 'The transaction has ended')
+      return internalError('STORE_TX_ENDED', 'The transaction has ended')
     for (let at = innermost.getStore(); at && at !== scope; at = at.outer)
       if (at.open)
-        return new VelmarchError('STORE_TX_OUTER', 'Inside a transaction, use the handle that its body was given')
+        return internalError('STORE_TX_OUTER', 'Inside a transaction, use the handle that its body was given')
     return undefined
   }
 }
@@ -185,5 +185,5 @@ function translated<T>(call: () => T): T {
 /** Gives an error of SQLite the code by which others recognize it. */
 export function throwTranslated(error: unknown): never {
   if (!(error instanceof Error && 'errcode' in error && typeof error.errcode === 'number')) throw error
-  throw new VelmarchError(`SQLITE_${RESULT_CODES[error.errcode & 0xff] ?? 'ERROR'}`, error.message)
+  throw internalError(`SQLITE_${RESULT_CODES[error.errcode & 0xff] ?? 'ERROR'}`, error.message)
 }

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { EntityType } from '#core-model/base'
 import { fromUtf8, utf8 } from '#core-model/bytes'
 import { Entity, parseStored } from '#core-model/records/entities'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { isRecord } from '#crypto/envelope'
@@ -35,7 +35,7 @@ const CHECKED = `,"${CHECKED_KEY}":"${hash('sha256', schemas, 'base64url')}"}`
 
 /** `retired` means that the record still has settings of an earlier version. */
 export function readItem(rows: RowSeal, row: ItemRow): { record: StoredRecord; retired: boolean } {
-  if (!row.enc) throw new VelmarchError('STORE_ITEM_DELETED', `Item ${row.id} has been deleted`)
+  if (!row.enc) throw internalError('STORE_ITEM_DELETED', `Item ${row.id} has been deleted`)
   const text = fromUtf8(rows.open(row.type, row.id, row.enc))
   if (text.endsWith(CHECKED)) {
     const entity: Entity = JSON.parse(`${text.slice(0, -CHECKED.length)}}`)
@@ -96,7 +96,7 @@ export async function writeItem(
   const row = await sql.get<ItemRow>(`SELECT ${ITEM_COLUMNS} FROM items WHERE id = ?`, [id])
   // Ids are unique only within a vault. Whoever writes to another one must not be able to replace this record.
   if (row?.enc && row.vault_id !== vaultId && !isMoved)
-    throw new VelmarchError('STORE_OTHER_VAULT', `Item ${id} belongs to another vault`)
+    throw internalError('STORE_OTHER_VAULT', `Item ${id} belongs to another vault`)
   const stored = isWhole || !row?.enc ? undefined : storedFields(rows, type, id, row.enc)
   if (!fromSync && typeof stored?.seq === 'number' && stored.seq > (entity.seq ?? 0)) entity.seq = stored.seq
 
@@ -150,7 +150,7 @@ export async function deleteItem(
       await sql.run('UPDATE items SET revision = ?, dirty = 0 WHERE id = ?', [fromSync.revision, id])
       return undefined
     }
-    throw new VelmarchError('STORE_ITEM_NOT_FOUND', `No item with id ${id}`)
+    throw internalError('STORE_ITEM_NOT_FOUND', `No item with id ${id}`)
   }
   const { type, vault_id: vaultId, revision: baseRevision } = row
   const isLocal = row.local_only === 1

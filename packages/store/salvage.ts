@@ -1,7 +1,7 @@
 import { constants, copyFileSync, existsSync, rmSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { createLogger } from '#core-model/logger'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { openNodeSqlite } from './driver.ts'
 import { mendInnerPages, replaceFirstPage } from './mend-pages.ts'
 import { runMigrations } from './schema.ts'
@@ -35,7 +35,7 @@ export async function assertIntact(sql: SqlHandle): Promise<void> {
   for (const table of await tablesOf(sql)) {
     if (UNCHECKED_TABLES.includes(table)) continue
     const [found] = await sql.all<{ quick_check: string }>(`PRAGMA quick_check(${table})`)
-    if (found && found.quick_check !== 'ok') throw new VelmarchError('SQLITE_CORRUPT', found.quick_check)
+    if (found && found.quick_check !== 'ok') throw internalError('SQLITE_CORRUPT', found.quick_check)
   }
 }
 

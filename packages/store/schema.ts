@@ -1,5 +1,5 @@
 import { fromUtf8, utf8 } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { SqlHandle } from './types.ts'
 
 export const SCHEMA_VERSION_META_KEY = '__schema_version__'
@@ -119,7 +119,7 @@ export async function runMigrations(
   const from = await readVersion(sql)
   const newest = Math.max(...migrations.map(({ version }) => version))
   if (from > newest)
-    throw new VelmarchError('STORE_NEWER', `The database has version ${from}; this Velmarch reads up to ${newest}`)
+    throw internalError('STORE_NEWER', `The database has version ${from}; this Velmarch reads up to ${newest}`)
   const pending = migrations.filter(({ version }) => version > from).toSorted((a, b) => a.version - b.version)
   const to = pending.at(-1)?.version
   if (from > 0 && to !== undefined) await beforeMigrate?.({ from, to })

@@ -1,6 +1,6 @@
 import type { EntityType } from '#core-model/base'
 import { fromUtf8, utf8 } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { SessionRecording } from '#core-model/terminal/session-recording'
 import { ROW_TYPES } from '#crypto/labels'
@@ -8,6 +8,8 @@ import type { PinnedMemberKey, PinStore } from '#crypto/member-keys'
 import { readable, type RowSeal } from './row-seal.ts'
 import { SCHEMA_VERSION_META_KEY } from './schema.ts'
 import type { SqlHandle } from './types.ts'
+
+const ID_LENGTH = 36
 
 export type OutboxEntry = {
   seq: number
@@ -134,7 +136,7 @@ export function logChunkTable(sql: SqlHandle, rows: RowSeal) {
     table: 'log_chunks',
     owner: 'log_id',
     rowType: ROW_TYPES.logChunk,
-    missing: (index, id) => new VelmarchError('STORE_LOG_CHUNK_NOT_FOUND', `No chunk ${index} for log ${id}`),
+    missing: (index, id) => internalError('STORE_LOG_CHUNK_NOT_FOUND', `No chunk ${index} for log ${id}`),
   })
   const deleteFrom = async (logId: string, from: number) => {
     await sql.run('DELETE FROM log_chunks WHERE log_id = ? AND idx >= ?', [logId, from])
@@ -154,8 +156,7 @@ export function recordingTable(sql: SqlHandle, rows: RowSeal) {
     table: 'recording_chunks',
     owner: 'rec_id',
     rowType: ROW_TYPES.recordingChunk,
-    missing: (index, id) =>
-      new VelmarchError('STORE_RECORDING_CHUNK_NOT_FOUND', `No chunk ${index} for recording ${id}`),
+    missing: (index, id) => internalError('STORE_RECORDING_CHUNK_NOT_FOUND', `No chunk ${index} for recording ${id}`),
   })
   return {
     putChunk: chunks.put,
@@ -239,12 +240,12 @@ export function metaTable(sql: SqlHandle, rows: RowSeal, peek = sql.get) {
       await written.finally(() => writing.get(key) === written && writing.delete(key))
     },
 
-    /** Of the keys that consist of this prefix and a record's id, deletes those of deleted records of other types. */
-    async deleteOrphans(prefix: string, keptType: EntityType): Promise<void> {
+    /** Of the keys that consist of this prefix and a record's id, deletes those of deleted records, except of one type. */
+    async deleteOrphans(prefix: string, keptType: EntityType | null = null): Promise<void> {
       await sql.run(
-        `DELETE FROM meta WHERE key >= ? AND key < ? AND NOT EXISTS
+        `DELETE FROM meta WHERE key >= ? AND key < ? AND length(key) = ? AND NOT EXISTS
            (SELECT 1 FROM items WHERE id = substr(key, ?) AND (deleted = 0 OR type = ?))`,
-        [prefix, `${prefix}\u{10ffff}`, prefix.length + 1, keptType],
+        [prefix, `${prefix}\u{10ffff}`, prefix.length + ID_LENGTH, prefix.length + 1, keptType],
       )
     },
   }
@@ -320,5 +321,5 @@ function chunkTable(sql: SqlHandle, rows: RowSeal, { table, owner, rowType, miss
 
 function assertNotReserved(key: string): void {
   if (key === SCHEMA_VERSION_META_KEY)
-    throw new VelmarchError('STORE_RESERVED_META_KEY', `"${key}" is reserved by the migration runner`)
+    throw internalError('STORE_RESERVED_META_KEY', `"${key}" is reserved by the migration runner`)
 }

@@ -3,7 +3,7 @@ import type { RouteResponse } from '#contract/api/routes'
 import { isPublicKeyLine } from '#core-model/keys/public-key-line'
 import { auditAccount } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { endSessions } from '../sessions.ts'
 import { proveOwnKey } from './sign-in.ts'
 
@@ -33,7 +33,7 @@ export function revokeDevice(
     userId,
     id,
   )
-  if (!isKnown) refuse('NOT_FOUND', 'The account has no such device')
+  if (!isKnown) refuseClient('NOT_FOUND', 'The account has no such device')
   endSessions(context, userId, 'DEVICE_REVOKED', { only: id })
   auditAccount(context, userId, 'device.revoked')
   return {}
@@ -61,7 +61,7 @@ export function publishSshKeys(
   const lines = body.publicKeys.map((line) => line.trim())
   // Text before the key would be options, which can run a command.
   if (!lines.every((line) => isPublicKeyLine(line) && !/[\p{Cc}]/u.test(line)))
-    refuse('VALIDATION', 'Each key is one OpenSSH public key, without options')
+    refuseClient('VALIDATION', 'Each key is one OpenSSH public key, without options')
   context.database.run(
     'UPDATE devices SET ssh_keys = ? WHERE user_id = ? AND id = ?',
     JSON.stringify(lines),
@@ -77,7 +77,7 @@ export function publishedSshKeys(
   { params: { handle } }: ServerRequest<'devices.handleKeys.get'>,
 ): string {
   const user = database.get<{ id: string }>('SELECT id FROM users WHERE handle = ? AND deleted_at IS NULL', handle)
-  if (!user) refuse('NOT_FOUND', 'Nobody has this handle')
+  if (!user) refuseClient('NOT_FOUND', 'Nobody has this handle')
   const keys = database.all<{ line: string }>(
     'SELECT DISTINCT value AS line FROM devices, json_each(ssh_keys) WHERE user_id = ?',
     user.id,
@@ -93,7 +93,7 @@ export function publicKeysOf(
     'SELECT id AS userId, box_pk AS boxPk, sign_pk AS signPk FROM users WHERE id = ?',
     id,
   )
-  return keys ?? refuse('NOT_FOUND', 'There is no such account')
+  return keys ?? refuseClient('NOT_FOUND', 'There is no such account')
 }
 
 export function earlierKeysOf(
@@ -106,7 +106,7 @@ export function earlierKeysOf(
     id,
     fingerprint,
   )
-  if (!keys) refuse('NOT_FOUND', 'The account never had these keys')
+  if (!keys) refuseClient('NOT_FOUND', 'The account never had these keys')
   const { nextFingerprint, signature, ...publicKeys } = keys
   return { ...publicKeys, ...(signature !== null && { next: { fingerprint: nextFingerprint, signature } }) }
 }

@@ -3,7 +3,7 @@ import type { NewPassword } from '#contract/api/account'
 import { decodePublicKeys, publicKeyFingerprint } from '#crypto/member-keys'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient, refuseWithText } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { endSessions, renewSession } from '../sessions.ts'
 import { createPersonalVault, dropPersonalVaults } from './personal-vault.ts'
@@ -30,7 +30,7 @@ export function setPassword(
   const stored = personalKeysOf({ database }, userId)
   const given = new Map(personalVaultKeys.map((key) => [`${key.vaultId} ${key.keyVersion}`, key]))
   if (given.size !== stored.length || stored.some((key) => !given.has(`${key.vaultId} ${key.keyVersion}`)))
-    refuse('CONFLICT', 'The keys of the personal vaults have changed. Try again.')
+    refuseWithText('CONFLICT_keysChanged')
   database.run(
     'UPDATE users SET auth_digest = ?, kdf = ?, wrapped_user_keys = ? WHERE id = ?',
     digestOf(newAuthKey),
@@ -67,7 +67,7 @@ export function resetAccount(
 ): Record<string, never> {
   const { database } = context
   const { userId, deviceId } = session
-  if (body.userId !== userId) refuse('VALIDATION', 'This is the id of another account')
+  if (body.userId !== userId) refuseClient('VALIDATION', 'This is the id of another account')
   proveOwnKey(context, session, body.currentAuthKey, address)
   keepEarlierKeys(context, userId, body)
   database.run(

@@ -1,6 +1,6 @@
 import type { SignupBody } from '#contract/api/account'
 import type { ServerContext } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 
 export function createPersonalVault(
   { database }: ServerContext,
@@ -15,7 +15,7 @@ export function createPersonalVault(
     encName,
     Number(loggingEnabled),
   )
-  if (!isNew) refuse('CONFLICT', 'There is a vault with this id already')
+  if (!isNew) refuseClient('CONFLICT', 'There is a vault with this id already')
   database.run(
     'INSERT INTO envelopes (vault_id, user_id, key_version, wrapped) VALUES (?, ?, 1, ?)',
     id,

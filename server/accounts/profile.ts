@@ -1,7 +1,7 @@
 import type { UserView } from '#contract/api/account'
 import { auditAccount, nameNow } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { refuse, refuseWithText } from '../refusal.ts'
+import { refuseClient, refuseWithText } from '../refusal.ts'
 import { proveOwnKey } from './sign-in.ts'
 import { emailKey, viewUser } from './users.ts'
 
@@ -50,7 +50,7 @@ export async function startEmailCheck(
   { session: { userId } }: ServerRequest<'account.email.verify.start'>,
 ): Promise<{ expiresAt: number }> {
   const { mailer, mailedCodes } = context
-  if (!mailer.isOn) refuse('NOT_IMPLEMENTED', 'This server sends no mail')
+  if (!mailer.isOn) refuseClient('NOT_IMPLEMENTED', 'This server sends no mail')
   const { email } = viewUser(context, userId)
   const { code, expiresAt } = mailedCodes.issue(userId, email)
   const text = [

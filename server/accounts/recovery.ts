@@ -3,7 +3,7 @@ import type { RecoverStartResponse } from '#contract/api/sign-in'
 import { auditAccount } from '../audit.ts'
 import { readTicketOf } from '../flows/sign-on-ticket.ts'
 import type { ServerContext, ServerRequest, SignInProof } from '../handler.ts'
-import { Refusal, refuse } from '../refusal.ts'
+import { Refusal, refuseClient } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { endSessions, openSession } from '../sessions.ts'
 import { dropRecoveryKit, personalKeysOf, setPassword } from './password.ts'
@@ -103,5 +103,5 @@ export async function completeRecovery(
     return { token: openSession(context, userId, body.device, proof, client), user: viewUser(context, userId) }
   })
   if (!(recovered instanceof Refusal)) return recovered
-  refuse('SSO_REQUIRED', recovered.message, { ...Object(recovered.details), passwordReset: true })
+  refuseClient('SSO_REQUIRED', recovered.message, { ...Object(recovered.details), passwordReset: true })
 }

@@ -6,7 +6,7 @@ import { NONCE_BYTES } from '#crypto/envelope'
 import { SERVER_KEY_INFO } from '#crypto/labels'
 import { openVaults } from '../access.ts'
 import type { ServerContext, Session } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { closedByPolicies } from '../teams/policies.ts'
 
@@ -30,13 +30,13 @@ export function checkSecondFactor(
   const { database, passkeyTickets } = context
   if (passkeyTicket !== undefined) {
     if (passkeyTickets.read(passkeyTicket)?.userId !== userId)
-      refuse('PASSKEY_INVALID', 'This passkey belongs to another account, or its sign-in has expired')
+      refuseClient('PASSKEY_INVALID', 'This passkey belongs to another account, or its sign-in has expired')
     return { factor: 'passkey', spend: () => database.afterCommit(() => passkeyTickets.spend(passkeyTicket)) }
   }
   if (!database.get('SELECT 1 FROM users WHERE id = ? AND totp_secret IS NOT NULL', userId))
     return { factor: null, spend: () => {} }
   const code = totp?.trim() || recoveryCode?.trim()
-  if (!code) refuse('TOTP_REQUIRED', 'Enter the code of your second factor')
+  if (!code) refuseClient('TOTP_REQUIRED', 'Enter the code of your second factor')
   return checkCode(context, userId, code)
 }
 
@@ -49,7 +49,7 @@ export function assertMayChangeFactors(context: ServerContext, session: Session)
   if (hasSecondFactor || !context.database.get('SELECT 1 FROM passkeys WHERE user_id = ?', userId)) return
   const codes = new Set(closedByPolicies(context, session, openVaults(context, userId)).values())
   if (codes.has('TEAM_2FA_REQUIRED') || codes.has('TEAM_PASSKEY_REQUIRED'))
-    refuse('TEAM_PASSKEY_REQUIRED', 'Sign in with your passkey first')
+    refuseClient('TEAM_PASSKEY_REQUIRED', 'Sign in with your passkey first')
 }
 
 /** Checks a code from an authenticator, or a recovery code: people type both into the same field. */
@@ -74,7 +74,7 @@ export function checkCode(context: ServerContext, userId: string, typed: string)
 
 export function refuseCode({ limits }: ServerContext, userId: string): never {
   limits.count('failedSecondFactor', userId)
-  refuse('TOTP_INVALID', 'The code is wrong, or was used already')
+  refuseClient('TOTP_INVALID', 'The code is wrong, or was used already')
 }
 
 /** The time step of a code. Null if the code is wrong or its step was already used. */

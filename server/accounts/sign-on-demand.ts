@@ -2,7 +2,7 @@ import { effectiveItem } from '#crypto/checker/classify'
 import { audit } from '../audit.ts'
 import type { Identity } from '../flows/identity.ts'
 import type { ServerContext } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 
 /**
  * The server may require its identity provider for all accounts, and a team its own for all members except the owner.
@@ -11,7 +11,8 @@ import { refuse } from '../refusal.ts'
 export function assertSignOnMet(context: ServerContext, userId: string, identity: Identity | undefined): void {
   const { config, database } = context
   if (config.sso?.mode === 'enforced') {
-    if (identity?.kind !== 'sso') refuse('SSO_REQUIRED', 'Sign in through the identity provider', { organizations: [] })
+    if (identity?.kind !== 'sso')
+      refuseClient('SSO_REQUIRED', 'Sign in through the identity provider', { organizations: [] })
     return
   }
   const demanding = demandingTeams(context, userId)
@@ -20,7 +21,7 @@ export function assertSignOnMet(context: ServerContext, userId: string, identity
     for (const { teamId } of demanding) audit(context, teamId, { type: 'auth.sso.refused', actorId: userId, userId })
   })
   const organizations = demanding.map(({ organization }) => organization)
-  refuse('SSO_REQUIRED', "Sign in through your team's identity provider", { organizations })
+  refuseClient('SSO_REQUIRED', "Sign in through your team's identity provider", { organizations })
 }
 
 /** Teams whose provider has to vouch for this member. There are none where the server has its own for everybody. */

@@ -1,7 +1,7 @@
 import type { SignupBody, SignupResponse } from '#contract/api/account'
 import type { ServerContext, ServerRequest, SignInProof } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
-import { refuse, refuseWithText } from '../refusal.ts'
+import { refuseClient, refuseWithText } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { openSession } from '../sessions.ts'
 import { joinTeam } from '../teams/membership.ts'
@@ -17,7 +17,7 @@ export function signUp(
   // Signing up is the only request that reveals whether an address has an account.
   limits.take('signup', address)
   if (config.sso?.mode === 'enforced')
-    refuse('SSO_REQUIRED', 'Sign up through the identity provider', { organizations: [] })
+    refuseClient('SSO_REQUIRED', 'Sign up through the identity provider', { organizations: [] })
   const invite = body.inviteToken === undefined ? undefined : readInvite(context, body.inviteToken, body.email)
   const teamId = invite?.teamId
   // The first account needs no invitation, since there is nobody yet who could invite it.

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { RouteResponse } from '#contract/api/routes'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseWithText } from '../refusal.ts'
 import { noteSecondFactor } from '../sessions.ts'
 import {
   assertMayChangeFactors,
@@ -26,7 +26,7 @@ export function setUpTwoFactor(
   assertMayChangeFactors(context, session)
   const { userId } = session
   const { email, totpEnabled } = viewUser(context, userId)
-  if (totpEnabled) refuse('CONFLICT', 'Two-factor authentication is on already')
+  if (totpEnabled) refuseWithText('CONFLICT_twoFactor')
   const secret = new Uint8Array(randomBytes(SECRET_BYTES))
   context.database.run('UPDATE users SET totp_pending = ? WHERE id = ?', sealSecret(context, userId, secret), userId)
   const authenticator = authenticatorOf(secret, email)

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import type { AiCompleteBody } from '#contract/api/session'
 import { createLogger } from '#core-model/logger'
 import type { Handlers, ServerContext, ServerRequest } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseWithText } from '../refusal.ts'
 import { AI_INSTRUCTIONS, SELECTED_LABEL } from '#core-model/ai/instructions'
 
 const logger = createLogger('server.ai')
@@ -19,7 +19,7 @@ async function complete(
   { config: { ai }, limits }: ServerContext,
   { session, body }: ServerRequest<'ai.complete'>,
 ): Promise<{ text: string; truncated: boolean }> {
-  if (!ai) refuse('AI_NOT_CONFIGURED', 'This server offers no AI')
+  if (!ai) refuseWithText('AI_NOT_CONFIGURED_offered')
   limits.take('aiCall', session.userId)
   try {
     const response = await fetch(ai.url, {
@@ -40,7 +40,7 @@ async function complete(
   } catch (error) {
     // The provider's response may repeat the question, so it is not logged.
     logger.warn('the AI did not answer', { reason: error instanceof z.ZodError ? 'no completion' : String(error) })
-    refuse('AI_REQUEST_FAILED', 'The AI did not answer. Try again later.')
+    refuseWithText('AI_REQUEST_FAILED_silent')
   }
 }
 

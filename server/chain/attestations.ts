@@ -4,7 +4,7 @@ import { eq } from '#crypto/checker/compare'
 import { decodeAttestation, openPolicyAttestation, type PolicyAttestation } from '#crypto/statements/attestation'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { openSigned } from './signed-documents.ts'
 
 /** Only the newest attestation of each device is kept. */
@@ -15,7 +15,7 @@ export function postAttestation(
   const { database, now } = context
   const attestation = openSigned(context, userId, (crypto, signPk) => openPolicyAttestation(crypto, body, signPk))
   if (attestation.teamId !== id || attestation.userId !== userId || attestation.deviceId !== deviceId)
-    refuse('VALIDATION', 'This attestation is not for this team, or not from this device')
+    refuseClient('VALIDATION', 'This attestation is not for this team, or not from this device')
   const { overruled } = attestation
   if (overruled && !eq(overruled, readLast(context, id, userId, deviceId)?.overruled))
     audit(context, id, { type: 'team.attestation.overruled', actorId: userId, userId })

@@ -3,7 +3,7 @@ import { signersOf } from '#crypto/checker/permissions'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { audit } from '../audit.ts'
 import type { ServerContext } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { fits, readTail, sum, costOf } from './tail.ts'
 
 /** If there are several signers besides the owner, none of them may use up the whole limit. */
@@ -34,8 +34,8 @@ export function assertRoom(
     context.database.afterEnd(() => audit(context, teamId, { type, actorId: next.signedBy }))
   if (isFull) {
     note('team.checkpoint_needed')
-    refuse('TEAM_CHECKPOINT_NEEDED', "The owner's device has to check the team's changes first")
+    refuseClient('TEAM_CHECKPOINT_NEEDED', "The owner's device has to check the team's changes first")
   }
   note('team.signer.tail_share')
-  refuse('TEAM_SIGNER_TAIL_SHARE', "You made half of the changes that wait for the owner's device")
+  refuseClient('TEAM_SIGNER_TAIL_SHARE', "You made half of the changes that wait for the owner's device")
 }

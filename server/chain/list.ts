@@ -1,7 +1,7 @@
 import { type ListTeamStatementsResponse, TEAM_KEYS_PAGE, type TeamStatementWire } from '#contract/api/team-chain'
 import type { Database } from '../database.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 
 const PAGE_STATEMENTS = 200
 const PAGE_LENGTH = 1_048_576
@@ -47,7 +47,7 @@ function assertKept(database: Database, teamId: string, after: number): void {
     teamId,
   )!
   if (oldest !== null && oldest > after + 1)
-    refuse('TEAM_HISTORY_PRUNED', 'The server no longer has these statements', { oldest })
+    refuseClient('TEAM_HISTORY_PRUNED', 'The server no longer has these statements', { oldest })
 }
 
 /** A device that already knows the team can only skip to a statement of version 3 or later. */

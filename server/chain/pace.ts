@@ -4,7 +4,7 @@ import type { TeamStatement } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { audit } from '../audit.ts'
 import type { ServerContext, Session } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { assertStepUp } from '../sessions.ts'
 
 /** How far a device's clock may be slow. */
@@ -22,7 +22,7 @@ export function assertPace(context: ServerContext, teamId: string, prev: TeamSta
     if (limits.isUsedUp('rotation', vaultId)) {
       const event = { type: 'vault.rotation_limited', actorId: next.signedBy, meta: { vaultId } }
       database.afterEnd(() => audit(context, teamId, event))
-      refuse('TEAM_ROTATION_LIMIT', "This vault's key was rotated three times today")
+      refuseClient('TEAM_ROTATION_LIMIT', "This vault's key was rotated three times today")
     }
     database.afterCommit(() => limits.count('rotation', vaultId))
   }
@@ -32,7 +32,7 @@ export function assertPace(context: ServerContext, teamId: string, prev: TeamSta
   const isEarly = next.policy.items.some(
     (item) => (item.effectiveAt ?? Infinity) < earliest && !isReasonOnly(before.get(item.key), item),
   )
-  if (isEarly) refuse('TEAM_RELAX_TOO_EARLY', 'This relaxation takes effect before the delay that the owner set')
+  if (isEarly) refuseClient('TEAM_RELAX_TOO_EARLY', 'This relaxation takes effect before the delay that the owner set')
 }
 
 /**

@@ -8,7 +8,7 @@ import { decodePublicKeys } from '#crypto/member-keys'
 import { decodeAnyTeamStatement, teamStatementHash } from '#crypto/statements/codec'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient, refuseWithText } from '../refusal.ts'
 import { versionOf } from '../version.ts'
 import { applyStatement } from './apply.ts'
 import { assertRoom } from './caps.ts'
@@ -61,22 +61,22 @@ function assertNext(
   { epoch, signerId, body }: TeamStatementWire,
   { userId }: Session,
 ): void {
-  if (signerId !== userId) refuse('FORBIDDEN', 'Only their own account signs for a member')
+  if (signerId !== userId) refuseClient('FORBIDDEN', 'Only their own account signs for a member')
   const team = database.get<{ ownerId: string; priorityUntil: number | null }>(
     'SELECT owner_id AS ownerId, owner_priority_until AS priorityUntil FROM teams WHERE id = ?',
     teamId,
   )
-  if (!team) refuse('FORBIDDEN', 'You may not do this')
+  if (!team) refuseWithText('FORBIDDEN_rights')
   const isOwner = team.ownerId === userId
   if (epoch !== (heads.of(teamId)?.epoch ?? 0) + 1) {
     if (isOwner && !isCheckpoint(body))
       database.afterEnd(() =>
         database.run('UPDATE teams SET owner_priority_until = ? WHERE id = ?', now() + OWNER_PRIORITY_MS, teamId),
       )
-    refuse('TEAM_STATEMENT_EPOCH', 'The team has changed meanwhile')
+    refuseClient('TEAM_STATEMENT_EPOCH', 'The team has changed meanwhile')
   }
   if (!isOwner && (team.priorityUntil ?? 0) > now())
-    refuse('TEAM_OWNER_PRIORITY', 'The owner is changing the team right now')
+    refuseClient('TEAM_OWNER_PRIORITY', 'The owner is changing the team right now')
 }
 
 /** The owner's devices sign checkpoints automatically and do not retry, so no priority is reserved for them. */
@@ -128,13 +128,13 @@ async function check(
     )
   } catch (error) {
     if (!isVelmarchError(error)) throw error
-    if (error.code === 'CLOCK_AHEAD') refuse(error.code, error.message)
+    if (error.code === 'CLOCK_AHEAD') refuseClient(error.code, error.message)
     const { rule = 'shape', path = 'body' }: { rule?: unknown; path?: unknown } = Object(error.details)
-    refuse('TEAM_CHANGE_NOT_ALLOWED', error.message, { rule, path })
+    refuseClient('TEAM_CHANGE_NOT_ALLOWED', error.message, { rule, path })
   }
   // Every member's device shows the name in the list of teams.
   if (!DisplayName.safeParse(next.statement.name).success)
-    refuse('TEAM_CHANGE_NOT_ALLOWED', 'A team name has 1 to 256 characters', { rule: 'shape', path: 'name' })
+    refuseClient('TEAM_CHANGE_NOT_ALLOWED', 'A team name has 1 to 256 characters', { rule: 'shape', path: 'name' })
   return next
 }
 
@@ -161,7 +161,7 @@ function store(
   const { epoch, signerId, body, signature } = signed
   const isOwner = statement.ownerId === signerId
   if (isOwner && !database.get('SELECT 1 FROM teams WHERE id = ? AND owner_id = ?', teamId, signerId))
-    refuse('FORBIDDEN', 'The team has another owner')
+    refuseClient('FORBIDDEN', 'The team has another owner')
 
   const made = prev && makeTeamPatch(prev.bytes, bytes)
   const patch = made && made.length < bytes.length ? toB64U(made) : null

@@ -3,7 +3,7 @@ import { openTeamProposal, PROPOSAL_MAX_AGE_MS } from '#crypto/statements/propos
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyVaults } from '../live/notify.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient, refuseWithText } from '../refusal.ts'
 import { ownerOf } from '../teams/membership.ts'
 import { openSigned } from './signed-documents.ts'
 
@@ -20,14 +20,14 @@ export function postProposal(
     openTeamProposal(crypto, body, signPk),
   )
   if (teamId !== id || proposer !== userId || expiresAt <= now())
-    refuse('VALIDATION', 'This proposal is not for this team, not from this account, or has expired')
+    refuseClient('VALIDATION', 'This proposal is not for this team, not from this account, or has expired')
   const { open } = database.get<{ open: number }>(
     'SELECT count(*) AS open FROM proposals WHERE team_id = ? AND proposer_id = ? AND outcome IS NULL AND expires_at > ?',
     id,
     userId,
     now(),
   )!
-  if (open >= MAX_OPEN) refuse('RATE_LIMITED', 'The owner has to answer your other proposals first')
+  if (open >= MAX_OPEN) refuseWithText('RATE_LIMITED_proposals')
   const isNew = database.run(
     `INSERT INTO proposals (team_id, id, proposer_id, body, signature, received_at, expires_at)
      VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
@@ -40,7 +40,7 @@ export function postProposal(
     now(),
     Math.min(expiresAt, now() + PROPOSAL_MAX_AGE_MS),
   )
-  if (!isNew) refuse('CONFLICT', 'There is such a proposal already')
+  if (!isNew) refuseClient('CONFLICT', 'There is such a proposal already')
   audit(context, id, { type: 'team.proposal.created', actorId: userId })
   notifyVaults(context, [ownerOf(context, id) ?? ''], session)
   return { proposalId }
@@ -70,7 +70,7 @@ export function resolveProposal(
     proposalId,
     context.now(),
   )
-  if (!isResolved) refuse('CONFLICT', 'This proposal is not open any more')
+  if (!isResolved) refuseWithText('CONFLICT_proposal')
   audit(context, id, { type: 'team.proposal.resolved', actorId: session.userId, meta: { outcome } })
   return {}
 }

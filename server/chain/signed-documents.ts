@@ -1,7 +1,7 @@
 import { fromB64U } from '#core-model/bytes'
 import { type CryptoProvider, isCryptoError } from '#crypto/provider'
 import type { ServerContext } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 
 /** Reads a document that an account has signed. Refuses one whose signature is invalid. */
 export function openSigned<Document>(
@@ -14,6 +14,6 @@ export function openSigned<Document>(
     return open(crypto, fromB64U(signPk))
   } catch (error) {
     if (!isCryptoError(error)) throw error
-    refuse('VALIDATION', error.message)
+    refuseClient('VALIDATION', error.message)
   }
 }

@@ -1,5 +1,5 @@
 import { MINUTE_MS } from '#core-model/expiry'
-import { refuse, type RefusalCode } from '../refusal.ts'
+import { type RefusalCode, refuseClient } from '../refusal.ts'
 import { digestOf, matches, newToken } from '../secrets.ts'
 import { Tickets } from '../tickets.ts'
 
@@ -41,7 +41,7 @@ export class Flows<Task, Result> {
     { redirectUri, clientBindingHash }: { redirectUri: string; clientBindingHash?: string | undefined },
   ): { state: string; expiresAt: number } {
     if (!LOOPBACK_RETURN.test(redirectUri) || clientBindingHash === undefined)
-      refuse(this.#refusal, 'The browser can only return to the application that sent it')
+      refuseClient(this.#refusal, 'The browser can only return to the application that sent it')
     const flow = { task, redirectUri, bindingHash: Uint8Array.from(Buffer.from(clientBindingHash, 'base64url')) }
     const { ticket, expiresAt } = this.#flows.issue(flow)
     return { state: ticket, expiresAt }
@@ -75,7 +75,7 @@ export class Flows<Task, Result> {
   exchange({ state, code, flowSecret = '' }: Returned): Result {
     const flow = this.#flows.read(state)
     if (!flow?.done || !matches(code, flow.done.code) || !matches(flowSecret, flow.bindingHash))
-      refuse(this.#refusal, 'This sign-in has expired, or was started elsewhere')
+      refuseClient(this.#refusal, 'This sign-in has expired, or was started elsewhere')
     this.#flows.spend(state)
     return flow.done.result
   }

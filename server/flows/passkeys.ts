@@ -6,7 +6,7 @@ import { proveOwnKey } from '../accounts/sign-in.ts'
 import { kdfOf, viewUser } from '../accounts/users.ts'
 import { auditAccount } from '../audit.ts'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient, refuseWithText } from '../refusal.ts'
 
 /** The host of the public address, which passkeys are bound to. */
 export const passkeyHost = ({ config }: Pick<ServerContext, 'config'>): string => new URL(config.url).hostname
@@ -46,9 +46,9 @@ export function finishPasskeyAdd(
   { session, body }: ServerRequest<'account.passkeys.register.finish'>,
 ): PasskeyView {
   const { database, flows, now } = context
-  if (!flows.passkeyAdd.isOpen(body.state)) refuse('REAUTH_EXPIRED', 'That took too long. Add the passkey again.')
+  if (!flows.passkeyAdd.isOpen(body.state)) refuseClient('REAUTH_EXPIRED', 'That took too long. Add the passkey again.')
   const { userId, id, publicKey, counter, isSynced, isBackedUp } = flows.passkeyAdd.exchange(body)
-  if (userId !== session.userId) refuse('PASSKEY_INVALID', 'This passkey was made for another account')
+  if (userId !== session.userId) refuseClient('PASSKEY_INVALID', 'This passkey was made for another account')
   const isNew = database.run(
     `INSERT INTO passkeys (id, user_id, name, public_key, counter, synced, backed_up, device_id, created_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
@@ -62,7 +62,7 @@ export function finishPasskeyAdd(
     session.deviceId,
     now(),
   )
-  if (!isNew) refuse('CONFLICT', 'This passkey was added already')
+  if (!isNew) refuseWithText('CONFLICT_passkey')
   auditAccount(context, userId, 'account.passkey.added')
   return passkeyOf(context, session, id)
 }
@@ -142,4 +142,4 @@ function passkeysOf({ database }: ServerContext, { userId, deviceId }: Session):
 const passkeyOf = (context: ServerContext, session: Session, id: string): PasskeyView =>
   passkeysOf(context, session).find((passkey) => passkey.id === id) ?? refuseUnknown()
 
-const refuseUnknown = (): never => refuse('NOT_FOUND', 'The account has no such passkey')
+const refuseUnknown = (): never => refuseClient('NOT_FOUND', 'The account has no such passkey')

@@ -4,7 +4,7 @@ import { isLoopbackHost } from '#core-model/account/server-url'
 import type { TeamSamlView } from '#contract/api/teams'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseWithText } from '../refusal.ts'
 
 type ServiceProvider = TeamSamlView['serviceProvider']
 
@@ -66,11 +66,10 @@ export function saveSaml(
   const { metadataXml, organization, metadataUrl = null, emailAttribute = null, nameAttribute = null } = body
   const described = metadataXml === undefined ? body : readMetadata(metadataXml)
   const { idpEntityId, idpSsoUrl, idpCerts } = described
-  if (!idpEntityId || !idpSsoUrl || !idpCerts?.length)
-    refuse('VALIDATION', 'The identity provider needs an entity ID, a sign-in address and a signing certificate')
+  if (!idpEntityId || !idpSsoUrl || !idpCerts?.length) refuseWithText('VALIDATION_samlFields')
   const { protocol, hostname } = new URL(idpSsoUrl)
   if (protocol !== 'https:' && !(protocol === 'http:' && isLoopbackHost(hostname)))
-    refuse('VALIDATION', 'The sign-in address must begin with https://')
+    refuseWithText('VALIDATION_samlHttps')
   const provider: SamlProvider = {
     idpEntityId,
     idpSsoUrl,
@@ -90,7 +89,7 @@ export function saveSaml(
     JSON.stringify(provider),
     now(),
   )
-  if (!isFree) refuse('CONFLICT', 'Another team has this SSO organization name')
+  if (!isFree) refuseWithText('CONFLICT_organization')
   audit(context, params.id, { type: 'team.saml.updated', actorId: session.userId })
   return viewSaml(context, { params })
 }
@@ -114,7 +113,7 @@ function readCertificate(text: string): string {
   try {
     return new X509Certificate(Buffer.from(body, 'base64')).toString()
   } catch {
-    refuse('VALIDATION', 'A signing certificate cannot be read')
+    refuseWithText('VALIDATION_samlCertificate')
   }
 }
 
@@ -128,11 +127,11 @@ const MAX_TAGS = 5000
 /** Parses a provider's metadata. */
 function readMetadata(xml: string): Partial<Pick<SamlProvider, 'idpEntityId' | 'idpSsoUrl' | 'idpCerts'>> {
   // A document type could define entities that expand without end.
-  if (xml.includes('<!DOCTYPE')) refuse('VALIDATION', 'The metadata must not have a document type')
-  if (xml.split('<').length > MAX_TAGS) refuse('VALIDATION', 'The metadata is too complex')
+  if (xml.includes('<!DOCTYPE')) refuseWithText('VALIDATION_samlMetadata')
+  if (xml.split('<').length > MAX_TAGS) refuseWithText('VALIDATION_samlComplex')
   const document = parseXml(xml)
   const provider = document.getElementsByTagNameNS(METADATA, 'IDPSSODescriptor').item(0)
-  if (!provider) refuse('VALIDATION', 'The metadata describes no identity provider')
+  if (!provider) refuseWithText('VALIDATION_samlMetadata')
   const entities = Array.from(document.getElementsByTagNameNS(METADATA, 'EntityDescriptor'))
   const idpEntityId = entities.find((entity) => entity === provider.parentNode)?.getAttribute('entityID')
   const services = Array.from(provider.getElementsByTagNameNS(METADATA, 'SingleSignOnService'))
@@ -153,6 +152,6 @@ function parseXml(xml: string) {
   try {
     return new DOMParser({ onError: onErrorStopParsing }).parseFromString(xml, 'text/xml')
   } catch {
-    refuse('VALIDATION', 'The metadata is not well-formed XML')
+    refuseWithText('VALIDATION_samlMetadata')
   }
 }

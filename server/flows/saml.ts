@@ -5,7 +5,7 @@ import type { SsoExchangeResponse } from '#contract/api/sign-in'
 import { Email } from '#contract/api/values'
 import { emailKey } from '../accounts/users.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { isInvited, isMember } from '../teams/membership.ts'
 import type { Identity } from './identity.ts'
 import type { SamlAnswer } from './saml-answer.ts'
@@ -24,7 +24,7 @@ export async function startSaml(
   const { config, database, flows } = context
   const provider = config.sso?.mode === 'enforced' ? undefined : providerOf(context, 'organization', body.organization)
   const team = database.get<{ name: string }>('SELECT name FROM teams WHERE id = ?', provider?.teamId ?? '')
-  if (!provider || !team) refuse('SSO_NOT_CONFIGURED', 'No team signs in under this name')
+  if (!provider || !team) refuseClient('SSO_NOT_CONFIGURED', 'No team signs in under this name')
   const requestId = `_${randomBytes(16).toString('hex')}`
   const { state, expiresAt } = flows.saml.start({ teamId: provider.teamId, requestId }, body)
   const { SAML } = await import('@node-saml/node-saml')

@@ -1,6 +1,6 @@
 import { emailKey } from '../accounts/users.ts'
 import type { ServerContext } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import type { Identity } from './identity.ts'
 
 /** The account of an identity: the one that it is linked to, otherwise the one with its email address. */
@@ -16,7 +16,7 @@ export function accountOf({ database }: ServerContext, { provider, subject, emai
 /** The identity that a ticket proves. The ticket stays valid until a request with it succeeds. */
 export function readTicket({ signOnTickets, database }: ServerContext, ticket: string): Identity {
   const identity = signOnTickets.read(ticket)
-  if (!identity) refuse('SSO_INVALID', 'This sign-in has expired')
+  if (!identity) refuseClient('SSO_INVALID', 'This sign-in has expired')
   database.afterCommit(() => signOnTickets.spend(ticket))
   return identity
 }
@@ -24,7 +24,7 @@ export function readTicket({ signOnTickets, database }: ServerContext, ticket: s
 /** For requests that are about one account only. */
 export function readTicketOf(context: ServerContext, userId: string, ticket: string): Identity {
   const identity = readTicket(context, ticket)
-  if (accountOf(context, identity) !== userId) refuse('SSO_INVALID', 'This sign-in belongs to another account')
+  if (accountOf(context, identity) !== userId) refuseClient('SSO_INVALID', 'This sign-in belongs to another account')
   return identity
 }
 

@@ -7,7 +7,7 @@ import { admit, proveKey } from '../accounts/sign-in.ts'
 import { createAccount } from '../accounts/sign-up.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { isInvited, joinTeam } from '../teams/membership.ts'
 import type { Identity } from './identity.ts'
 import { accountOf, linkIdentity, readTicket } from './sign-on-ticket.ts'
@@ -24,7 +24,7 @@ export async function startSignOn(
   { flows: { provider, signOn } }: ServerContext,
   { body }: ServerRequest<'auth.sso.start'>,
 ): Promise<RouteResponse<'auth.sso.start'>> {
-  if (!provider) refuse('SSO_NOT_CONFIGURED', 'This server has no single sign-on')
+  if (!provider) refuseClient('SSO_NOT_CONFIGURED', 'This server has no single sign-on')
   const task = await provider.newTask()
   const { state, expiresAt } = signOn.start(task, body)
   try {
@@ -32,7 +32,7 @@ export async function startSignOn(
   } catch (error) {
     logger.warn('the identity provider does not answer', { error })
     signOn.abandon(state)
-    refuse('SSO_PROVIDER_ERROR', 'The identity provider does not answer')
+    refuseClient('SSO_PROVIDER_ERROR', 'The identity provider does not answer')
   }
 }
 
@@ -41,7 +41,7 @@ export function exchangeSignOn(
   { body }: ServerRequest<'auth.sso.exchange'>,
 ): SsoExchangeResponse {
   // A token sent by the client may have been issued to another application.
-  if (!('code' in body)) refuse('SSO_INVALID', 'Sign in through the browser')
+  if (!('code' in body)) refuseClient('SSO_INVALID', 'Sign in through the browser')
   return issueTicket(context, context.flows.signOn.exchange(body))
 }
 
@@ -66,7 +66,7 @@ export function signInBySignOn(
 ): LoginResponse {
   const identity = readTicket(context, body.ssoTicket)
   const userId = accountOf(context, identity)
-  if (userId === undefined) refuse('SSO_INVALID', 'There is no account for this sign-in yet')
+  if (userId === undefined) refuseClient('SSO_INVALID', 'There is no account for this sign-in yet')
   // The provider of a team may be a stranger's, who can invite anybody and claim to be them.
   if (identity.kind === 'sso') context.knownNetworks.add(userId, address)
   proveKey(context, viewUser(context, userId).email, body.authKey, address)
@@ -81,8 +81,9 @@ export function signUpBySignOn(
   context.limits.take('signup', address)
   const identity = readTicket(context, body.ssoTicket)
   if (body.email.toLowerCase() !== identity.email.toLowerCase())
-    refuse('SSO_INVALID', 'This sign-in is for another email address')
-  if (accountOf(context, identity) !== undefined) refuse('CONFLICT', 'There is an account for this sign-in already')
+    refuseClient('SSO_INVALID', 'This sign-in is for another email address')
+  if (accountOf(context, identity) !== undefined)
+    refuseClient('CONFLICT', 'There is an account for this sign-in already')
   // A team's provider speaks only for members and invited people.
   const invitedBy = identity.kind === 'saml' ? identity.provider : undefined
   const proof = { factor: identity.kind, hasSecondFactor: false, provider: identity.provider }

@@ -3,7 +3,7 @@ import { RELAY_CLOSE, RELAY_MAX_GUESTS, RelayMessage } from '#contract/api/relay
 import type { RoutePart } from '#contract/api/routes'
 import { DAY_MS } from '#core-model/expiry'
 import type { ServerContext, Session } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { listen } from './listen.ts'
 
 type Terms = RoutePart<'ws.relay', 'query'>
@@ -45,12 +45,12 @@ export class Relay {
     const person = this.#personOf(userId)
     const share = this.#shares.get(shareId)
     if (terms.role === 'host') {
-      if (share) refuse('CONFLICT', 'This session is shared already')
+      if (share) refuseClient('CONFLICT', 'This session is shared already')
       const expiresAt = Math.min(terms.expires ?? Infinity, this.#context.now() + MAX_LIFETIME_MS)
       return (socket) => this.#open(shareId, socket, person, terms.readOnly === '1', expiresAt)
     }
-    if (!share) refuse('NOT_FOUND', 'Nobody shares this session')
-    if (share.guests.size >= RELAY_MAX_GUESTS) refuse('RATE_LIMITED', 'Too many people wait for this session')
+    if (!share) refuseClient('NOT_FOUND', 'Nobody shares this session')
+    if (share.guests.size >= RELAY_MAX_GUESTS) refuseClient('RATE_LIMITED', 'Too many people wait for this session')
     return (socket) => this.#join(share, socket, person)
   }
 
@@ -148,7 +148,7 @@ export class Relay {
       'SELECT id AS userId, name, email, email_verified AS isVerified FROM users WHERE id = ?',
       userId,
     )
-    if (!person) refuse('UNAUTHORIZED', 'Sign in again')
+    if (!person) refuseClient('UNAUTHORIZED', 'Sign in again')
     const { email, isVerified, ...named } = person
     return isVerified || !mailer.isOn ? { ...named, email } : named
   }

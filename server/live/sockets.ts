@@ -6,7 +6,7 @@ import { pathOf } from '#contract/api/route'
 import { routes } from '#contract/api/routes'
 import { addressOf } from '../address.ts'
 import type { ServerContext, Session } from '../handler.ts'
-import { Refusal, refuse } from '../refusal.ts'
+import { Refusal, refuseClient } from '../refusal.ts'
 import { listen } from './listen.ts'
 import { Presence } from './presence.ts'
 import { Relay } from './relay.ts'
@@ -45,7 +45,7 @@ export function acceptSockets(context: ServerContext, http: Server): Relay {
         context.live.add(peer, session, false)
         join(peer)
       })
-    } else refuse('NOT_FOUND', 'There is no such address')
+    } else refuseClient('NOT_FOUND', 'There is no such address')
   }
 
   http.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
@@ -77,5 +77,5 @@ function authenticate(
     )
   if (isOpen) return session
   context.limits.take('anonymousCall', addressOf(request))
-  refuse('UNAUTHORIZED', 'Ask for a new ticket')
+  refuseClient('UNAUTHORIZED', 'Ask for a new ticket')
 }

@@ -3,7 +3,7 @@ import { cutText } from '#core-model/text/cut-text'
 import { withoutUnsafeChars } from '#core-model/text/unsafe-text'
 import type { ServerConfig } from '../config.ts'
 import type { Limits } from '../limits.ts'
-import { refuse } from '../refusal.ts'
+import { refuseWithText } from '../refusal.ts'
 
 const logger = createLogger('server.mail')
 
@@ -48,7 +48,7 @@ export class Mailer {
     } catch (error) {
       // The error's message contains the address.
       logger.warn('a mail was not taken', { reason: Reflect.get(Object(error), 'code') })
-      refuse('INTERNAL', 'The mail could not be sent. Try again later.')
+      refuseWithText('INTERNAL_mail')
     }
   }
 }

@@ -1,6 +1,6 @@
 import { auditItem } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { assertPolicies } from '../teams/policies.ts'
 
 export function putChunk(context: ServerContext, { params, body, session }: ServerRequest<'logs.chunks.put'>): {} {
@@ -8,7 +8,7 @@ export function putChunk(context: ServerContext, { params, body, session }: Serv
   const { id, logId, idx } = params
   assertPolicies(context, session, id)
   if (!database.get('SELECT 1 FROM vaults WHERE id = ? AND logging = 1', id))
-    refuse('CONFLICT', 'This vault keeps no session logs')
+    refuseClient('CONFLICT', 'This vault keeps no session logs')
   // The device that records a log sends parts of it again.
   const isOthers = database.get(
     `SELECT 1 FROM log_chunks JOIN items ON items.vault_id = log_chunks.vault_id AND items.id = log_id
@@ -40,7 +40,7 @@ export function getChunk(context: ServerContext, { params, session }: ServerRequ
     logId,
     idx,
   )
-  return chunk ?? refuse('NOT_FOUND', 'This part of the session log is not here')
+  return chunk ?? refuseClient('NOT_FOUND', 'This part of the session log is not here')
 }
 
 export function deleteLog(context: ServerContext, { params, session }: ServerRequest<'logs.delete'>): {} {

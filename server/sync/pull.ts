@@ -1,7 +1,7 @@
 import { PULL_LIMIT, type SyncPullResponse } from '#contract/api/sync'
 import { type OpenVault, openVaults } from '../access.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { closedByPolicies } from '../teams/policies.ts'
 import { lossesBetween } from './losses.ts'
 import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, lengthOf, toWire } from './items.ts'
@@ -23,7 +23,7 @@ export function pull(context: ServerContext, { body, session }: ServerRequest<'s
   const read = vaults.map((vault) => ({ vault, cursor: parseCursor(asked.get(vault.id)!, vault) }))
   const expired = read.filter(({ vault, cursor }) => isExpired(cursor, vault))
   if (expired.length > 0)
-    refuse('CURSOR_EXPIRED', 'Read these vaults from their beginning', {
+    refuseClient('CURSOR_EXPIRED', 'Read these vaults from their beginning', {
       vaultIds: expired.map(({ vault }) => vault.id),
     })
 

@@ -4,7 +4,7 @@ import { openVault } from '../access.ts'
 import { auditItem } from '../audit.ts'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { notifyChange } from '../live/notify.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { closedByPolicies, mayNotAddHosts } from '../teams/policies.ts'
 import { ANSWER_MAX_LENGTH, ITEM_COLUMNS, type ItemRow, lengthOf, toWire } from './items.ts'
 
@@ -48,7 +48,7 @@ export function push(
       continue
     }
     // The policy on hosts and the audit log rely on it: the deletion of a host must not pass as one of history.
-    if (current && current.type !== change.type) refuse('VALIDATION', 'An item keeps its type')
+    if (current && current.type !== change.type) refuseClient('VALIDATION', 'An item keeps its type')
     const revision = String(store(context, session, change))
     stored[change.id] = revision
     hasStored = true
@@ -75,15 +75,15 @@ function assertWritable(context: ServerContext, session: Session, changes: SyncP
   const where = (test: (vaultId: string) => boolean) => ({ vaultIds: [...byVault.keys()].filter(test) })
 
   const closed = where((id) => !vaults.get(id))
-  if (closed.vaultIds.length > 0) refuse('NOT_FOUND', 'These vaults are not open to this account', closed)
+  if (closed.vaultIds.length > 0) refuseClient('NOT_FOUND', 'These vaults are not open to this account', closed)
   const readOnly = where((id) => vaults.get(id)?.permission === 'view')
-  if (readOnly.vaultIds.length > 0) refuse('FORBIDDEN', 'These vaults may only be read', readOnly)
+  if (readOnly.vaultIds.length > 0) refuseClient('FORBIDDEN', 'These vaults may only be read', readOnly)
 
   const open = [...vaults.values()].filter((vault) => vault !== undefined)
   const unmet = closedByPolicies(context, session, open)
   const [code] = unmet.values()
   if (code)
-    refuse(
+    refuseClient(
       code,
       'A policy of the team is not met',
       where((id) => unmet.get(id) === code),
@@ -93,16 +93,16 @@ function assertWritable(context: ServerContext, session: Session, changes: SyncP
     change.type === 'host' && !change.deleted && (readItem(context, change)?.data ?? null) === null
   const hosts = changes.filter((change) => guarded.has(change.vaultId) && isNewHost(change))
   if (hosts.length > 0)
-    refuse('TEAM_POLICY_HOSTS', 'The team leaves adding hosts to others', {
+    refuseClient('TEAM_POLICY_HOSTS', 'The team leaves adding hosts to others', {
       vaultIds: [...new Set(hosts.map(({ vaultId }) => vaultId))],
       itemIds: hosts.map(({ id }) => id),
     })
 
   const keyVersionOf = (id: string) => vaults.get(id)?.keyVersion ?? 0
   const ahead = where((id) => byVault.get(id)!.some(({ keyVersion }) => keyVersion > keyVersionOf(id)))
-  if (ahead.vaultIds.length > 0) refuse('CONFLICT', 'These vaults do not have that key yet', ahead)
+  if (ahead.vaultIds.length > 0) refuseClient('CONFLICT', 'These vaults do not have that key yet', ahead)
   if (changes.some(({ vaultId, keyVersion }) => keyVersion < keyVersionOf(vaultId)))
-    refuse('STALE_KEY_VERSION', 'A vault has a newer key')
+    refuseClient('STALE_KEY_VERSION', 'A vault has a newer key')
 }
 
 function readItem({ database }: ServerContext, { vaultId, id }: SyncPushChange): ItemRow | undefined {
@@ -118,7 +118,7 @@ function store(
   { userId }: Session,
   { id, vaultId, type, keyVersion, deleted, data }: SyncPushChange,
 ): number {
-  if (!deleted && data === null) refuse('VALIDATION', 'A change holds the sealed item, or deletes it')
+  if (!deleted && data === null) refuseClient('VALIDATION', 'A change holds the sealed item, or deletes it')
   const { revision } = database.get<{ revision: number }>(
     'UPDATE vaults SET revision = max(revision + 1, ?) WHERE id = ? RETURNING revision',
     now(),

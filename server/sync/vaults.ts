@@ -2,7 +2,7 @@ import type { VaultKeyWire, VaultWire } from '#contract/api/vaults'
 import { type OpenVault, openVault, openVaults, readersOf } from '../access.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyVaults } from '../live/notify.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { closedByPolicies } from '../teams/policies.ts'
 
 export function listVaults(context: ServerContext, { session }: ServerRequest<'vaults.list'>): VaultWire[] {
@@ -14,7 +14,7 @@ export function listVaults(context: ServerContext, { session }: ServerRequest<'v
 /** A vault with the account's own key and permission. */
 export function viewVault(context: ServerContext, userId: string, vaultId: string): VaultWire {
   const vault = openVault(context, userId, vaultId)
-  return vault ? withKeys(context, userId, vault) : refuse('FORBIDDEN', 'This vault is not open to you')
+  return vault ? withKeys(context, userId, vault) : refuseClient('FORBIDDEN', 'This vault is not open to you')
 }
 
 export function updateVault(
@@ -27,7 +27,7 @@ export function updateVault(
     const { teamId } = viewVault(context, session.userId, id)
     const signed = teamId && heads.of(teamId)?.vaults.find(({ vaultId }) => vaultId === id)
     if (signed && signed.logging !== loggingEnabled)
-      refuse('TEAM_POLICY_SIGNED', 'The team has signed another choice for this vault')
+      refuseClient('TEAM_POLICY_SIGNED', 'The team has signed another choice for this vault')
     setLogging(context, id, loggingEnabled)
   }
   notifyVaults(context, readersOf(context, id), session)

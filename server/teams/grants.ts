@@ -3,7 +3,7 @@ import { openVault } from '../access.ts'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { viewVault } from '../sync/vaults.ts'
 import { isMember, ownerOf } from './membership.ts'
 import { putEnvelope, readTeamVault } from './vaults.ts'
@@ -34,15 +34,15 @@ export function grantAccess(
   const { database } = context
   const { permission, keys, expiresAt = null } = body
   const { teamId, row, signed, isOwner } = readSigned(context, id, userId)
-  if (!isMember(context, teamId, userId)) refuse('CONFLICT', 'They have not joined the team')
+  if (!isMember(context, teamId, userId)) refuseClient('CONFLICT', 'They have not joined the team')
   const isAgreed = isOwner || (row?.permission === permission && (row.expiresAt ?? null) === expiresAt)
-  if (!signed || !isAgreed) refuse('TEAM_POLICY_SIGNED', 'The team has not signed this access')
+  if (!signed || !isAgreed) refuseClient('TEAM_POLICY_SIGNED', 'The team has not signed this access')
 
   const mayReplace = ownerOf(context, teamId) === session.userId
   // Keys that are only sealed anew give no access.
   const hadKeys = database.get('SELECT 1 FROM envelopes WHERE vault_id = ? AND user_id = ? AND is_outdated', id, userId)
   for (const key of keys) {
-    if (key.keyVersion > signed.keyVersion) refuse('CONFLICT', 'The vault does not have that key yet')
+    if (key.keyVersion > signed.keyVersion) refuseClient('CONFLICT', 'The vault does not have that key yet')
     putEnvelope(context, id, userId, key, mayReplace)
   }
   // A member who joined after the statement was signed has no access row yet.
@@ -57,7 +57,7 @@ export function revokeAccess(
   { params: { id, userId }, session }: ServerRequest<'vaults.members.revoke'>,
 ): {} {
   const { teamId, row, isOwner } = readSigned(context, id, userId)
-  if (row || isOwner) refuse('TEAM_POLICY_SIGNED', 'The team has signed that they have access')
+  if (row || isOwner) refuseClient('TEAM_POLICY_SIGNED', 'The team has signed that they have access')
   const { database } = context
   const hadKeys = database.run('DELETE FROM envelopes WHERE vault_id = ? AND user_id = ?', id, userId)
   const hadAccess = database.run('DELETE FROM access WHERE vault_id = ? AND user_id = ?', id, userId)
@@ -87,16 +87,17 @@ export function rotateVault(
   const { database } = context
   const { newKeyVersion, keys } = body
   const permission = openVault(context, session.userId, id)?.permission ?? 'view'
-  if (permission === 'view') refuse('FORBIDDEN', 'Only those who may edit a vault rotate its key')
+  if (permission === 'view') refuseClient('FORBIDDEN', 'Only those who may edit a vault rotate its key')
   const { teamId, keyVersion } = readTeamVault(context, id)
   const signed = context.heads.of(teamId)?.vaults.find(({ vaultId }) => vaultId === id)
-  if (signed?.keyVersion !== newKeyVersion) refuse('TEAM_POLICY_SIGNED', 'The team has signed another key version')
+  if (signed?.keyVersion !== newKeyVersion)
+    refuseClient('TEAM_POLICY_SIGNED', 'The team has signed another key version')
   if (keyVersion === newKeyVersion) return viewVault(context, session.userId, id)
 
   const envelopes = new Map(keys.filter((key) => key.keyVersion === newKeyVersion).map((key) => [key.userId, key]))
   for (const userId of peopleWithAccess(context, id)) {
     const envelope = envelopes.get(userId)
-    if (!envelope) refuse('CONFLICT', 'Somebody who keeps access would be left without the new key')
+    if (!envelope) refuseClient('CONFLICT', 'Somebody who keeps access would be left without the new key')
     putEnvelope(context, id, userId, envelope, true)
   }
   database.run('UPDATE vaults SET key_version = ?, rotation_required = 0 WHERE id = ?', newKeyVersion, id)

@@ -9,7 +9,7 @@ import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
 import { nameInMail } from '../mail/mailer.ts'
-import { refuse, refuseWithText } from '../refusal.ts'
+import { refuseClient, refuseWithText } from '../refusal.ts'
 import { digestOf, newToken } from '../secrets.ts'
 import { assertStepUp } from '../sessions.ts'
 import { removeFromTeam } from './removal.ts'
@@ -153,18 +153,17 @@ export function removeMember(
 ): {} {
   const { database, heads } = context
   const ownerId = ownerOf(context, id)
-  if (userId === ownerId) refuse('CONFLICT', 'The owner hands the team over first')
-  if (mode === 'delete' && session.userId !== ownerId) refuse('FORBIDDEN', 'Only the owner deletes an account')
+  if (userId === ownerId) refuseClient('CONFLICT', 'The owner hands the team over first')
+  if (mode === 'delete' && session.userId !== ownerId) refuseClient('FORBIDDEN', 'Only the owner deletes an account')
   if (mode === 'delete') assertStepUp(context, session)
   if (!isMember(context, id, userId)) return {}
   if (userId !== session.userId && heads.of(id)?.members.some((member) => member.userId === userId))
-    refuse('TEAM_POLICY_SIGNED', 'The team has signed that they are a member')
+    refuseClient('TEAM_POLICY_SIGNED', 'The team has signed that they are a member')
   removeFromTeam(context, id, userId, session.userId)
   if (mode === 'convert') return {}
   if (!database.get('SELECT 1 FROM users WHERE id = ? AND invited_by = ?', userId, id))
-    refuse('FORBIDDEN', 'The account was not made with an invitation to this team, so it belongs to them alone')
-  if (database.get('SELECT 1 FROM members WHERE user_id = ?', userId))
-    refuse('CONFLICT', 'They are in another team too, so that their account stays')
+    refuseWithText('FORBIDDEN_ownAccount')
+  if (database.get('SELECT 1 FROM members WHERE user_id = ?', userId)) refuseWithText('CONFLICT_otherTeam')
   markDeleted(context, userId, session.userId)
   return {}
 }

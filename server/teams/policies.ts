@@ -9,7 +9,7 @@ import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { type OpenVault, openVault } from '../access.ts'
 import { demandingTeams } from '../accounts/sign-on-demand.ts'
 import type { ServerContext, Session } from '../handler.ts'
-import { refuse, type RefusalCode } from '../refusal.ts'
+import { type RefusalCode, refuseClient } from '../refusal.ts'
 import { versionOf } from '../version.ts'
 
 /** If somebody other than the owner tightens one of these, members have a day to comply. */
@@ -72,7 +72,7 @@ export function closedByPolicies(
 export function assertPolicies(context: ServerContext, session: Session, vaultId: string): void {
   const vault = openVault(context, session.userId, vaultId)
   const code = vault && closedByPolicies(context, session, [vault]).get(vaultId)
-  if (code) refuse(code, 'A policy of the team is not met', { vaultIds: [vaultId] })
+  if (code) refuseClient(code, 'A policy of the team is not met', { vaultIds: [vaultId] })
 }
 
 /** The error code of a team's policy that closes its vaults to this session of a member. */

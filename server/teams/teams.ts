@@ -4,7 +4,7 @@ import { newId } from '#core-model/ids'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { createTeamVault, forgetVaults } from './vaults.ts'
 import { viewTeam } from './view.ts'
 
@@ -36,7 +36,7 @@ export function updateTeam(
     ((name ?? head.name) === head.name &&
       (recordSessions ?? head.recordSessions) === head.recordSessions &&
       (head.v !== 3 || (require2fa ?? current.require2fa) === current.require2fa))
-  if (!isSigned) refuse('TEAM_POLICY_SIGNED', 'The team has signed something else')
+  if (!isSigned) refuseClient('TEAM_POLICY_SIGNED', 'The team has signed something else')
   database.run(
     `UPDATE teams SET name = coalesce(?, name), require_2fa = coalesce(?, require_2fa),
        record_sessions = coalesce(?, record_sessions)
@@ -60,7 +60,7 @@ export function deleteTeam(
 ): {} {
   const { database, now } = context
   const { name, members } = viewTeam(context, id)
-  if (body.name !== name) refuse('VALIDATION', "This is not the team's name")
+  if (body.name !== name) refuseClient('VALIDATION', "This is not the team's name")
   notifyTeam(context, id, session)
   for (const { userId, role } of members)
     database.run(

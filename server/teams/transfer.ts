@@ -4,7 +4,7 @@ import { audit } from '../audit.ts'
 import { applyAccess } from '../chain/access-rows.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient } from '../refusal.ts'
 import { removeFromTeam } from './removal.ts'
 import { ownerOf } from './membership.ts'
 import { viewTeam } from './view.ts'
@@ -17,9 +17,9 @@ export function offerTeam(
   const { toUserId, leaveAfterTransfer = false } = body
   const offer = context.heads.of(id)?.transferTo
   if (offer?.userId !== toUserId || (offer.leave ?? false) !== leaveAfterTransfer)
-    refuse('TEAM_POLICY_SIGNED', 'The team has not signed this offer')
+    refuseClient('TEAM_POLICY_SIGNED', 'The team has not signed this offer')
   if (!viewTeam(context, id).members.some(({ userId, role }) => userId === toUserId && role === 'member'))
-    refuse('CONFLICT', 'They are not in the team')
+    refuseClient('CONFLICT', 'They are not in the team')
   context.database.run(
     'UPDATE teams SET pending_owner_id = ?, pending_owner_leaves = ? WHERE id = ?',
     toUserId,
@@ -70,7 +70,7 @@ export function acceptOffer(
   const { boxPk, signPk } = decodePublicKeys(keys)
   const offer = head?.transferTo
   if (!head || !oldOwner || offer?.userId !== userId || offer.fp !== publicKeyFingerprint(boxPk, signPk))
-    refuse('TEAM_POLICY_SIGNED', 'The team is not offered to the key that this account has now')
+    refuseClient('TEAM_POLICY_SIGNED', 'The team is not offered to the key that this account has now')
   endOffer(context, id)
   database.run('UPDATE teams SET owner_id = ?, owner_priority_until = NULL WHERE id = ?', userId, id)
   applyAccess(context, id, head)

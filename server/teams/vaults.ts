@@ -4,7 +4,7 @@ import { audit } from '../audit.ts'
 import { undeleteVault } from '../chain/apply.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
-import { refuse } from '../refusal.ts'
+import { refuseClient, refuseWithText } from '../refusal.ts'
 import { viewVault } from '../sync/vaults.ts'
 import { ownerOf } from './membership.ts'
 
@@ -31,10 +31,10 @@ export function createTeamVault(context: ServerContext, teamId: string, vault: N
     teamId,
     encName,
   )
-  if (!isNew) refuse('CONFLICT', 'There is a vault with this id already')
+  if (!isNew) refuseClient('CONFLICT', 'There is a vault with this id already')
   const ownerId = ownerOf(context, teamId)
   if (![makerId, ownerId].every((userId) => keys.some((key) => key.userId === userId)))
-    refuse('VALIDATION', "The vault's key must come sealed for its maker and for the team's owner")
+    refuseClient('VALIDATION', "The vault's key must come sealed for its maker and for the team's owner")
   if (makerId !== ownerId) database.run("INSERT INTO access VALUES (?, ?, 'edit', NULL)", id, makerId)
   for (const key of keys)
     if (key.userId === makerId || key.userId === ownerId) putEnvelope(context, id, key.userId, key, false)
@@ -75,9 +75,9 @@ export function deleteVault(
   const head = context.heads.of(teamId)
   const isOwner = ownerOf(context, teamId) === session.userId
   const isSignedOut = head?.v === 3 && head.deletedVaults.some(({ vaultId }) => vaultId === id)
-  if (!isOwner && !isSignedOut) refuse('TEAM_PROPOSAL_REQUIRED', 'Propose it to the owner')
+  if (!isOwner && !isSignedOut) refuseClient('TEAM_PROPOSAL_REQUIRED', 'Propose it to the owner')
   if (head?.vaults.some(({ vaultId }) => vaultId === id))
-    refuse('TEAM_POLICY_SIGNED', 'The team has signed that it keeps this vault')
+    refuseClient('TEAM_POLICY_SIGNED', 'The team has signed that it keeps this vault')
   if (purgeAfter !== null) return { purgeAfter }
   notifyTeam(context, teamId, session)
   forgetVaults(context, 'id = ?', id)
@@ -93,7 +93,7 @@ export function restoreVault(
   const { teamId } = readTeamVault(context, id)
   const head = context.heads.of(teamId)
   const isGone = head?.v === 3 && head.deletedVaults.some((entry) => entry.vaultId === id && isPurged(entry))
-  if (isGone) refuse('CONFLICT', 'The team has signed that this vault is gone for good')
+  if (isGone) refuseClient('CONFLICT', 'The team has signed that this vault is gone for good')
   undeleteVault(context, teamId, id, session.userId)
   notifyTeam(context, teamId, session)
   return viewVault(context, session.userId, id)
@@ -132,6 +132,6 @@ export function readTeamVault({ database }: ServerContext, id: string) {
     'SELECT team_id AS teamId, key_version AS keyVersion, purge_after AS purgeAfter FROM vaults WHERE id = ?',
     id,
   )
-  if (!vault?.teamId) refuse('FORBIDDEN', 'You may not do this')
+  if (!vault?.teamId) refuseWithText('FORBIDDEN_rights')
   return { ...vault, teamId: vault.teamId }
 }

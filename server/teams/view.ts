@@ -1,6 +1,6 @@
 import type { TeamMemberView, TeamView } from '#contract/api/teams'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
-import { refuse } from '../refusal.ts'
+import { refuseWithText } from '../refusal.ts'
 import { policyOf, unmetPolicy } from './policies.ts'
 
 export function listTeams(context: ServerContext, { session }: ServerRequest<'teams.list'>): TeamView[] {
@@ -36,7 +36,7 @@ export function viewTeam(context: ServerContext, id: string): TeamView {
      FROM teams WHERE id = ?`,
     id,
   )
-  if (!team) refuse('FORBIDDEN', 'You may not do this')
+  if (!team) refuseWithText('FORBIDDEN_rights')
   const { name, ownerId, pendingOwnerId, isPendingToLeave, require2fa, recordSessions } = team
   const head = heads.of(id)
   return {

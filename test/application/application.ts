@@ -7,7 +7,7 @@ import { type Page, chromium } from 'playwright'
 import type { InvokeChannel } from '#contract/ipc/channels'
 import type { IpcResult } from '#contract/ipc/envelope'
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { findBrowser } from '../../app/desktop/browser.ts'
 import { MAIN_FLAGS } from '../../scripts/node-flags.ts'
 import { startDisplay } from '../desktop/private-display.ts'
@@ -109,7 +109,7 @@ export async function invokeIn<C extends InvokeChannel>(
 ): Promise<InvokeAnswer<C>> {
   await page.waitForFunction(() => 'velmarch' in globalThis)
   const result: IpcResult = await page.evaluate(`velmarch.invoke('${channel}', ${JSON.stringify(input)})`)
-  if (!result.ok) throw new VelmarchError(result.error.code, result.error.message)
+  if (!result.ok) throw internalError(result.error.code, result.error.message)
   return result.value as InvokeAnswer<C>
 }
 

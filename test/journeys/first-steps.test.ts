@@ -90,7 +90,7 @@ test('a local shell works with colours and UTF-8', async () => {
   await shows(page, /^grün.✓\s*$/)
   await type('exit 3\n')
   await page.getByText('closed it with exit status 3').waitFor()
-  await button('Close session').click()
+  await page.locator('main').getByRole('button', { name: 'Close', exact: true }).click()
 })
 
 test('an SSH server is connected after accepting its key and entering the password, in the size of the pane', async () => {

@@ -6,7 +6,7 @@ import { onTestFinished } from 'vitest'
 import type { EventChannel, InvokeChannel, SendChannel } from '#contract/ipc/channels'
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { EventPayload, SendPayload } from '#contract/ipc/messages'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { sessionHooks } from '#sessions/session/hooks'
@@ -50,7 +50,7 @@ export class TestWindow {
   /** Sends a request. An error is thrown in the form that a page gets. */
   readonly invoke = async <C extends InvokeChannel>(channel: C, input?: InvokePayload<C>): Promise<InvokeAnswer<C>> => {
     const result = await this.#router.dispatchInvoke(channel, input, { senderId: this.pageId })
-    if (!result.ok) throw new VelmarchError(result.error.code, result.error.message, result.error.details)
+    if (!result.ok) throw internalError(result.error.code, result.error.message, result.error.details)
     return result.value as InvokeAnswer<C>
   }
 

@@ -5,7 +5,7 @@ import type { IpcResult } from '#contract/ipc/envelope'
 import { type InvokeInput, type InvokeResult, invokeContract } from '#contract/ipc/invoke'
 import { type EventPayload, type SendPayload, eventContract, sendContract } from '#contract/ipc/messages'
 import { EntityInput, EntityView } from '#contract/ipc/views/entities'
-import { VelmarchError, isVelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { mergeContent } from '#core-model/records/merge-fields'
 
 /** The answers of the main process. A handler can throw a `VelmarchError`; a request without a handler fails. */
@@ -26,7 +26,7 @@ export interface FakeBridge {
 async function merged(answers: Answers, input: InvokeInput<'entities.save'>): Promise<unknown> {
   const { entity, opened } = input
   const answer = opened && (await answers['entities.get']?.({ id: entity.id }))
-  if (answer === null) throw new VelmarchError('NOT_FOUND', 'This item no longer exists.')
+  if (answer === null) throw internalError('NOT_FOUND', 'This item no longer exists.')
   if (!opened || !answer) return { entity }
   const newest = EntityView.parse(answer)
   const whole = Object.assign({}, newest, mergeContent(opened, newest, entity).merged)
@@ -46,7 +46,7 @@ export function installFakeBridge(answers: Answers = {}, platform = 'linux'): Fa
     const parsed = schema.safeParse(structuredClone(value))
     if (parsed.success) return parsed.data
     misfits.push(`${what}: ${parsed.error.message}`)
-    throw new VelmarchError('VALIDATION', `Invalid payload for ${what}`)
+    throw internalError('VALIDATION', `Invalid payload for ${what}`)
   }
 
   const velmarch = {
@@ -58,7 +58,7 @@ export function installFakeBridge(answers: Answers = {}, platform = 'linux'): Fa
         if (channel === 'entities.save') payload = await merged(answers, payload as InvokeInput<'entities.save'>)
         received.push({ channel, payload })
         const answer = answers[channel] as ((input: unknown) => unknown) | undefined
-        if (!answer) throw new VelmarchError('NOT_IMPLEMENTED', `No answer for ${channel}`)
+        if (!answer) throw internalError('NOT_IMPLEMENTED', `No answer for ${channel}`)
         return {
           ok: true,
           value: check(`the answer of ${channel}`, invokeContract[channel].out, await answer(payload)),

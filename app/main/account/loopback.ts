@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { once } from 'node:events'
 import { readFile } from 'node:fs/promises'
 import type { AddressInfo, Socket } from 'node:net'
@@ -38,7 +39,7 @@ export async function startLoopbackRedirect(done = 'Signed in'): Promise<Loopbac
       return void response.writeHead(404, { 'content-type': 'text/plain' }).end('Not found')
     hasReturned = url.searchParams.get('state') === expected?.state
     const code = hasReturned && url.searchParams.get('code')
-    const refusal = new VelmarchError('SSO_PROVIDER_ERROR', 'The identity provider did not complete the sign-in')
+    const refusal = errorWithText('SSO_PROVIDER_ERROR')
     if (hasReturned) response.once('close', () => outcome.resolve(code || refusal))
     const title = code ? done : 'Sign-in failed'
     response
@@ -58,7 +59,7 @@ export async function startLoopbackRedirect(done = 'Signed in'): Promise<Loopbac
       return `${origin}/`
     },
     async waitForCode(timeoutMs) {
-      const late = new VelmarchError('SSO_TIMEOUT', 'Single sign-on was not completed in time')
+      const late = errorWithText('SSO_TIMEOUT')
       const timer = setTimeout(() => outcome.resolve(late), timeoutMs).unref()
       const code = await outcome.promise
       clearTimeout(timer)

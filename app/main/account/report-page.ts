@@ -1,5 +1,5 @@
 import type { ReportDocument } from '#contract/ipc/views/report-document'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 
 /** The longest data URL of a page that a browser accepts. */
 const REPORT_PDF_URL_MAX = 2 * 2 ** 20
@@ -30,7 +30,7 @@ ${notes.map((note) => `<p class="note">${escapeHtml(note)}</p>`).join('\n')}
 <table><thead><tr>${cells('th', header)}</tr></thead><tbody>${body.join('\n')}</tbody></table></body></html>`
   if (ADDRESS_START.length + encodeURIComponent(page).length > REPORT_PDF_URL_MAX) {
     const message = 'This report is too large for a PDF; export it as CSV instead'
-    throw new VelmarchError('REPORT_TOO_LARGE', message, { max: REPORT_PDF_URL_MAX })
+    throw internalError('REPORT_TOO_LARGE', message, { max: REPORT_PDF_URL_MAX })
   }
   return page
 }

@@ -1,6 +1,5 @@
-import { messageOf, VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import { readCapped } from '#import/cloud/http'
-import { NETWORK } from '#sync/client/errors'
 
 const METADATA_MAX_BYTES = 512 * 2 ** 10
 const TIMEOUT_MS = 15_000
@@ -10,8 +9,8 @@ const LOOPBACK: ReadonlySet<string> = new Set(['localhost', '127.0.0.1', '[::1]'
 export async function fetchSamlMetadata(address: string, http: typeof fetch): Promise<string> {
   const url = URL.parse(address)
   const isSafe = url?.protocol === 'https:' || (url?.protocol === 'http:' && LOOPBACK.has(url.hostname))
-  if (!url || !isSafe) throw new VelmarchError('VALIDATION', 'The metadata URL must use https')
-  const tooLarge = new VelmarchError('VALIDATION', 'The metadata is larger than 512 KiB')
+  if (!url || !isSafe) throw errorWithText('VALIDATION_samlHttps')
+  const tooLarge = errorWithText('VALIDATION_metadataSize', { kib: METADATA_MAX_BYTES / 2 ** 10 })
   let response: Response
   try {
     response = await http(url, { redirect: 'error', signal: AbortSignal.timeout(TIMEOUT_MS) })
@@ -19,7 +18,7 @@ export async function fetchSamlMetadata(address: string, http: typeof fetch): Pr
     await response.body?.cancel()
   } catch (error) {
     if (error === tooLarge) throw error
-    throw new VelmarchError(NETWORK, `Could not fetch the metadata: ${messageOf(error)}`)
+    throw errorWithText('NETWORK_metadata', { url, cause: error })
   }
-  throw new VelmarchError(NETWORK, `The metadata URL answered HTTP ${response.status}`)
+  throw errorWithText('NETWORK_metadata', { url, reason: `HTTP ${response.status}` })
 }

@@ -1,6 +1,6 @@
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { localCompletionExec } from '#sessions/completion/exec'
-import { AutocompleteService, ONE_CHANNEL_NOTICE } from '#sessions/completion/service'
+import { AutocompleteService, forgetDeletedHosts, ONE_CHANNEL_NOTICE } from '#sessions/completion/service'
 import type { CompletionSession } from '#sessions/completion/session'
 import type { Session } from '#sessions/session/session'
 import type { ProfileContext, SessionWiring } from '../context/context.ts'
@@ -19,6 +19,7 @@ export class CompletionSessions {
 
   constructor(context: ProfileContext) {
     this.#context = context
+    context.on('shown', ({ store }) => forgetDeletedHosts(store))
     context.on('sessionsMade', (wiring) => this.#follow(wiring))
     context.on('sessionsDropped', () => {
       for (const sessionId of this.#kept.keys()) this.drop(sessionId)

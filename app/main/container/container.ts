@@ -7,6 +7,7 @@ import { FileServices } from '../files/services.ts'
 import { RunNotes } from '../fleet/cut-short.ts'
 import { createCloudSync } from '../import/cloud.ts'
 import { SshConfigLink } from '../import/ssh-config-link.ts'
+import { Cancellations } from '../ipc/cancellations.ts'
 import { DesktopNotifications } from '../notifications/notifications.ts'
 import { RecordingServices } from '../recordings/recordings.ts'
 import { Shares } from '../share/shares.ts'
@@ -37,6 +38,7 @@ export class AppContainer extends ProfileLifecycle {
   readonly cli = new CliBridge(this, this.snippets)
   readonly sshConfig = new SshConfigLink(this)
   readonly cloud = createCloudSync(this)
+  readonly imports = new Cancellations()
   readonly notifications = new DesktopNotifications(this)
   readonly shares = new Shares(this, this.notifications)
 

@@ -15,7 +15,7 @@ test('the next start tells what was cut short', async () => {
   const server = await startSshServer()
   onTestFinished(() => server.stop())
   const dir = temporaryFolder()
-  const { container, invoke, until, addHost, addSlowHost, close } = await containerWithHosts({ dir })
+  const { container, window, invoke, until, addHost, addSlowHost, close } = await containerWithHosts({ dir })
   const { entities, vaults } = container.app
   const hostIds = await Promise.all(['a', 'b', 'c', 'd', 'e', 'f'].map((label) => addHost(server, { label })))
   const snippet = await entities.save(snippetIn(await vaults.personal(), { name: 'Upgrade', script: 'sleep 600' }))
@@ -27,7 +27,8 @@ test('the next start tells what was cut short', async () => {
   writeFileSync(remotePath, Buffer.alloc(10_000_000))
   const slow = await addSlowHost(server)
   const zipPath = join(dir, 'fetched.zip')
-  await container.files.pull.start({ hostIds: [slow.hostId], remotePath, zipPath, capBytes: 100_000_000 })
+  const pull = { hostIds: [slow.hostId], remotePath, zipPath, capBytes: 100_000_000 }
+  await container.files.pull.start(pull, window.pageId)
   await until('pull.state', ({ hosts }) => hosts[0]!.bytesDone > 0)
   await close()
 

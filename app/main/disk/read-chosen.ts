@@ -1,7 +1,7 @@
+import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
 import { constants, open } from 'node:fs/promises'
 import { join } from 'node:path'
-import { validationError } from '#services/vault-rules'
 
 export function expandHome(path: string, home: string): string {
   return /^~(?:$|[/\\])/.test(path) ? join(home, path.slice(1)) : path
@@ -19,8 +19,8 @@ export async function readChosenFile(path: string, limits: Limits = {}): Promise
   // Without O_NONBLOCK, opening a pipe would wait for a writer.
   await using file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK)
   const found = await file.stat()
-  if (!found.isFile()) throw validationError(notAFile)
-  if (found.size > maxBytes) throw validationError(tooLarge, { max: maxBytes })
+  if (!found.isFile()) throw internalError('VALIDATION', notAFile)
+  if (found.size > maxBytes) throw internalError('VALIDATION', tooLarge, { max: maxBytes })
   const room = Buffer.alloc(found.size + 1)
   let filled = 0
   while (filled < room.length) {

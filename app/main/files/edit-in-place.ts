@@ -8,7 +8,7 @@ import {
   safeLocalName,
   withAppForExtension,
 } from '#core-model/files/edit-in-place'
-import { messageOf, VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { EDIT_MAX_BYTES } from '#core-model/files/file-limits'
 import { createLogger } from '#core-model/logger'
 import { baseNameOf } from '#sessions/remote-files'
@@ -56,7 +56,7 @@ export class EditInPlace {
     const app = chosen?.app ?? appForExtension(openWith.get(), ext)
     const refused = (what: string) => {
       const message = `Velmarch won't open ${what} with the system default app. Choose an editor with "Open with…".`
-      return new VelmarchError('OPEN_REFUSED', message, { path, ext })
+      return internalError('OPEN_REFUSED', message, { path, ext })
     }
     if (app === undefined && ext !== '' && !OS_OPEN_TEXT_EXTENSIONS.has(ext)) throw refused(`.${ext} files`)
     const bytes = await this.#read(sftpId, path)
@@ -65,7 +65,7 @@ export class EditInPlace {
     try {
       if (chosen?.remember && ext !== '') await openWith.set(withAppForExtension(openWith.get(), ext, chosen.app))
       await (app === undefined ? this.#ports.openPath(tempPath) : launchApp(app, tempPath)).catch((error: unknown) => {
-        throw new VelmarchError('OPEN_FAILED', messageOf(error), { path: tempPath })
+        throw errorWithText('OPEN_FAILED', { path: tempPath, cause: error })
       })
     } catch (error) {
       await this.#end(edit)

@@ -1,14 +1,12 @@
 import { errorWithText } from '#core-model/error-text'
 import { lstat, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { PullView } from '#contract/ipc/views/fleet'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { zipFolderName } from '#core-model/files/names'
 import { throwIfCancelled } from '#sessions/connect/cancel'
 import { toErrorData } from '#sessions/connect/errors'
-import { validationError } from '#services/vault-rules'
 import type { UnendedRun } from '../fleet/cut-short.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
 import { failureOf, LOCAL, remotePathFor, runTransfer, waitForCleanup, withChannel } from './copying.ts'
@@ -21,7 +19,14 @@ const PULL_PARALLEL = 3
 type PullRequest = Pick<PullView, 'remotePath' | 'capBytes' | 'zipPath'> & { hostIds: string[] }
 type Host = PullView['hosts'][number]
 
+interface PullPorts extends FleetPorts<PullView> {
+  /** Emptied whenever the profile opens, since a crash leaves copies behind. */
+  tempRoot: string
+}
+
 interface Pull {
+  /** The page that started it, and alone can retry or forget it. */
+  owner: number
   job: FleetJob<PullView>
   /** The copies stay here until the pull is forgotten, because a retry writes the whole archive again. */
   dir: string
@@ -38,25 +43,24 @@ interface Copy {
 
 /** Fetches the same file from many hosts into one archive. */
 export class FilePull {
-  readonly #ports: FleetPorts<PullView>
+  readonly #ports: PullPorts
   readonly #pulls = new Map<string, Pull>()
 
-  constructor(ports: FleetPorts<PullView>) {
+  constructor(ports: PullPorts) {
     this.#ports = ports
   }
 
-  async start({ hostIds, capBytes, zipPath, ...request }: PullRequest): Promise<PullView> {
-    if (hostIds.length === 0) throw validationError('No hosts to pull from')
+  async start({ hostIds, capBytes, zipPath, ...request }: PullRequest, owner: number): Promise<PullView> {
+    if (hostIds.length === 0) throw internalError('VALIDATION', 'No hosts to pull from')
     const remotePath = request.remotePath.trim()
     const fileName = remotePath.split('/').at(-1)!
     if (/^\.{0,2}$|[\\\0]/.test(fileName)) throw errorWithText('VALIDATION_notAFolder')
     const hosts = await waitingHosts(this.#ports, hostIds, { bytesDone: 0, totalBytes: 0 })
-    const dir = await makePrivateFolder(tmpdir(), 'velmarch-pull-')
+    const dir = await makePrivateFolder(this.#ports.tempRoot, 'p-')
     const pullId = newId()
     const job = new FleetJob<PullView>(
       { pullId, fileName, remotePath, capBytes, zipPath, hosts, running: true, zip: 'waiting', startedAt: Date.now() },
       {
-        busy: 'This pull is still running',
         fresh: { bytesDone: 0 },
         parallel: PULL_PARALLEL,
         emit: (view) => this.#ports.emit(view),
@@ -64,7 +68,7 @@ export class FilePull {
         finish: (signal) => writeArchive(pull, signal),
       },
     )
-    const pull: Pull = { job, dir, folders: foldersOf(hosts) }
+    const pull: Pull = { owner, job, dir, folders: foldersOf(hosts) }
     this.#pulls.set(pullId, pull)
     return job.start()
   }
@@ -97,6 +101,16 @@ export class FilePull {
     if (!pull || pull.job.view.running) return
     this.#pulls.delete(pullId)
     await removeFolder(pull.dir)
+  }
+
+  /** Its pulls go on to the end. */
+  forgetOwner(pageId: number): void {
+    for (const [pullId, { owner, job }] of this.#pulls)
+      if (owner === pageId)
+        void job.ended
+          .then(() => this.forget(pullId))
+          // What is left is deleted when the profile closes.
+          .catch(() => {})
   }
 
   async dispose(): Promise<void> {
@@ -149,7 +163,7 @@ export class FilePull {
 }
 
 function notAFile(path: string): VelmarchError {
-  return new VelmarchError('NOT_A_FILE', `${path} is not a file on this host`, { path })
+  return errorWithText('NOT_A_FILE', { path })
 }
 
 function foldersOf(hosts: Host[]): Map<Host, string> {
@@ -199,7 +213,7 @@ async function copiesOf({ job, dir, folders }: Pull): Promise<Copy[]> {
 async function* archiveOf(copies: Copy[], signal: AbortSignal): AsyncIterable<Buffer> {
   const zip = new ZipWriter()
   for (const { name, path, size, mtimeMs } of copies) {
-    if (!zip.fits(size)) throw new VelmarchError('ZIP_TOO_LARGE', 'The files are too large together for one zip file')
+    if (!zip.fits(size)) throw errorWithText('ZIP_TOO_LARGE')
     for await (const piece of zip.add(name, path, mtimeMs)) {
       throwIfCancelled(signal)
       yield piece

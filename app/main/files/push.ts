@@ -3,7 +3,6 @@ import type { Stats } from 'node:fs'
 import { access, constants, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { PushView } from '#contract/ipc/views/fleet'
-import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { UnendedRun } from '../fleet/cut-short.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
@@ -32,7 +31,6 @@ export class FilePush {
     const job: FleetJob<PushView> = new FleetJob<PushView>(
       { pushId, fileName, localPath, remoteDir, conflict, hosts, running: true, startedAt: Date.now() },
       {
-        busy: 'This push is still running',
         fresh: { bytesDone: 0 },
         parallel: PUSH_PARALLEL,
         emit: (view) => this.#ports.emit(view),
@@ -76,10 +74,7 @@ export class FilePush {
     /** All hosts get the same version, or the push says so. */
     const assertUnchanged = async (): Promise<void> => {
       const { size, mtimeMs } = await stat(localPath)
-      if (size !== file.size || mtimeMs !== file.mtimeMs)
-        throw new VelmarchError('FILE_CHANGED', `${fileName} has changed since this push began. Push it again.`, {
-          path: fileName,
-        })
+      if (size !== file.size || mtimeMs !== file.mtimeMs) throw errorWithText('FILE_CHANGED', { path: fileName })
     }
     const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
     const opening = sessions.sftps.openFor({ hostId: host.hostId }, { signal })

@@ -1,6 +1,6 @@
 import { errorWithText } from '#core-model/error-text'
 import { isUtf8 } from 'node:buffer'
-import { VelmarchError, isVelmarchError, unlessMissing } from '#core-model/errors'
+import { internalError, isVelmarchError, unlessMissing } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
 import { decodeBase64 } from '#rpc/base64'
 import type { CoreClient } from '#rpc/client'
@@ -16,11 +16,10 @@ export async function readText(
 ): Promise<{ text: string; size: number; version: string }> {
   const maxBytes = SFTP_TEXT_MAX_BYTES
   const { data, truncated } = await core.request('fs.readFile', { target: { kind: 'sftp', sftpId }, path, maxBytes })
-  if (truncated)
-    throw new VelmarchError('FILE_TOO_LARGE', 'Files over 1 MB open in an external editor', { path, maxBytes })
+  if (truncated) throw internalError('FILE_TOO_LARGE', 'Files over 1 MB open in an external editor', { path, maxBytes })
   const bytes = decodeBase64(data)
-  if (!isUtf8(bytes)) throw new VelmarchError('NOT_TEXT', 'The file is not UTF-8 text', { path })
-  if (bytes.includes(0)) throw new VelmarchError('NOT_TEXT', 'The file is binary', { path })
+  if (!isUtf8(bytes)) throw internalError('NOT_TEXT', 'The file is not UTF-8 text', { path })
+  if (bytes.includes(0)) throw internalError('NOT_TEXT', 'The file is binary', { path })
   return { text: new TextDecoder().decode(bytes), size: bytes.length, version: versionWith(bytes) }
 }
 
@@ -62,7 +61,7 @@ export async function writeText(
   const start = await unlessMissing(core.request('fs.readFile', { target, path, maxBytes: MARK.length }))
   const bytes = Buffer.concat([start && isMarked(decodeBase64(start.data)) ? MARK : Buffer.of(), Buffer.from(text)])
   if (bytes.length > SFTP_TEXT_MAX_BYTES)
-    throw new VelmarchError('FILE_TOO_LARGE', 'The text is over 1 MB', { path, maxBytes: SFTP_TEXT_MAX_BYTES })
+    throw internalError('FILE_TOO_LARGE', 'The text is over 1 MB', { path, maxBytes: SFTP_TEXT_MAX_BYTES })
   await replaceRemote(file, bytes, partName, seen)
   return { size: bytes.length }
 }

@@ -48,6 +48,7 @@ export class FileServices {
         events.emit('pull.state', view)
         notes.update()
       },
+      tempRoot: paths.pullTemp,
     })
     notes.add(() => [...unkeptCopies(context.liveSessions), ...this.push.unended(), ...this.pull.unended()])
     context.on('sessionsMade', ({ manager, offs }) => offs.push(manager.transfers.onChange(() => notes.update())))
@@ -76,7 +77,10 @@ export class FileServices {
     context.on('sessionsMade', ({ manager, offs }) =>
       offs.push(manager.sftps.onReturned(() => this.editInPlace.sendWaiting())),
     )
-    context.on('pageLost', (pageId) => this.filePreview.closeOwner(pageId))
+    context.on('pageLost', (pageId) => {
+      this.filePreview.closeOwner(pageId)
+      this.pull.forgetOwner(pageId)
+    })
     context.on('sftpClosing', (sftpId) => this.filePreview.closeSftp(sftpId))
     context.onClose('services', () => this.#dispose())
   }

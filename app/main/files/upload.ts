@@ -5,7 +5,7 @@ import { basename, join, resolve } from 'node:path'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import type { TerminalUploadEvent } from '#contract/ipc/views/sessions'
 import type { SessionProtocol } from '#core-model/connect/session-request'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import {
   planTerminalUpload,
@@ -22,7 +22,6 @@ import { toErrorData } from '#sessions/connect/errors'
 import { joinPath } from '#sessions/remote-files'
 import type { SessionManager } from '#sessions/session/manager'
 import type { Session } from '#sessions/session/session'
-import { validationError } from '#services/vault-rules'
 import { type CorePorts, failureOf, LOCAL, runTransfer, waitForCleanup, withChannel } from './copying.ts'
 import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
 
@@ -72,7 +71,8 @@ export class TerminalUpload {
 
   /** Settles once the upload has started. Events report its progress. */
   async start(uploadId: string, sessionId: string, inputs: Input[]): Promise<void> {
-    if (this.#running.has(uploadId)) throw validationError('This upload is already running.', { id: uploadId })
+    if (this.#running.has(uploadId))
+      throw internalError('VALIDATION', 'This upload is already running.', { id: uploadId })
     const stop = new AbortController()
     const staged: string[] = []
     const clearUp = async () => {
@@ -169,10 +169,10 @@ export class TerminalUpload {
 function acceptedKind(protocol: SessionProtocol, inputs: Input[]): 'local' | 'upload' {
   const files = inputs.map((input) => ({ name: 'path' in input ? input.path : input.name }))
   const plan = planTerminalUpload(protocol, files)
-  if (plan.kind === 'refuse') throw validationError(REFUSALS[plan.reason], { reason: plan.reason })
+  if (plan.kind === 'refuse') throw internalError('VALIDATION', REFUSALS[plan.reason], { reason: plan.reason })
   if (inputs.some((input) => 'data' in input && input.data.length > TERMINAL_PASTE_MAX_BYTES)) {
     const message = 'This clipboard item is too large to paste as a file. Save it and drop the file instead.'
-    throw new VelmarchError('FILE_TOO_LARGE', message, { maxBytes: TERMINAL_PASTE_MAX_BYTES })
+    throw internalError('FILE_TOO_LARGE', message, { maxBytes: TERMINAL_PASTE_MAX_BYTES })
   }
   return plan.kind
 }
@@ -180,7 +180,9 @@ function acceptedKind(protocol: SessionProtocol, inputs: Input[]): 'local' | 'up
 /** Quotes do not help: a name with Ctrl-U, a command and a line break would run that command. */
 function refuseUntypable(paths: string[]): void {
   if (paths.some((path) => /\p{Cc}/u.test(path)))
-    throw validationError('A path with control characters cannot be typed into a terminal.', { reason: 'name' })
+    throw internalError('VALIDATION', 'A path with control characters cannot be typed into a terminal.', {
+      reason: 'name',
+    })
 }
 
 /** A file that cannot be read counts as 0 bytes here, and fails when it is copied. */

@@ -1,7 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import { createReadStream } from 'node:fs'
 import { pipeline } from 'node:stream'
 import { crc32, createDeflateRaw } from 'node:zlib'
-import { VelmarchError } from '#core-model/errors'
 
 const ZIP_MAX_ENTRIES = 65_535
 /** Sizes and offsets have 32 bits. 64 MiB are reserved for the central directory. */
@@ -49,8 +49,7 @@ export class ZipWriter {
     // The last stage passes on a failure of any.
     pipeline(createReadStream(source, { highWaterMark: CHUNK_BYTES }), summed, deflated, () => {})
     for await (const piece of deflated) yield this.#counted(piece)
-    if (this.#size > ZIP_MAX_BYTES)
-      throw new VelmarchError('ZIP_TOO_LARGE', 'The archive would be larger than a ZIP file can be')
+    if (this.#size > ZIP_MAX_BYTES) throw errorWithText('ZIP_TOO_LARGE')
 
     const sums = u32(crc, this.#size - start, size)
     yield this.#counted(Buffer.concat([u32(0x08074b50), sums]))

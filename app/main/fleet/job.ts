@@ -1,8 +1,8 @@
+import { errorWithText } from '#core-model/error-text'
 import { recordName } from '#core-model/records/record-name'
 import type { FleetRunView, PullView, PushView } from '#contract/ipc/views/fleet'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { VelmarchApp } from '#services/app'
-import { validationError } from '#services/vault-rules'
 import { toErrorData } from '#sessions/connect/errors'
 import type { CorePorts } from '../files/copying.ts'
 import type { UnendedRun } from './cut-short.ts'
@@ -22,8 +22,6 @@ type FleetView = PushView | PullView | FleetRunView
 type Row<View extends FleetView> = View['hosts'][number]
 
 interface FleetWork<View extends FleetView> {
-  /** The error text for a rerun on a host that is still busy. */
-  busy: string
   /** The error text when there is no host to run again. Without it, only `finish` runs again. */
   noneLeft?: string
   /** The initial fields of a host's row. */
@@ -62,13 +60,13 @@ export class FleetJob<View extends FleetView> {
 
   /** Without `hostIds`, retries those that failed or were cancelled. */
   retry(hostIds?: readonly string[]): View {
-    const { busy, noneLeft } = this.#work
-    if (this.view.running) throw new VelmarchError('BUSY', busy)
+    const { noneLeft } = this.#work
+    if (this.view.running) throw errorWithText('BUSY')
     const all: Row<View>[] = this.view.hosts
     const hosts = all.filter(
       ({ hostId, status }) => hostIds?.includes(hostId) ?? (status === 'failed' || status === 'cancelled'),
     )
-    if (noneLeft && hosts.length === 0) throw validationError(noneLeft)
+    if (noneLeft && hosts.length === 0) throw internalError('VALIDATION', noneLeft)
     return this.#begin(hosts)
   }
 

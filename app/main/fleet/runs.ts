@@ -1,11 +1,10 @@
 import { errorWithText } from '#core-model/error-text'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { outputPreview } from '#core-model/snippets/output-preview'
 import type { LoginShell } from '#core-model/snippets/snippet-template'
 import type { Result } from '#rpc/methods'
-import { validationError } from '#services/vault-rules'
 import { throwIfCancelled } from '#sessions/connect/cancel'
 import { toErrorData } from '#sessions/connect/errors'
 import { withHostConnection } from '#sessions/session/host-ops'
@@ -64,13 +63,12 @@ export class FleetRuns {
 
   async start(request: RunRequest): Promise<FleetRunView> {
     const { title, hostIds } = request
-    if (hostIds.length === 0) throw validationError('No hosts to run on')
+    if (hostIds.length === 0) throw internalError('VALIDATION', 'No hosts to run on')
     const hosts = await waitingHosts(this.#ports, hostIds, NOT_RUN)
     const runId = newId()
     const job = new FleetJob<FleetRunView>(
       { runId, title, hosts, running: true, startedAt: Date.now() },
       {
-        busy: 'This run is still going',
         noneLeft: 'No host to run again',
         fresh: NOT_RUN,
         parallel: RUN_PARALLEL,
@@ -153,7 +151,7 @@ export class FleetRuns {
       hostId,
       async (connection) => {
         const command = await commandFor(hostId, () => osDetect.requireLoginShell(connection))
-        if (command.trim() === '') throw validationError('Nothing to run')
+        if (command.trim() === '') throw internalError('VALIDATION', 'Nothing to run')
         throwIfCancelled(signal)
         const startedAt = performance.now()
         job.update(host, { status: 'running', runningSince: Date.now() })
@@ -205,7 +203,7 @@ const execIdOf = (runId: string, hostId: string): string => `${runId}/${hostId}`
 
 const unknownEnd = (kind: string, message: string): Partial<Host> => ({
   status: 'unknown',
-  error: toErrorData(new VelmarchError(kind, message)),
+  error: toErrorData(internalError(kind, message)),
 })
 
 /** The command may have gone on without its connection, so it is neither done nor failed. */
@@ -219,9 +217,7 @@ function endOf({ exitCode, signal }: Result<'exec.run'>, stop: Host['stop']): Pa
       'COMMAND_STOPPED_PARTLY',
       'Only a part of the command could be stopped. The rest went on to its end.',
     )
-  const error = stop
-    ? errorWithText('COMMAND_STOPPED')
-    : new VelmarchError('COMMAND_SIGNAL', `The command was ended by the signal ${signal}`, { signal })
+  const error = stop ? errorWithText('COMMAND_STOPPED') : errorWithText('COMMAND_SIGNAL', { signal })
   return { status: 'failed', error: toErrorData(error) }
 }
 

@@ -1,5 +1,5 @@
 import { errorWithText } from '#core-model/error-text'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { API_PREFIX } from '#contract/api/route'
 import { accountAuthKey, deleteAccount, restoreAccount } from '#sync/account/sessionless'
 import { checkNewPassword } from '../account/leaked-password.ts'
@@ -26,7 +26,7 @@ export function registerAccountHandlers(router: Router, container: AppContainer)
   router.handle('account.logout', () => account().logout())
   router.handle('account.update', async ({ password, ...change }) => {
     if (change.email === undefined && change.handle === undefined) return account()['account.patch'](change)
-    if (!password) throw new VelmarchError('VALIDATION', 'Changing the email or handle needs the current password')
+    if (!password) throw internalError('VALIDATION', 'Changing the email or handle needs the current password')
     return account()['account.patch']({ ...change, authKey: await authKeyFor(password) })
   })
   router.handle('account.changePassword', async ({ oldPassword, newPassword }) => {

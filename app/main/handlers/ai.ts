@@ -1,17 +1,17 @@
-import { VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import type { AiProviderConfig } from '#core-model/settings/settings-records'
 import { AiClient } from '#services/ai/client'
 import { requireAi } from '#services/ai/permission'
 import { aiVaultSecrets } from '#services/ai-secrets'
 import type { AppContainer } from '../container/container.ts'
+import { Cancellations } from '../ipc/cancellations.ts'
 import type { Router } from '../ipc/router.ts'
 import { isWsl } from '../windows/chrome.ts'
 import { AiPreviews } from './ai-previews.ts'
 
 export function registerAiHandlers(router: Router, container: AppContainer): void {
   const previews = new AiPreviews()
-  /** Running requests, by request id. */
-  const running = new Map<string, AbortController>()
+  const running = new Cancellations()
   const closing = new AbortController()
   container.onClose('services', () => closing.abort())
 
@@ -31,33 +31,21 @@ export function registerAiHandlers(router: Router, container: AppContainer): voi
   })
 
   router.handle('ai.complete', async ({ kind, prompt, selectedText, requestId, previewed, previewNonce }) => {
-    if (!container.app.settings.get().aiEnabled) throw new VelmarchError('AI_DISABLED', 'AI assistance is turned off')
-    if (!previews.take(previewNonce, { prompt, selectedText }))
-      throw new VelmarchError(
-        'AI_PREVIEW_REQUIRED',
-        'Nothing was sent: this request was not redacted and previewed first. Try again.',
-      )
-    if (mustPreview(container) && !previewed)
-      throw new VelmarchError(
-        'AI_PREVIEW_REQUIRED',
-        'Nothing was sent: this request has to be previewed first (Settings > AI > Always preview before sending).',
-      )
-    const cancellation = new AbortController()
-    if (requestId) running.set(requestId, cancellation)
-    try {
+    if (!container.app.settings.get().aiEnabled) throw errorWithText('AI_DISABLED')
+    if (!previews.take(previewNonce, { prompt, selectedText })) throw errorWithText('AI_PREVIEW_REQUIRED')
+    if (mustPreview(container) && !previewed) throw errorWithText('AI_PREVIEW_REQUIRED')
+    return running.run(requestId, async (cancellation) => {
       const client = await clientOf(container, await providerFor(selectedText))
-      const signal = AbortSignal.any([cancellation.signal, closing.signal])
+      const signal = AbortSignal.any([cancellation, closing.signal])
       const answer = await client.complete({ kind, userPrompt: prompt, selectedText, signal, previewed })
       const { text, truncated, name, destructive } = answer
       if (kind === 'ask') return { text, truncated }
       const warning = destructive.level ? destructive.reason || 'This command may be destructive' : undefined
       return { text, warning, name }
-    } finally {
-      if (requestId) running.delete(requestId)
-    }
+    })
   })
 
-  router.handle('ai.cancel', ({ requestId }) => running.get(requestId)?.abort())
+  router.handle('ai.cancel', ({ requestId }) => running.cancel(requestId))
 
   router.handle('ai.test', async () => {
     const provider = container.app.settings.get()['ai.provider']

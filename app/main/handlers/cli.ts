@@ -1,7 +1,7 @@
+import { internalError } from '#core-model/errors'
 import { join } from 'node:path'
 import { prepareTokenFolder } from '#cli/bridge/token-folder'
 import { CliUsageError } from '#cli/errors'
-import { validationError } from '#services/vault-rules'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 import type { ShellDeps } from './shell-deps.ts'
@@ -32,6 +32,6 @@ async function validated<Value>(work: () => Promise<Value>): Promise<Value> {
   try {
     return await work()
   } catch (error) {
-    throw error instanceof CliUsageError ? validationError(error.message) : error
+    throw error instanceof CliUsageError ? internalError('VALIDATION', error.message) : error
   }
 }

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { SNIPPETS_FILE_MAX_BYTES } from '#core-model/snippets/snippets-file'
 import { importSnippetsJson } from '#services/import/snippets'
 import type { AppContainer } from '../container/container.ts'
@@ -41,7 +41,7 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
   router.handle('snapshots.list', () => snapshots().list())
   router.handle('snapshots.create', async () => {
     const snapshot = await snapshots().create('manual')
-    if (!snapshot) throw new VelmarchError('NOT_AVAILABLE', 'This profile keeps no snapshots')
+    if (!snapshot) throw internalError('NOT_AVAILABLE', 'This profile keeps no snapshots')
     return snapshot
   })
   router.handle('snapshots.preview', ({ id }) => snapshots().preview(id))

@@ -167,6 +167,20 @@ test('a pull creates one archive with any host names, and a retry adds to it', a
   await expect(unchosen).rejects.toMatchObject({ code: 'SAVE_PATH_NOT_CHOSEN' })
 })
 
+test('a pull goes on without its window, and then leaves nothing but the archive', async () => {
+  const { window, addHost, addSlowHost, until, pull, unzip, pullFolder, container } = await setUp()
+  for (const home of homes.slice(0, 2)) writeFileSync(join(home, 'app.log'), BIG)
+  const slow = await addSlowHost(servers[1]!)
+  await pull([await addHost(servers[0]!), slow.hostId])
+  await until('pull.state', ({ hosts }) => hosts[0]!.status === 'done' && hosts[1]!.bytesDone > 0)
+  const folder = pullFolder()
+  await window.frame.reload()
+  slow.line.open()
+  await eventually(() => !existsSync(folder))
+  expect(unzip('-Z1').split('\n')).toHaveLength(3)
+  expect(container.files.pull.list()).toEqual([])
+})
+
 test('if a remote file is replaced by a link, no local file gets into the archive', async () => {
   const { container, addHost, ended, pull } = await setUp()
   const remote = join(homes[0]!, 'app.log')

@@ -1,8 +1,8 @@
+import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
 import type { TagRule } from '#core-model/hosts/hosts'
 import { hostsForTagRule } from '#core-model/records/tags'
 import type { VelmarchApp } from '#services/app'
-import { validationError } from '#services/vault-rules'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
@@ -19,7 +19,7 @@ export function registerFleetHandlers(router: Router, container: AppContainer): 
 
   router.handle('pull.start', async (input, { senderId }) => {
     const zipPath = container.saveGrants.take(senderId, input.zipPath)
-    return pull.start({ ...input, zipPath, hostIds: await fleetHosts(container.app, input) })
+    return pull.start({ ...input, zipPath, hostIds: await fleetHosts(container.app, input) }, senderId)
   })
   router.handle('pull.retry', ({ pullId, hostIds }) => pull.retry(pullId, hostIds))
   router.handle('pull.cancel', ({ pullId }) => pull.cancel(pullId))
@@ -32,7 +32,7 @@ export async function fleetHosts(
   { hostIds, tagRule }: { hostIds?: string[]; tagRule?: TagRule },
 ): Promise<string[]> {
   if (hostIds && !tagRule) return hostIds
-  if (hostIds || !tagRule) throw validationError('Name the hosts or a tag rule, not both')
+  if (hostIds || !tagRule) throw internalError('VALIDATION', 'Name the hosts or a tag rule, not both')
   const tags = new Map((await app.entities.listAll('tag')).map((tag) => [tag.id, tag]))
   const hosts = hostsForTagRule(await app.entities.listAll('host'), tagRule, tags)
   if (hosts.length === 0) throw errorWithText('VALIDATION_noTagged')

@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { newId } from '#core-model/ids'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { containerForTest } from '../../../test/main/container.ts'
 import { startHttpServer } from '../../../test/servers/http.ts'
@@ -71,4 +72,22 @@ test('the APIs of Tailscale and Headscale list their machines, within limits', a
     [{ controlUrl: `${origin}/moved` }, 'could not be reached'],
   ]
   for (const [fields, message] of failures) await expect(list(fields)).rejects.toThrow(message)
+})
+
+test('an import that is cancelled ends at once, and saves nothing', async () => {
+  const { invoke, dir } = await containerForTest()
+  const path = join(dir, 'known_hosts')
+  writeFileSync(
+    path,
+    `web ssh-ed25519 ${Buffer.from('\0\0\0\x0bssh-ed25519\0\0\0\x20'.padEnd(51, 'k')).toString('base64')}\n`,
+  )
+  const cancelled = async (start: (importId: string) => Promise<unknown>) => {
+    const importId = newId()
+    const ended = expect(start(importId)).rejects.toMatchObject({ code: 'CANCELLED' })
+    await invoke('import.cancel', { importId })
+    await ended
+  }
+  await cancelled((importId) => invoke('import.preview', { importId, kind: 'ssh_config', content: 'Host web' }))
+  await cancelled((importId) => invoke('knownHosts.importFile', { importId, path }))
+  expect((await invoke('knownHosts.importFile', { path })).created).toEqual({ known_host: 1 })
 })

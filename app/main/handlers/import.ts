@@ -1,3 +1,4 @@
+import { unlessCancelled } from '#sessions/connect/cancel'
 import { tailscaleDevices } from '#import/cloud/tailnet'
 import { refusePlaintextExport } from '#services/team-rules'
 import type { AppContainer } from '../container/container.ts'
@@ -12,17 +13,23 @@ import type { Router } from '../ipc/router.ts'
 /** Import and export of other programs' formats. */
 export function registerImportHandlers(router: Router, container: AppContainer): void {
   const { home, platform, fetch } = container.options
+  const { imports } = container
 
-  router.handle('import.preview', async (request) => {
-    const preview = await previewImport(container, request)
+  router.handle('import.preview', async ({ importId, ...request }) => {
+    const preview = await imports.run(importId, (signal) =>
+      unlessCancelled(previewImport(container, request, signal), signal),
+    )
     return { ...preview, knownHostKeys: preview.draft.knownHosts.length }
   })
   router.handle('import.commit', ({ previewId, choices }) => container.app.importer.commit(previewId, choices))
-  router.handle('knownHosts.importFile', async ({ path, vaultId, extras }) => {
-    const { knownHosts, vaults } = container.app
-    const text = await readText(expandHome(path, home), platform)
-    return knownHosts.importFile(text, vaultId ?? (await vaults.personal()).id, extras)
-  })
+  router.handle('import.cancel', ({ importId }) => imports.cancel(importId))
+  router.handle('knownHosts.importFile', ({ importId, path, vaultId, extras }) =>
+    imports.run(importId, async (signal) => {
+      const { knownHosts, vaults } = container.app
+      const text = await unlessCancelled(readText(expandHome(path, home), platform), signal)
+      return knownHosts.importFile(text, vaultId ?? (await vaults.personal()).id, extras, signal)
+    }),
+  )
   router.handle('tailscale.devices', async (input) => ({
     devices: await tailscaleDevices(input, { exec: runTool, fetch, platform }),
     loginName: loginName(),

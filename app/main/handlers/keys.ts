@@ -4,11 +4,10 @@ import type { InvokeInput } from '#contract/ipc/invoke'
 import { newRecord } from '#core-model/base'
 import type { SshKey } from '#core-model/keys/credentials'
 import { cutText } from '#core-model/text/cut-text'
-import { isVelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { KEY_INPUT_MAX_BYTES } from '#core-model/files/file-limits'
 import { isPublicKeyLine, publicKeyBody } from '#core-model/keys/public-key-line'
 import { keyById } from '#services/key-export'
-import { validationError } from '#services/vault-rules'
 import type { AppContainer } from '../container/container.ts'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
 import { writeWhole } from '../disk/write-whole.ts'
@@ -91,12 +90,11 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
   router.handle('keys.derivePublic', async ({ keyId: id }) => {
     const key = await stored(id)
     if (key.publicKey.trim()) return { publicKey: key.publicKey }
-    if (key.keyType === 'hardware' || !key.privateKey)
-      throw validationError('This key has nothing to derive a public key from', { id })
+    if (key.keyType === 'hardware' || !key.privateKey) throw errorWithText('VALIDATION_publicHalf', { id })
     const { publicKey } = await (
       await core()
     )['keys.parse']({ data: key.privateKey, passphrase: key.passphrase ?? undefined })
-    if (!publicKey) throw validationError('The public key could not be read from the private key', { id })
+    if (!publicKey) throw errorWithText('VALIDATION_publicHalf', { id })
     await entities()
       .save({ ...(await stored(id)), publicKey })
       .catch((error: unknown) => {
@@ -149,7 +147,8 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
   })
   router.handle('hwkey.delete', async ({ keyId: id }) => {
     const { keyType, hardware } = await stored(id)
-    if (keyType !== 'hardware' || !hardware || hardware.sk) throw validationError('Not a hardware-bound key', { id })
+    if (keyType !== 'hardware' || !hardware || hardware.sk)
+      throw internalError('VALIDATION', 'Not a hardware-bound key', { id })
     await (await core())['hwkey.delete']({ id: hardware.handle }).catch((error: unknown) => {
       if (!isVelmarchError(error, 'NOT_FOUND')) throw error
     })

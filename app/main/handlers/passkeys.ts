@@ -1,5 +1,5 @@
 import { errorWithText } from '#core-model/error-text'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { passkeyExchange, passkeySignInStart, type ServerAddress } from '#sync/account/sessionless'
 import { type BrowserFlow, BrowserFlows, waitTime } from '../account/browser-flows.ts'
 import { type LoopbackRedirect, startLoopbackRedirect } from '../account/loopback.ts'
@@ -14,12 +14,12 @@ interface PasskeyFlow extends BrowserFlow {
 /** Passkeys are used and made on a page of the account server, in the system's browser. */
 export function registerPasskeyHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
   const account = () => container.app.account
-  const flows = new BrowserFlows<PasskeyFlow>(
-    () => new VelmarchError('PASSKEY_INVALID', 'No passkey sign-in in progress for this state'),
+  const flows = new BrowserFlows<PasskeyFlow>(() =>
+    internalError('PASSKEY_INVALID', 'No passkey sign-in in progress for this state'),
   )
   /** The pending registration. There is one at a time. */
   let adding: LoopbackRedirect | undefined
-  const cancelAdding = () => adding?.cancel(new VelmarchError('PASSKEY_CANCELLED', 'Adding the passkey was cancelled'))
+  const cancelAdding = () => adding?.cancel(internalError('PASSKEY_CANCELLED', 'Adding the passkey was cancelled'))
   container.onClose('services', () => {
     flows.close()
     cancelAdding()
@@ -68,7 +68,7 @@ export function registerPasskeyHandlers(router: Router, container: AppContainer,
 /** The loopback listener's errors speak of a sign-in; this is about a passkey. */
 function rethrow(error: unknown): never {
   if (isVelmarchError(error, 'SSO_PROVIDER_ERROR'))
-    throw new VelmarchError('PASSKEY_INVALID', 'The passkey was not used or was refused')
+    throw internalError('PASSKEY_INVALID', 'The passkey was not used or was refused')
   if (isVelmarchError(error, 'SSO_TIMEOUT')) throw errorWithText('PASSKEY_TIMEOUT')
   throw error
 }

@@ -1,6 +1,6 @@
 import type { TmuxPlace } from '#contract/ipc/views/tmux'
 import { agentCandidates } from '#core-model/keys/agents'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { changeTmux, listTmuxSessions, searchTmux, type TmuxRunner, withTmuxRunner } from '#sessions/tmux/tmux'
 import { agentEnvironment, connectAgentPath, detectAgents } from '../container/agents.ts'
 import type { AppContainer } from '../container/container.ts'
@@ -16,7 +16,7 @@ export function registerProbeHandlers(router: Router, container: AppContainer): 
   })
   router.handle('hosts.reachability', async ({ hostId }) => {
     if (!container.app.settings.get()['hosts.reachability'])
-      throw new VelmarchError('VALIDATION', 'Reachability checks are off (Settings › Connections & SSH)')
+      throw internalError('VALIDATION', 'Reachability checks are off (Settings › Connections & SSH)')
     return (await container.sessions()).reachability(hostId)
   })
   router.handle('metrics.sample', async ({ sessionId }) => {

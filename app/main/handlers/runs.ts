@@ -1,4 +1,4 @@
-import { validationError } from '#services/vault-rules'
+import { internalError } from '#core-model/errors'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 import { fleetHosts } from './fleet.ts'
@@ -20,7 +20,7 @@ export function registerRunHandlers(router: Router, container: AppContainer): vo
 
   router.handle('macro.start', async ({ snippetId, script, sessionId, values }) => {
     const snippet = await snippetOf(container.app, { snippetId, script })
-    if (snippet.kind !== 'macro') throw validationError('This snippet is not a macro')
+    if (snippet.kind !== 'macro') throw internalError('VALIDATION', 'This snippet is not a macro')
     return container.snippets.startMacro(snippet, values, sessionId)
   })
   router.handle('macro.cancel', ({ runId }) => macros.cancel(runId))

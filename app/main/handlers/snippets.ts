@@ -1,9 +1,9 @@
+import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
 import { newId } from '#core-model/ids'
 import { type SnippetBuiltins, renderSnippet } from '#core-model/snippets/snippet-template'
 import type { Snippet } from '#core-model/snippets/snippets'
 import type { VelmarchApp } from '#services/app'
-import { validationError } from '#services/vault-rules'
 import type { AppContainer } from '../container/container.ts'
 import { toIpcError } from '../ipc/errors.ts'
 import type { Router } from '../ipc/router.ts'
@@ -78,7 +78,9 @@ export async function snippetOf(
 /** A snippet that can run on hosts. */
 export async function commandOf(app: VelmarchApp, request: SnippetRequest): Promise<Snippet> {
   const snippet = await snippetOf(app, request)
-  if (snippet.kind === 'note') throw validationError('A note is pasted, never run: it cannot be run on hosts')
-  if (snippet.kind === 'macro') throw validationError('A macro runs in one terminal: it cannot be run on hosts')
+  if (snippet.kind === 'note')
+    throw internalError('VALIDATION', 'A note is pasted, never run: it cannot be run on hosts')
+  if (snippet.kind === 'macro')
+    throw internalError('VALIDATION', 'A macro runs in one terminal: it cannot be run on hosts')
   return snippet
 }

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import {
   samlExchange,
   samlStart,
@@ -23,7 +23,7 @@ interface SsoFlow extends BrowserFlow {
 
 /** Single sign-on through an identity provider: that of the server or of a team. */
 export function registerSsoHandlers(router: Router, container: AppContainer, shell: ShellDeps): void {
-  const invalid = (message: string) => new VelmarchError('SSO_INVALID', message)
+  const invalid = (message: string) => internalError('SSO_INVALID', message)
   const flows = new BrowserFlows<SsoFlow>(() => invalid('No single sign-on in progress for this state'))
   container.onClose('services', () => flows.close())
   const crypto = () => container.app.entities.context.crypto

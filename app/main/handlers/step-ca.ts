@@ -4,12 +4,12 @@ import { isSharedVault } from '#core-model/records/approvals'
 import { isStepCaUrl, normalizeRootFingerprint } from '#core-model/keys/certificates'
 import type { SshKey } from '#core-model/keys/credentials'
 import type { Vault } from '#core-model/records/entities'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import type { CoreClient } from '#rpc/client'
 import type { VelmarchApp } from '#services/app'
 import { accountPeople } from '#services/people'
 import { policyOfVault } from '#services/vault-policy'
-import { assertWritable, getVault, validationError } from '#services/vault-rules'
+import { assertWritable, getVault } from '#services/vault-rules'
 import type { AppContainer } from '../container/container.ts'
 import type { Question } from '../context/options.ts'
 import type { Router } from '../ipc/router.ts'
@@ -56,7 +56,8 @@ export function registerStepCaHandlers(router: Router, container: AppContainer, 
   router.handle('stepca.renew', async ({ keyId, password }) => {
     const { app } = container
     const key = await app.entities.require(keyId)
-    if (key.type !== 'key' || !key.stepCa) throw validationError('This key does not get certificates from a Step CA')
+    if (key.type !== 'key' || !key.stepCa)
+      throw internalError('VALIDATION', 'This key does not get certificates from a Step CA')
     const vault = await getVault(app, key.vaultId)
     assertWritable(vault)
     // Throws while the team's policies are unknown.
@@ -81,7 +82,7 @@ export function registerStepCaHandlers(router: Router, container: AppContainer, 
       (field) => before && [undefined, now[field]].includes(before[field]),
     )
     if (!isApproved && !(await container.confirm(await question(key, vault, now, before))))
-      throw new VelmarchError('CANCELLED', 'No certificate was asked for')
+      throw errorWithText('CANCELLED')
     await approve(container.app, key.id, now)
     return idpHost
   }
@@ -111,8 +112,7 @@ export function registerStepCaHandlers(router: Router, container: AppContainer, 
       const { redirectUri } = listener
       const flow = await core.request('stepca.oidcStart', { ...provisionerOf(stepCa), redirectUri })
       const host = hostOf(flow.authorizationUrl)
-      if (idpHost !== null && host !== idpHost)
-        throw validationError(`The CA's sign-in goes to ${host}, not to ${idpHost} as approved`)
+      if (idpHost !== null && host !== idpHost) throw errorWithText('VALIDATION_caSignIn', { host, idpHost })
       await shell.openExternal(listener.expect({ state: flow.state, page: flow.authorizationUrl }))
       return { oidcFlow: flow.flowId, oidcCode: await listener.waitForCode(OIDC_WAIT_MS) }
     } finally {
@@ -125,7 +125,7 @@ async function idpHostOf(core: CoreClient, stepCa: StepCa): Promise<string> {
   const { provisioner, ...server } = provisionerOf(stepCa)
   const { provisioners } = await core.request('stepca.provisioners', server)
   const address = provisioners.find(({ type, name }) => type === 'OIDC' && name === provisioner)?.configurationEndpoint
-  if (!address) throw validationError(`The CA has no OIDC provisioner called "${provisioner}"`)
+  if (!address) throw errorWithText('VALIDATION_caSignInMissing', { provisioner })
   return hostOf(address)
 }
 

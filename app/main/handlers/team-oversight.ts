@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { reportPage } from '../account/report-page.ts'
 import { fetchSamlMetadata } from '../account/saml-metadata.ts'
 import { withVaultNames } from '../account/vault-names.ts'
@@ -30,7 +30,7 @@ export function registerTeamOversightHandlers(router: Router, container: AppCont
     saveGrants.check(senderId, path)
     const teams = await account()['teams.list']()
     if (!teams.some(({ id }) => id === teamId))
-      throw new VelmarchError('NOT_FOUND', 'This team is not on this account', { teamId })
+      throw internalError('NOT_FOUND', 'This team is not on this account', { teamId })
     const pdf = await shell.desktop.printPdf(reportPage(document), { landscape: true })
     await account().recordReportExport(teamId, report, 'pdf')
     await writeWhole(saveGrants.take(senderId, path), pdf)

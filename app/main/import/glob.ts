@@ -1,7 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import { readdir, stat } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 import { hasGlobChars, matchesNameGlob } from '#import/ssh-config/includes'
-import { validationError } from '#services/vault-rules'
 import { mapInSlices } from '#store/time-slice'
 
 /** A pattern with a few stars could otherwise walk the whole disk. */
@@ -16,7 +16,7 @@ export async function globFiles(pattern: string): Promise<string[]> {
     for (const folder of paths) {
       for (const name of hasGlobChars(segment) ? await namesLike(segment, folder) : [segment])
         below.push(join(folder, name))
-      if (below.length > MAX_MATCHES) throw validationError(`${pattern} names more than ${MAX_MATCHES} files`)
+      if (below.length > MAX_MATCHES) throw errorWithText('VALIDATION_importFiles', { pattern, max: MAX_MATCHES })
     }
     paths = below
   }

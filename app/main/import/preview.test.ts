@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { ImportKind } from '#core-model/records/import-records'
@@ -42,6 +42,35 @@ test('an imported host connects with its key through its jump host', async () =>
   const web = (await main.app.entities.listAll('host')).find(({ label }) => label === 'web')!
   await (await main.container.sessions()).withHostConnection(web.id, async () => {})
   await expect.poll(() => [gate.accepted(), target.accepted()]).toEqual([1, 1])
+})
+
+test('keys that a Windows computer had elsewhere are found beside the import file and in the home folder', async () => {
+  const main = await start()
+  const key = (name: string, passphrase: string) => {
+    writeFileSync(join(main.dir, 'passphrase'), passphrase)
+    const options = ['-t', 'ed25519', '-C', '', '-O', 'private', '--new-passphrase', 'passphrase', '-o', name]
+    execFileSync('puttygen', options, { cwd: main.dir, stdio: 'pipe' })
+    return readFileSync(join(main.dir, name), 'utf8')
+  }
+  const [open, locked] = [key('open', ''), key('locked', 'sesame')]
+  writeFiles(main.dir, { 'moved/open.ppk': open, 'Documents/keys/locked.ppk': locked })
+  const gone = 'C:\\\\gone.ppk'
+  const paths = ['D:\\\\keys\\\\open.ppk', 'C:\\\\Users\\\\ann\\\\Documents\\\\keys\\\\locked.ppk', gone, gone]
+  const sessions = paths.map(
+    (path, index) =>
+      `[HKEY_CURRENT_USER\\Software\\SimonTatham\\PuTTY\\Sessions\\s${index}]\n"HostName"="h${index}"\n"PublicKeyFile"="${path}"`,
+  )
+  writeFiles(main.dir, { 'moved/sessions.reg': sessions.join('\n') })
+
+  const preview = await main.invoke('import.preview', { kind: 'putty_reg', path: '~/moved/sessions.reg' })
+  expect(await main.commit(preview)).toMatchObject({
+    created: { key: 2, host: 4 },
+    warnings: [{ message: expect.stringContaining("'C:\\gone.ppk' for 's2, s3'") }],
+  })
+  expect(await main.app.entities.listAll('key')).toMatchObject([
+    { label: 'open.ppk', encrypted: false },
+    { label: 'locked.ppk', encrypted: true, publicKey: expect.stringMatching(/^ssh-ed25519 /) },
+  ])
 })
 
 test('a key brings its certificate, and an old encrypted one is asked for its passphrase at the login or named', async () => {

@@ -12,22 +12,31 @@ import { guardedImportReader, type ImportGuard, readIniFolder, readText } from '
 type Request = InvokeInput<'import.preview'>
 
 /** Includes passwords and private keys, which the channel's schema removes before the window gets it. */
-export async function previewImport({ app, options }: ProfileContext, request: Request): Promise<ImportPreview> {
+export async function previewImport(
+  { app, options }: ProfileContext,
+  request: Request,
+  signal?: AbortSignal,
+): Promise<ImportPreview> {
   const { home, platform } = options
   const { kind, mapping, allowFiles: allow } = request
   const path = request.registry ? undefined : request.path
   const importPath = path && resolve(expandHome(path, home))
   const guard = guardedImportReader({ home, platform, importPath, allow })
-  const input = { ...(await readSource(request, importPath, platform)), path, mapping, glob: guard.glob }
-  return withUnread(await app.importer.preview(kind, input, { readFile: guard.readFile }), guard)
+  const input = { ...(await readSource(request, importPath, platform, signal)), path, mapping, glob: guard.glob }
+  return withUnread(await app.importer.preview(kind, input, { readFile: guard.readFile, signal }), guard)
 }
 
-async function readSource(request: Request, path: string | undefined, platform: string): Promise<ImportInput> {
+async function readSource(
+  request: Request,
+  path: string | undefined,
+  platform: string,
+  signal: AbortSignal | undefined,
+): Promise<ImportInput> {
   const { kind, content, files, registry } = request
   if (registry) return { content: await readPuttySessions(platform), files }
   if (content !== undefined || !path) return { content: content ?? '', files }
   if (kind === 'securecrt' && (await stat(path)).isDirectory())
-    return { content: '', files: { ...(await readIniFolder(path)), ...files } }
+    return { content: '', files: { ...(await readIniFolder(path, signal)), ...files } }
   return { content: await readText(path, platform), files }
 }
 

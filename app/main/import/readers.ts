@@ -5,7 +5,6 @@ import { readdir } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { checkImportSize, MAX_IMPORT_BYTES } from '#import/draft'
 import type { ReadFile } from '#services/context'
-import { validationError } from '#services/vault-rules'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
 import { globFiles } from './glob.ts'
 
@@ -61,6 +60,7 @@ export function guardedImportReader({ home, platform, importPath, allow = [] }: 
     outside,
     refused,
     async readFile(path) {
+      if (platform !== 'win32' && /^[a-z]:[/\\]/i.test(path)) return readCopied(path, [base, home], platform)
       const file = locate(path)
       if (!file) return null
       const isBeside = allowed.has(path.replace(/(?:-cert)?\.pub$/, ''))
@@ -76,17 +76,33 @@ export function guardedImportReader({ home, platform, importPath, allow = [] }: 
   }
 }
 
+/**
+ * A file that an import from Windows names, as it was copied here: beside the import file or into the home folder, with
+ * all folders that held it, the innermost ones or none.
+ */
+async function readCopied(path: string, folders: string[], platform: string): Promise<string | null> {
+  const names = path.split(/[/\\]/).slice(1)
+  for (const start of names.keys())
+    for (const folder of folders) {
+      const file = join(folder, ...names.slice(start))
+      const text = isInside(folder, file) ? await readText(file, platform).catch(() => null) : null
+      if (text !== null) return text
+    }
+  return null
+}
+
 /** The contents of all .ini files in a folder, by relative path. Links are not followed. */
-export async function readIniFolder(root: string): Promise<Record<string, string>> {
+export async function readIniFolder(root: string, signal?: AbortSignal): Promise<Record<string, string>> {
   const files: Record<string, string> = {}
   let [count, length] = [0, 0]
   async function walk(folder: string[]): Promise<void> {
     for (const entry of await readdir(join(root, ...folder), { withFileTypes: true })) {
+      signal?.throwIfAborted()
       const path = [...folder, entry.name]
       if (entry.isDirectory()) await walk(path)
       if (!entry.isFile() || !/\.ini$/i.test(entry.name)) continue
       if (++count > MAX_IMPORT_FOLDER_FILES)
-        throw validationError('Too many session files in the import folder', { max: MAX_IMPORT_FOLDER_FILES })
+        throw errorWithText('VALIDATION_importFolder', { max: MAX_IMPORT_FOLDER_FILES })
       const text = decodeText(await readChosenFile(join(root, ...path), TEXT_LIMITS))
       files[path.join('/')] = text
       length += text.length

@@ -7,7 +7,15 @@ import { VelmarchError } from '#core-model/errors'
 export function toIpcError(thrown: unknown): IpcErrorData {
   if (thrown instanceof VelmarchError) return thrown.toJSON()
   if (!(thrown instanceof Error)) return { code: 'INTERNAL', message: String(thrown) }
-  const { code, details } = thrown as Error & { code?: unknown; details?: unknown }
+  const {
+    code,
+    path,
+    details = path && { path },
+  } = thrown as Error & {
+    code?: unknown
+    path?: string
+    details?: unknown
+  }
   if (typeof code !== 'string' || !/^[A-Z][A-Z0-9_]*$/.test(code)) return { code: 'INTERNAL', message: thrown.message }
   return { code, message: thrown.message, ...(details !== undefined && { details }) }
 }

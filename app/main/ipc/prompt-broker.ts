@@ -128,7 +128,7 @@ export class PromptBroker {
     const pending = this.#pending.get(promptId)
     if (!pending) return
     this.#forget(pending)
-    pending.reject(new VelmarchError(code, message, details))
+    pending.reject(VelmarchError.from({ code, message, details }))
   }
 
   #forget({ message, stopWaiting }: Pending): void {

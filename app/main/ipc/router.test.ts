@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { Router } from './router.ts'
 
 const FROM = { senderId: 1 }
@@ -7,7 +7,7 @@ const FROM = { senderId: 1 }
 test('a request is checked for its name, by the gate, for a handler and by its schema, in that order', async () => {
   const router = new Router()
   const ask = async (channel: string) => Object(await router.dispatchInvoke(channel, { ids: [7] }, FROM)).error
-  router.setGate(() => new VelmarchError('LOCKED'))
+  router.setGate(() => internalError('LOCKED'))
   expect([(await ask('Entities.delete')).code, (await ask('entities.delete')).code]).toEqual([
     'UNKNOWN_CHANNEL',
     'LOCKED',
@@ -22,7 +22,7 @@ test('a request is checked for its name, by the gate, for a handler and by its s
 })
 
 test.each([
-  [new VelmarchError('BUSY', 'Later', { id: 1 }), { code: 'BUSY', message: 'Later', details: { id: 1 } }],
+  [internalError('BUSY', 'Later', { id: 1 }), { code: 'BUSY', message: 'Later', details: { id: 1 } }],
   [Object.assign(new Error('Gone'), { code: 'ENOENT' }), { code: 'ENOENT', message: 'Gone' }],
   [Object.assign(new Error('Odd'), { code: 'odd' }), { code: 'INTERNAL', message: 'Odd' }],
   ['a text', { code: 'INTERNAL', message: 'a text' }],

@@ -9,7 +9,7 @@ import {
 import type { IpcResult } from '#contract/ipc/envelope'
 import { type InvokeInput, type InvokeResult, invokeContract } from '#contract/ipc/invoke'
 import { type SendPayload, sendContract } from '#contract/ipc/messages'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { parseIfLong } from '#rpc/long-results'
 import type { LoopWatch } from '../log/loop-watch.ts'
@@ -50,7 +50,7 @@ export class Router {
     channel: C,
     handler: (input: InvokeInput<C>, context: HandlerContext) => InvokeResult<C> | Promise<InvokeResult<C>>,
   ): void {
-    if (!isInvokeChannel(channel)) throw new VelmarchError('UNKNOWN_CHANNEL', String(channel))
+    if (!isInvokeChannel(channel)) throw internalError('UNKNOWN_CHANNEL', String(channel))
     this.#invokes.set(channel, handler as Handler)
   }
 
@@ -58,7 +58,7 @@ export class Router {
     channel: C,
     handler: (payload: SendPayload<C>, context: HandlerContext) => unknown,
   ): void {
-    if (!isSendChannel(channel)) throw new VelmarchError('UNKNOWN_CHANNEL', String(channel))
+    if (!isSendChannel(channel)) throw internalError('UNKNOWN_CHANNEL', String(channel))
     this.#sends.set(channel, handler as Handler)
   }
 
@@ -74,24 +74,23 @@ export class Router {
 
   async dispatchInvoke(channel: unknown, payload: unknown, context: HandlerContext): Promise<IpcResult> {
     try {
-      if (!isInvokeChannel(channel))
-        throw new VelmarchError('UNKNOWN_CHANNEL', `Unknown IPC channel: ${String(channel)}`)
+      if (!isInvokeChannel(channel)) throw internalError('UNKNOWN_CHANNEL', `Unknown IPC channel: ${String(channel)}`)
       const refusal = this.#gate?.({ kind: 'invoke', channel })
       if (refusal) throw refusal
       const unlocked = this.#unlocked
       const handler = this.#invokes.get(channel)
       const schemas = invokeContract[channel]
-      if (!handler) throw new VelmarchError('NOT_IMPLEMENTED', `${channel} has no handler`)
+      if (!handler) throw internalError('NOT_IMPLEMENTED', `${channel} has no handler`)
 
       const input = schemas.in.safeParse(payload)
       if (!input.success)
-        throw new VelmarchError('VALIDATION', `Invalid payload for ${channel}`, { issues: issuesOf(input.error) })
+        throw internalError('VALIDATION', `Invalid payload for ${channel}`, { issues: issuesOf(input.error) })
 
       const answer = await handler(input.data, context)
       const result = await (parseIfLong(schemas.out, answer) ?? schemas.out.safeParse(answer))
       if (!result.success) {
         this.#logger.error('handler returned an invalid result', { channel, issues: issuesOf(result.error) })
-        throw new VelmarchError('INTERNAL', `Invalid result from ${channel}`)
+        throw internalError('INTERNAL', `Invalid result from ${channel}`)
       }
       if (HELD_INVOKES.has(channel)) await unlocked?.()
       return result.data === undefined ? { ok: true } : { ok: true, value: result.data }

@@ -118,7 +118,7 @@ test('notifications contain no password, even if the host echoes it', async () =
   expect(JSON.stringify([system.shown, await main.invoke('notifications.list')])).not.toContain('hunter2')
 })
 
-test('a dropped session, the forward that it ends and a finished transfer are reported', async () => {
+test('a dropped session and the forward that it ends are reported until they run again, and a finished transfer', async () => {
   const server = await startSshServer()
   onTestFinished(server.stop)
   const { system, main } = await start()
@@ -145,6 +145,11 @@ test('a dropped session, the forward that it ends and a finished transfer are re
     conflict: 'ask',
   })
   await eventually(() => system.titles.includes('Transfer finished'))
+
+  await main.invoke('session.reconnect', { sessionId })
+  await main.invoke('fwd.start', { ruleId: rule.id })
+  const unread = async () => (await main.invoke('notifications.list')).items.filter(({ read }) => !read)
+  await eventually(async () => (await unread()).map(({ kind }) => kind).join() === 'transfer.finished')
 })
 
 test('a question of a file pane is told only while nobody sees it, leads there, and goes with its profile', async () => {

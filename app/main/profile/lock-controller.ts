@@ -1,12 +1,11 @@
 import { errorWithText } from '#core-model/error-text'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import type { LockState } from '#core-model/settings/lock-state'
 import { TaskQueue } from '#core-model/task-queue'
 import type { KdfCost } from '#crypto/kdf'
 import type { CryptoProvider } from '#crypto/provider'
 import type { VelmarchApp } from '#services/app'
 import { assertPassphrase, WrongGuesses } from '#services/lock-rules'
-import { validationError } from '#services/vault-rules'
 import { PassphraseSealer } from './passphrase-sealer.ts'
 import { FileSecretStore, openSafeStorageSecrets, type SafeStorage, type SecretMode } from './secrets-file.ts'
 
@@ -80,7 +79,7 @@ export class LockController {
   unlock(pin: string): Promise<LockState> {
     return this.#request(async () => {
       if (this.app) await this.app.lock.unlock(pin)
-      else if (!this.#isWaiting) throw new VelmarchError('LOCKED', 'Velmarch is starting')
+      else if (!this.#isWaiting) throw internalError('LOCKED', 'Velmarch is starting')
       else if (!this.#wrongGuesses.isWaiting) await this.#tryPassphrase(pin)
     })
   }
@@ -94,8 +93,7 @@ export class LockController {
       }
       const { app, secrets } = this.#open
       if (this.mode === 'safe-storage') return app.lock.setPin(pin, currentPin)
-      if (pin === null)
-        throw validationError('Without an OS keychain Velmarch needs an app lock passphrase to protect its data')
+      if (pin === null) throw errorWithText('VALIDATION_needsPassphrase')
       await app.lock.assertCurrent(currentPin)
       assertPassphrase(pin)
       await secrets.reseal((await this.#newSealer(pin)).seal)

@@ -1,6 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import { bytesEqual, concatBytes, fromB64U, fromUtf8, toB64U, utf8 } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { isRecord, NONCE_BYTES, TAG_BYTES } from '#crypto/envelope'
 import { assertParams, deriveMasterKey, KDF_MODERATE, type KdfCost, type KdfParams, newKdfParams } from '#crypto/kdf'
 import { CONTEXTS } from '#crypto/labels'
@@ -36,7 +37,7 @@ export class PassphraseSealer {
     const sealer = await PassphraseSealer.#with(crypto, passphrase, params)
     const plain = attempt(
       () => crypto.aeadDecrypt(ct, ASSOCIATED_DATA, nonce, sealer.#key),
-      () => new VelmarchError('BAD_PASSPHRASE', 'Wrong passphrase'),
+      () => errorWithText('BAD_PASSPHRASE'),
     )
     return { sealer, text: fromUtf8(plain) }
   }
@@ -60,7 +61,7 @@ export class PassphraseSealer {
 }
 
 function parseFile(bytes: Uint8Array) {
-  const corrupt = (message: string) => new VelmarchError('SECRET_STORE_CORRUPT', message)
+  const corrupt = (message: string) => internalError('SECRET_STORE_CORRUPT', message)
   const unreadable = () => corrupt('secrets.bin header is unreadable')
   if (!isPassphraseFile(bytes)) throw corrupt('secrets.bin is not passphrase-sealed')
   const file: unknown = attempt(() => JSON.parse(fromUtf8(bytes.subarray(HEADER.length))), unreadable)

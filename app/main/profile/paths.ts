@@ -10,6 +10,7 @@ export function profilePaths(dir: string) {
     editTemp: join(dir, 'edit-in-place'),
     unsentEdits: join(dir, 'unsent-edits'),
     uploadTemp: join(dir, 'terminal-uploads'),
+    pullTemp: join(dir, 'fetched-files'),
     windowBounds: join(dir, 'window-bounds.json'),
     snapshots: join(dir, 'snapshots'),
     terminalBackground: join(dir, 'terminal-background'),

@@ -4,10 +4,9 @@ import { mkdir, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { ProfileId, ProfileName, ProfileView } from '#contract/ipc/views/profiles'
-import { unlessMissing } from '#core-model/errors'
+import { internalError, unlessMissing } from '#core-model/errors'
 import { cutText } from '#core-model/text/cut-text'
 import { TaskQueue } from '#core-model/task-queue'
-import { validationError } from '#services/vault-rules'
 import { writeWhole } from '../disk/write-whole.ts'
 import { codeOf } from './failure.ts'
 import { fileStamp, type ProfilePaths, profilePaths } from './paths.ts'
@@ -62,7 +61,7 @@ export class ProfileManager {
   create(givenName: string): Promise<ProfileView> {
     return this.#changes.run(async () => {
       const { data: name } = ProfileName.safeParse(givenName)
-      if (name === undefined) throw validationError('A profile name has 1 to 64 characters')
+      if (name === undefined) throw internalError('VALIDATION', 'A profile name has 1 to 64 characters')
       const { active, profiles } = await this.#load()
       if (profiles.length >= MAX_PROFILES) throw errorWithText('LIMIT_profiles', { max: MAX_PROFILES })
       const profile = { id: this.#freeId(slug(name), profiles), name, createdAt: this.#clock() }

@@ -1,6 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import { homedir } from 'node:os'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
-import { messageOf, VelmarchError } from '#core-model/errors'
+import { internalError, messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { openBackup } from '#crypto/backup'
 import { createSodiumProvider } from '#crypto/sodium'
@@ -106,12 +107,12 @@ export class ProfileRecovery {
 
   #failure(): ProfileFailure {
     const { failure } = this.#host.container()
-    if (!failure) throw new VelmarchError('PROFILE_NOT_UNAVAILABLE', 'The profile is open: there is nothing to recover')
+    if (!failure) throw internalError('PROFILE_NOT_UNAVAILABLE', 'The profile is open: there is nothing to recover')
     return failure
   }
 
   async #exclusive(action: () => Promise<void>): Promise<void> {
-    if (this.#isBusy) throw new VelmarchError('BUSY', 'A profile recovery is already in progress')
+    if (this.#isBusy) throw errorWithText('BUSY')
     this.#failure()
     this.#isBusy = true
     try {

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { messageOf, unlessMissing, VelmarchError } from '#core-model/errors'
+import { internalError, messageOf, unlessMissing } from '#core-model/errors'
 import { TaskQueue } from '#core-model/task-queue'
 import { isRecord } from '#crypto/envelope'
 import type { SecretStore } from '#store/store'
@@ -29,7 +29,7 @@ export async function openSafeStorageSecrets(path: string, existing: Uint8Array 
   if (!existing) return new FileSecretStore(path, seal)
   const text = await safe.decrypt(existing).catch((error: unknown) => {
     const message = 'The OS keychain could not decrypt secrets.bin'
-    throw new VelmarchError('SECRET_STORE_UNAVAILABLE', message, { cause: messageOf(error) })
+    throw internalError('SECRET_STORE_UNAVAILABLE', message, { cause: messageOf(error) })
   })
   return new FileSecretStore(path, seal, text)
 }
@@ -86,7 +86,7 @@ function encodeMap(secrets: ReadonlyMap<string, Uint8Array>): string {
 function decodeMap(text: string): Map<string, Uint8Array> {
   const map: unknown = JSON.parse(text)
   if (!isRecord(map) || Array.isArray(map))
-    throw new VelmarchError('SECRET_STORE_CORRUPT', 'secrets.bin is not a secret map')
+    throw internalError('SECRET_STORE_CORRUPT', 'secrets.bin is not a secret map')
   return new Map(
     Object.entries(map).flatMap(([name, value]) => (typeof value === 'string' ? [[name, fromB64U(value)]] : [])),
   )

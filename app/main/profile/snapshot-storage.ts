@@ -2,9 +2,8 @@ import { once } from 'node:events'
 import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
-import { unlessMissing } from '#core-model/errors'
+import { internalError, unlessMissing } from '#core-model/errors'
 import type { SnapshotStorage } from '#services/snapshots/folder'
-import { validationError } from '#services/vault-rules'
 import { throwTranslated } from '#store/driver'
 import { replaceWhole, writeWhole } from '../disk/write-whole.ts'
 import { fileStamp } from './paths.ts'
@@ -57,7 +56,7 @@ export class FileSnapshotStorage implements SnapshotStorage {
   }
 
   #pathOf(name: string): string {
-    if (!/^[\w-][\w.-]*$/.test(name)) throw validationError('Not a snapshot file name')
+    if (!/^[\w-][\w.-]*$/.test(name)) throw internalError('VALIDATION', 'Not a snapshot file name')
     return join(this.#folder, name)
   }
 }

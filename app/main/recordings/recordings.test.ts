@@ -2,7 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { inflateRawSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
 import { AsciicastParser } from '#core-model/terminal/asciicast'
@@ -87,7 +87,7 @@ test('an error while saving a recording is reported, and a new one can be starte
   const { invoke, send, container, desktop, until, open } = await start()
   const { sessionId } = await open('before')
   const { recordingId } = (await invoke('session.recording.start', { sessionId, input: false }))!
-  const full = new VelmarchError('SQLITE_FULL', 'database or disk is full')
+  const full = internalError('SQLITE_FULL', 'database or disk is full')
   vi.spyOn(container.app.store.recordings, 'putChunk').mockRejectedValueOnce(full)
   desktop.buttons.push(0)
   await send('session.write', { sessionIds: [sessionId], data: 'seq 20000\r' })

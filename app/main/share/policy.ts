@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { VelmarchApp } from '#services/app'
 import { expandConnectContext } from '#sessions/connect/target'
 import { scopeOf } from '#sessions/connect/vaults'
@@ -13,7 +13,7 @@ async function vaultsOfRoute({ entities, hosts }: Pick<VelmarchApp, 'entities' |
   const host = await entities.get(id)
   if (host?.type !== 'host') {
     const message = "The session's host is no longer on this device, so its team policy can't be read"
-    throw new VelmarchError('POLICY_UNAVAILABLE', message, { id })
+    throw internalError('POLICY_UNAVAILABLE', message, { id })
   }
   const load = (hostId: string) => hosts.buildConnectContext(hostId)
   const { hops } = await expandConnectContext(id, await load(id), load)

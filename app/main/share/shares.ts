@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import type { ShareStateView } from '#contract/ipc/views/share'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { SHARE_INVITE_DEFAULT, shareInviteEndAt } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
@@ -149,13 +149,13 @@ export class Shares {
 
   hosted(shareId: string, refusal: string): ShareHostSession {
     const share = this.#find(shareId)
-    if (share.role !== 'host') throw new VelmarchError('FORBIDDEN', refusal)
+    if (share.role !== 'host') throw internalError('FORBIDDEN', refusal)
     return share.session
   }
 
   joined(shareId: string, refusal: string): ShareGuestSession {
     const share = this.#find(shareId)
-    if (share.role !== 'guest') throw new VelmarchError('VALIDATION', refusal)
+    if (share.role !== 'guest') throw internalError('VALIDATION', refusal)
     return share.session
   }
 
@@ -253,6 +253,6 @@ function readingInvite(make: () => ShareGuestSession): ShareGuestSession {
   try {
     return make()
   } catch (error) {
-    throw new VelmarchError(isVelmarchError(error) ? error.code : 'CRYPTO_BAD_INVITE', 'Invalid share link')
+    throw internalError(isVelmarchError(error) ? error.code : 'CRYPTO_BAD_INVITE', 'Invalid share link')
   }
 }

@@ -1,5 +1,6 @@
+import { errorWithText } from '#core-model/error-text'
 import { setImmediate as laterTurn } from 'node:timers/promises'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { ShellWindow } from '../../desktop/desktop-shell.ts'
@@ -34,7 +35,7 @@ export class CurrentProfile {
   }
 
   get container(): AppContainer {
-    if (!this.#container) throw new VelmarchError('LOCKED', 'Velmarch is starting')
+    if (!this.#container) throw internalError('LOCKED', 'Velmarch is starting')
     return this.#container
   }
 
@@ -53,7 +54,7 @@ export class CurrentProfile {
 
   /** Returns before anything closes, so that the window that asked gets its answer. */
   async switchTo(id: string): Promise<void> {
-    if (this.#isSwitching) throw new VelmarchError('BUSY', 'A profile switch is already in progress')
+    if (this.#isSwitching) throw errorWithText('BUSY')
     this.#isSwitching = true
     const paths = await this.#host.profiles.setActive(id).catch((error: unknown) => {
       this.#isSwitching = false
@@ -116,5 +117,6 @@ async function removeTemporaryFolders(paths: ProfilePaths): Promise<void> {
   await Promise.allSettled([
     keepUnsentCopies(paths).then(() => removeFolder(paths.editTemp)),
     removeFolder(paths.uploadTemp),
+    removeFolder(paths.pullTemp),
   ])
 }

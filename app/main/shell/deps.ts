@@ -1,7 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import { mkdir } from 'node:fs/promises'
 import { homedir, release } from 'node:os'
 import { join } from 'node:path'
-import { VelmarchError, messageOf } from '#core-model/errors'
 import { VERSION } from '#core-model/version'
 import { describeSecureStorage } from '../context/secure-storage.ts'
 import type { ShellDeps } from '../handlers/shell-deps.ts'
@@ -42,7 +42,7 @@ export function createShellDeps(options: MainProcessOptions, parts: Parts): Shel
     async openLogFolder() {
       await mkdir(appLog.dir, { recursive: true, mode: 0o700 })
       await desktop.openPath(appLog.dir).catch((error: unknown) => {
-        throw new VelmarchError('OPEN_FAILED', messageOf(error))
+        throw errorWithText('OPEN_FAILED', { cause: error })
       })
     },
     openExternal: async (url) => desktop.openExternal(assertExternalUrl(url)),

@@ -218,6 +218,15 @@ test('closing the last window saves its position, ends the core and deletes copi
   expect((await containerForTest({ dir })).window.frame.options).toMatchObject({ bounds: place, maximized: true })
 })
 
+test('copies of remote files that a crash has left are deleted at the next start', async () => {
+  const dir = temporaryFolder()
+  const left = ['terminal-uploads', 'fetched-files'].map((name) => join(dir, name, 'copy'))
+  for (const folder of left) mkdirSync(folder, { recursive: true })
+  const { container } = await containerForTest({ dir })
+  expect([container.paths.uploadTemp, container.paths.pullTemp].map((path) => join(path, 'copy'))).toEqual(left)
+  expect(left.filter(existsSync)).toEqual([])
+})
+
 test('a profile with a passphrase opens its window in the last position, even if the keyring is locked', async () => {
   const dir = temporaryFolder()
   const first = await containerForTest({ dir, hasKeyring: false })

@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import { pathToFileURL } from 'node:url'
 import { CSP_DIRECTIVES } from '#core-model/csp'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { isAllowedExternalUrl } from '#core-model/external-url'
 import type { Sender } from '../../desktop/desktop-shell.ts'
 
@@ -29,7 +29,7 @@ export function isTrustedFrame(
 /** Returns the normalized address, or throws if the system must not open it. */
 export function assertExternalUrl(text: string): string {
   const url = URL.parse(text)
-  if (!url) throw new VelmarchError('VALIDATION', 'Invalid URL')
+  if (!url) throw internalError('VALIDATION', 'Invalid URL')
   if (!isAllowedExternalUrl(url.href)) throw errorWithText('VALIDATION_linkScheme', { scheme: url.protocol })
   return url.href
 }

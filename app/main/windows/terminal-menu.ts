@@ -40,7 +40,7 @@ export async function handleContextMenu(
   if (!mark) return
   const age = deps.now() - mark.at
   if (age < 0 || age > TERMINAL_MENU_MARK_MAX_AGE_MS) return
-  if (deps.rightClick() === 'paste') page.edit('paste')
+  if (deps.rightClick() === 'paste' && !mark.isMenuWanted) page.edit('paste')
   else page.popupMenu(buildTerminalMenu(mark, (paneId, id) => deps.run(paneId, id), deps.ai()))
 }
 

@@ -53,7 +53,7 @@ export function runAction(id: ActionId): boolean {
 /**
  * Actions whose default keys have a meaning in shells and terminal programs: Ctrl+E, Ctrl+L, Ctrl+/, Alt with a digit.
  */
-export const yieldsToTerminal = (id: ActionId): boolean =>
+export const yieldsToTerminal = (id: string): boolean =>
   id.startsWith('nav.') || ['sidebar.toggle', 'hosts.edit', 'help.field', 'terminal.local'].includes(id)
 
 function register(registrations: Registrations, id: ActionId, handler: ActionHandler): () => void {

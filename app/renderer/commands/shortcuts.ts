@@ -88,8 +88,15 @@ interface Binding {
 const PROGRAM_KEY = /^(?:Ctrl\+(?:Alt\+)?[A-Z]|F\d\d?)$/
 
 /** Not keys that the person chose, nor those with Cmd, which no terminal program sees. */
-export const isLeftToTerminal = (id: ActionId, accelerator: string, chosen: ShortcutMap): boolean =>
+export const isLeftToTerminal = (id: string, accelerator: string, chosen: ShortcutMap): boolean =>
   yieldsToTerminal(id) && accelerator !== '' && !chosen[id] && !accelerator.includes('Cmd')
+
+/** Whether the key of an action would go to the focused terminal now. */
+export function isTakenByTerminal(id: string): boolean {
+  const { settings } = useSettings.getState()
+  const isLeft = isLeftToTerminal(id, shortcutOf(settings, id), shortcutOverrides(settings))
+  return isLeft && isInTerminal(document.activeElement)
+}
 
 function bindingsOf(settings: ShortcutSettings, platform: ShortcutPlatform): Map<string, Binding> {
   const chosen = shortcutOverrides(settings)

@@ -22,8 +22,9 @@ const TRANSLATOR: Parameters<typeof tellError>[1] = {
   connect: translateConnect,
 }
 
-/** Tells any error in the person's language. */
-export const errorText = (error: AnyError): string => tellError(error, TRANSLATOR)
+/** Tells any error in the person's language. One that was thrown in this window is told by its message already. */
+export const errorText = (error: AnyError): string =>
+  error instanceof Error ? error.message : tellError(error, TRANSLATOR)
 
 /** The same without the file that the error is about, for a place that names the file itself. */
 export const reasonText = (error: AnyError): string => tellReason(error, TRANSLATOR)

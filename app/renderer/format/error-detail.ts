@@ -12,9 +12,9 @@ function describeError(error: unknown): ErrorDetail {
   if (typeof error !== 'object' || error === null) return { message: String(error) }
   const path = detailText(error, 'path')
   const kind = textAt(error, 'kind') ?? textAt(error, 'code')
-  const message = textAt(error, 'message')
+  const message = textAt(error, 'message') ?? kind ?? ''
   return {
-    message: message ? errorText({ ...error, message }) : 'Unknown error',
+    message: error instanceof Error ? message : errorText({ ...error, message }),
     ...(path && { path }),
     ...(kind && { kind }),
   }

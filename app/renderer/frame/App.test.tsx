@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger, setLogSink } from '#core-model/logger'
 import { defaultSettings } from '#core-model/settings/settings'
@@ -25,7 +25,7 @@ const shows = (text: string | RegExp) => expect.element(page.getByRole('main')).
 const openLocal = (title: string) => tabs.openSession({ target: { local: {} }, protocol: 'local', title })
 const current = () => document.querySelector('[aria-current=page]')?.getAttribute('data-destination')
 const refuse = (code: string) => (): never => {
-  throw new VelmarchError(code)
+  throw internalError(code)
 }
 
 function silenceLog(): string[] {
@@ -175,13 +175,19 @@ test('the width and the scale decide about the sidebar until the person does', a
   expect(localStorage.getItem('velmarch.sidebar.collapsed')).toBe('1')
 })
 
-test('a hint that does not fit is shown in the tooltip', async () => {
-  await openWindow({
-    'settings.get': () => ({ ...defaultSettings(), shortcutsLocal: { 'nav.forwarding': 'Ctrl+Alt+Shift+PageDown' } }),
-  })
-  forThisTest(registerNav(destination('forwarding', 1)))
+test('the key of a destination is named where it acts, and not while a terminal gets it', async () => {
+  await openWindow()
+  forThisTest(registerNav(destination('hosts', 1)), registerNav(destination('forwarding', 2)))
   await sidebar.getByRole('button', { name: 'Port forwarding' }).hover()
-  await expect.element(page.getByRole('tooltip')).toMatchTextContent('Port forwarding Ctrl+Alt+Shift+PageDown')
+  await expect.element(page.getByRole('tooltip')).toMatchTextContent('Port forwarding Alt+6')
+
+  const terminal = document.createElement('textarea')
+  terminal.className = 'xterm'
+  document.body.append(terminal)
+  onTestFinished(() => terminal.remove())
+  terminal.focus()
+  await sidebar.getByRole('button', { name: 'Hosts' }).hover()
+  await expect.element(page.getByRole('tooltip')).not.toBeInTheDocument()
 })
 
 test.each(['lock', 'profile'])(
@@ -191,6 +197,7 @@ test.each(['lock', 'profile'])(
     forThisTest(registerNav(destination('hosts', 1)))
     openLocal('secret')
     await shows('secret')
+    expect(document.title).toBe('secret – Velmarch')
     const profile = { state: 'unavailable', dir: '', failure: null, recovered: null, recoveryError: null } as const
     if (by === 'lock') main.emit('lock.state', LOCKED)
     else main.emit('profile.state', profile)
@@ -198,6 +205,7 @@ test.each(['lock', 'profile'])(
     await userEvent.keyboard('{Control>}{Shift>}wnb{/Shift}{/Control}{Alt>}1{/Alt}{F10}{Alt}')
     main.emit('app.command', { actionId: 'tab.close' })
     expect(document.body.innerText).not.toContain('secret')
+    expect(document.title).toBe('Velmarch')
     expect(
       page
         .getByRole('button')

@@ -1,6 +1,7 @@
 import { type QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { useEffect, useLayoutEffect } from 'react'
 import { I18nextProvider } from 'react-i18next'
+import { shownName } from '#core-model/text/shown-name'
 import { i18n } from '../i18n/i18n.ts'
 import { WindowIcon } from '../kit/display/BrandMark.tsx'
 import { cn } from '../kit/cn.ts'
@@ -12,6 +13,8 @@ import { wireWindow } from './wiring.ts'
 import { useIsAppBlocked } from '../state/lock.ts'
 import { queryClient as windowClient } from '../state/queries.ts'
 import { useSettings } from '../state/settings.ts'
+import { useUiStore } from '../state/ui.ts'
+import { activeTab, useTabsStore } from '../workspace/tabs-store.ts'
 import { Boundary } from './Boundary.tsx'
 import { reportTitleBarLook } from './chrome.ts'
 import { Content } from './Content.tsx'
@@ -46,6 +49,7 @@ export function App({
             <Overlays />
             <TitleBarLookReporter />
             <WindowIcon />
+            <WindowTitle />
           </ToastProvider>
         </TooltipProvider>
       </QueryClientProvider>
@@ -75,6 +79,17 @@ function Overlays() {
       <Overlay />
     </Boundary>
   ))
+}
+
+/** Tells several windows apart in task bars and window switchers, which also show it while the application is locked. */
+function WindowTitle() {
+  const isAppBlocked = useIsAppBlocked()
+  const isTabShown = useUiStore(({ view }) => view === 'tabs')
+  const title = useTabsStore((state) => (isTabShown && !isAppBlocked && activeTab(state)?.title) || undefined)
+  useEffect(() => {
+    document.title = title === undefined ? 'Velmarch' : `${shownName(title)} – Velmarch`
+  }, [title])
+  return null
 }
 
 function TitleBarLookReporter() {

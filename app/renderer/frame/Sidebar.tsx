@@ -1,7 +1,7 @@
-import { type KeyboardEvent, memo, useRef, useState } from 'react'
+import { type KeyboardEvent, memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ariaKeyShortcuts, formatAccelerator } from '../commands/accelerators.ts'
-import { shortcutPlatform, useShortcut } from '../commands/shortcuts.ts'
+import { isTakenByTerminal, shortcutPlatform, useShortcut } from '../commands/shortcuts.ts'
 import { cn } from '../kit/cn.ts'
 import { Tooltip } from '../kit/layers/Tooltip.tsx'
 import { navActionId, navigateTo, useCurrentDestination } from './navigation.ts'
@@ -58,20 +58,19 @@ interface NavButtonProps {
 
 const NavButton = memo(function NavButton({ item, selected, collapsed }: NavButtonProps) {
   const { t } = useTranslation(['common'])
-  const shortcut = useShortcut(navActionId(item.id))
-  const hint = formatAccelerator(shortcut, shortcutPlatform())
+  const id = navActionId(item.id)
+  const shortcut = useShortcut(id)
   const label = t(item.titleKey)
-
-  // A hint that does not fit beside the label wraps to a hidden line, and the tooltip shows it instead.
-  const line = useRef<HTMLSpanElement>(null)
-  const [isHintDropped, setHintDropped] = useState(false)
-  const measure = () => setHintDropped(line.current !== null && line.current.scrollHeight > line.current.clientHeight)
+  // A focused terminal gets some of the keys itself.
+  const [isKeyTaken, setKeyTaken] = useState(false)
+  const findOut = () => setKeyTaken(isTakenByTerminal(id))
+  const hint = isKeyTaken ? '' : formatAccelerator(shortcut, shortcutPlatform())
 
   const count = item.useBadge && <Count key={item.id} useBadge={item.useBadge} isOnIcon={collapsed} />
   return (
     <Tooltip
       side="right"
-      disabled={!collapsed && !isHintDropped}
+      disabled={!collapsed && hint === ''}
       content={<span className="whitespace-pre">{hint ? `${label}  ${hint}` : label}</span>}
     >
       <button
@@ -80,8 +79,8 @@ const NavButton = memo(function NavButton({ item, selected, collapsed }: NavButt
         aria-current={selected ? 'page' : undefined}
         aria-keyshortcuts={ariaKeyShortcuts(shortcutPlatform(), shortcut)}
         onClick={() => navigateTo(item.id)}
-        onPointerEnter={measure}
-        onFocus={measure}
+        onPointerEnter={findOut}
+        onFocus={findOut}
         className={cn(
           'relative flex h-control w-full items-center gap-2.5 rounded-md pr-2 pl-3 font-medium -outline-offset-2',
           selected ? 'bg-primary-surface text-primary' : 'text-muted hover:bg-hover hover:text-text active:bg-pressed',
@@ -89,27 +88,8 @@ const NavButton = memo(function NavButton({ item, selected, collapsed }: NavButt
       >
         {selected && <span className="absolute inset-y-2 left-0 w-0.5 rounded-full bg-primary" />}
         <item.icon />
-        {collapsed ? (
-          <>
-            <span className="sr-only">{label}</span>
-            {count}
-          </>
-        ) : (
-          <span
-            ref={line}
-            className="flex h-5 min-w-0 flex-1 flex-wrap items-center justify-between gap-x-2 overflow-hidden"
-          >
-            <span className="flex h-5 min-w-0 items-center gap-2">
-              <span className="truncate">{label}</span>
-              {count}
-            </span>
-            {hint && (
-              <span aria-hidden className={cn('text-xs font-normal', !selected && 'text-subtle')}>
-                {hint}
-              </span>
-            )}
-          </span>
-        )}
+        <span className={collapsed ? 'sr-only' : 'truncate'}>{label}</span>
+        {count}
       </button>
     </Tooltip>
   )

@@ -97,9 +97,6 @@ function recentTabId(scope: TabScope): string | null {
   return (ofScope.find(({ id }) => id === lastShown[scope]) ?? ofScope.at(-1))?.id ?? null
 }
 
-export const countSessions = (panes: Panes): number =>
-  Object.values(panes).filter((pane) => pane.kind === 'terminal' || (pane.kind === 'sftp' && !pane.picker)).length
-
 export const countSftpConnections = (panes: Panes): number =>
   Object.values(panes).filter((pane) => pane.kind === 'sftp' && !pane.restored && (pane.hostId ?? pane.sessionId))
     .length

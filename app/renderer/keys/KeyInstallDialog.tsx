@@ -9,6 +9,7 @@ import { Field } from '../kit/forms/Field.tsx'
 import { Dialog } from '../kit/layers/Dialog.tsx'
 import { byId, useHosts, useKeysList } from '../state/entities.ts'
 import { useHostContext } from '../state/host-resolver.ts'
+import { useCancelInQuestions } from '../state/prompts.ts'
 import { type InstallCounts, type InstallResult, installOnHosts } from './install.ts'
 import { InstallResults } from './InstallResults.tsx'
 import { hasPublicKey, keyTypeLabel } from './key-facts.ts'
@@ -27,7 +28,8 @@ export function KeyInstallDialog({ keyId, hostIds = [], onClose }: KeyInstallDia
   const { data: hosts } = useHosts()
   const [chosenKeyId, chooseKey] = useState(keyId)
   const [chosenHostIds, chooseHosts] = useState(hostIds)
-  const { results, counts, isRunning, run, forget } = useInstallRun()
+  const { results, counts, isRunning, run, stop, forget } = useInstallRun()
+  useCancelInQuestions(isRunning, t('install.stop'), stop)
 
   const keyOptions = useMemo(
     () =>
@@ -131,6 +133,8 @@ function useInstallRun() {
     setCounts(undefined)
     setResults(new Map([...results, ...targets.map((hostId) => [hostId, { state: 'waiting' }] as const)]))
     setCounts(await installOnHosts(keyId, targets, report, controller.signal))
+    // After a stop, these wait no longer.
+    setResults((before) => new Map(before.entries().filter(([, { state }]) => state !== 'waiting')))
     setRunning(undefined)
   }
 
@@ -138,5 +142,5 @@ function useInstallRun() {
     setResults(new Map())
     setCounts(undefined)
   }
-  return { results, counts, isRunning: running !== undefined, run, forget }
+  return { results, counts, isRunning: running !== undefined, run, stop: () => running?.abort(), forget }
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { Entity } from '#core-model/records/entities'
 import { hostIn, identityIn, keyIn, vaultWith } from '../../../test/profile/records.ts'
 import { seriousFindings } from '../../../test/window/axe.ts'
@@ -9,6 +9,7 @@ import type { Answers } from '../../../test/window/bridge.ts'
 import { destination, forThisTest, openWindow } from '../../../test/window/frame.tsx'
 import { dialogButton, field, option, recordAnswers } from '../../../test/window/records.ts'
 import { registerNav } from '../frame/registry.ts'
+import { useCoveredJob } from '../state/prompts.ts'
 import { KeyInstallDialog } from './KeyInstallDialog.tsx'
 
 const own = vaultWith('owner')
@@ -38,7 +39,7 @@ test('a failed host does not stop the others, and only that one is retried', asy
   const answer = vi
     .fn(() => ADDED)
     .mockImplementationOnce(() => {
-      throw new VelmarchError('UNAVAILABLE', 'No route')
+      throw internalError('UNAVAILABLE', 'No route')
     })
   const main = await install({ 'keys.installOnHost': answer })
   await expect.element(page.getByText('Done: 1 added, 0 already present, 1 failed.')).toBeVisible()
@@ -59,6 +60,19 @@ test('closing the dialog stops the run before the next host', async () => {
   await dialogButton('Close').click()
   first.resolve(ADDED)
   await new Promise(requestAnimationFrame)
+  expect(main.asked('keys.installOnHost')).toHaveLength(1)
+})
+
+test('the question of a host can stop the run', async () => {
+  const first = Promise.withResolvers<typeof ADDED>()
+  const main = await install({ 'keys.installOnHost': () => first.promise })
+  await expect.element(page.getByText('Waiting')).toBeVisible()
+  const { job } = useCoveredJob.getState()
+  expect(job?.cancelLabel).toBe('Stop installing')
+  job?.cancel()
+  first.resolve(ADDED)
+  await expect.element(page.getByText('Done: 1 added, 0 already present, 0 failed.')).toBeVisible()
+  await expect.element(page.getByText('Waiting')).not.toBeInTheDocument()
   expect(main.asked('keys.installOnHost')).toHaveLength(1)
 })
 

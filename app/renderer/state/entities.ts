@@ -3,13 +3,14 @@ import { useCallback } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityInput, EntityView, OpenedEntity } from '#contract/ipc/views/entities'
 import type { EntityType } from '#core-model/base'
-import { VelmarchError, isVelmarchError } from '#core-model/errors'
+import { isVelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
 import { FIRST_VAULT_NAME, personalVault } from '#core-model/records/personal-vault'
 import { isEditable } from '#core-model/records/rights'
 import { invoke } from '../bridge.ts'
+import { i18n } from '../i18n/i18n.ts'
 import { oncePerList } from './once-per-list.ts'
 import { entitiesQuery, queryKeys, useAccountStatus, useEntities } from './queries.ts'
 
@@ -62,7 +63,7 @@ export function useIsOwn(): (record: { vaultId: string; updatedBy?: string | und
 /** The common fields of a new record in the personal vault. */
 export async function newPersonalRecord() {
   const vault = personalVault(await invoke('vaults.list'))
-  if (!vault) throw new VelmarchError('NOT_FOUND', 'No personal vault')
+  if (!vault) throw new Error(i18n.t('errors:VAULT_NOT_FOUND_gone'))
   const now = Date.now()
   return { id: newId(), vaultId: vault.id, createdAt: now, updatedAt: now }
 }

@@ -1,3 +1,4 @@
+import { useEffect, useEffectEvent } from 'react'
 import { create } from 'zustand'
 import type {
   PromptKind,
@@ -70,11 +71,18 @@ export const usePromptsStore = create<PromptsStore>((set, get) => {
   }
 })
 
-/**
- * A job on many hosts while its dialog is open. The questions of its hosts cover that dialog, so each one has a Cancel
- * button for the job.
- */
+/** A job on many hosts that runs while its dialog is open. */
 export const useCoveredJob = create<{ job?: { cancelLabel: string; cancel: () => void } }>(() => ({}))
+
+/** The questions of the job's hosts cover its dialog, so each one has a button that cancels the job. */
+export function useCancelInQuestions(isRunning: boolean, cancelLabel: string, cancel: () => void): void {
+  const offer = useEffectEvent(() => useCoveredJob.setState({ job: { cancelLabel, cancel } }))
+  useEffect(() => {
+    if (!isRunning) return
+    offer()
+    return () => useCoveredJob.setState({ job: undefined })
+  }, [isRunning])
+}
 
 /** The progress id of the connection attempt that a question belongs to. */
 export const promptProgressId = ({ payload }: Prompt): string | undefined =>

@@ -1,6 +1,6 @@
 import type { Host } from '#core-model/hosts/hosts'
-import { VelmarchError } from '#core-model/errors'
 import { invoke } from '../bridge.ts'
+import { i18n } from '../i18n/i18n.ts'
 import type { SshTarget } from '../format/ssh-text.ts'
 
 export interface SshRoute {
@@ -26,7 +26,7 @@ export async function sshRouteTo(host: Address): Promise<SshRoute> {
       if (seen.has(id)) continue
       seen.add(id)
       const hop = await invoke('entities.get', { id })
-      if (hop?.type !== 'host') throw new VelmarchError('CHAIN_MISSING')
+      if (hop?.type !== 'host') throw new Error(i18n.t('errors:CHAIN_MISSING'))
       const through = await resolved(hop)
       if (id === ids[0]) await walk(through.chain)
       if (jump.length === 0) hasProxy ||= through.hasProxy

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { LayoutNode, PaneSpec, WorkspaceTab } from '#core-model/records/workspace'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
@@ -11,7 +11,7 @@ import { type Tab, insertTab, mustTab, replaceTab, useTabsStore } from './tabs-s
 // Tabs in the format of templates and of the last session. Saved tabs are compared as JSON, so every record here must
 // be written with its fields in the same order.
 
-/** The saved format does not include the parameters of a serial line. */
+/** What most devices use, and what earlier versions did not save. */
 export const DEFAULT_SERIAL_LINE = { baud: 115_200, dataBits: 8, stopBits: '1', parity: 'none', flow: 'none' } as const
 
 /** Throws if one of its panes cannot be saved. */
@@ -45,10 +45,16 @@ export const isSavable = (pane?: Pane): boolean => pane?.kind === 'terminal' && 
 export const isSavableTab = ({ layout }: Tab): boolean =>
   leafIds(layout).every((paneId) => isSavable(useTabsStore.getState().panes[paneId]))
 
-/** Opens the tabs after the active one. Returns their ids. */
-export const openWorkspaceTabs = (saved: readonly WorkspaceTab[]): string[] => saved.map(openWorkspaceTab)
+/** Opens the tabs after the active one, with the tmux sessions of their panes. Returns the ids of the tabs. */
+export const openWorkspaceTabs = (
+  saved: readonly WorkspaceTab[],
+  tmuxSessions: Readonly<Record<string, string>> = {},
+): string[] => saved.map((tab) => openWorkspaceTab(tab, tmuxSessions))
 
-function openWorkspaceTab({ title, root, viewMode, focusedPaneId, color }: WorkspaceTab): string {
+function openWorkspaceTab(
+  { title, root, viewMode, focusedPaneId, color }: WorkspaceTab,
+  tmuxSessions: Readonly<Record<string, string>>,
+): string {
   /** With those of this tab, so that several terminals of one host are numbered. */
   const panes = { ...useTabsStore.getState().panes }
   const added: Pane[] = []
@@ -58,7 +64,7 @@ function openWorkspaceTab({ title, root, viewMode, focusedPaneId, color }: Works
     if (node.type === 'split') return { ...node, children: node.children.map(toLayout) }
     const paneId = node.paneId in panes ? newId() : node.paneId
     const { spec } = node
-    const pane = terminalPane(sessionSpecOf(spec), panes, paneId)
+    const pane = terminalPane({ ...sessionSpecOf(spec), tmuxSession: tmuxSessions[node.paneId] }, panes, paneId)
     panes[paneId] = pane
     added.push(pane)
     if (node.paneId === focusedPaneId) focus ??= paneId
@@ -91,7 +97,10 @@ function paneSpecOf(pane: Pane): PaneSpec {
   const { target, protocol, title } = pane.spec
   const cwd = paneStatus(pane.paneId).workFolder
   if ('quick' in target) throw refusal('Quick-connect panes cannot be saved in a workspace')
-  if ('serial' in target) return { kind: 'serial', path: target.serial.path, title }
+  if ('serial' in target) {
+    const { path, ...line } = target.serial
+    return { kind: 'serial', path, title, line }
+  }
   if ('local' in target) return { kind: 'local', shell: target.local.shell, title, cwd: cwd ?? target.local.cwd }
   if (protocol === 'local' || protocol === 'serial') throw refusal(`Unsupported host protocol ${protocol}`)
   return { kind: 'host', hostId: target.hostId, protocol, title, cwd }
@@ -101,7 +110,7 @@ function sessionSpecOf(spec: PaneSpec): TerminalSpec {
   const { title } = spec
   if (spec.kind === 'host') return { target: { hostId: spec.hostId }, protocol: spec.protocol, title }
   if (spec.kind === 'serial')
-    return { target: { serial: { path: spec.path, ...DEFAULT_SERIAL_LINE } }, protocol: 'serial', title }
+    return { target: { serial: { path: spec.path, ...DEFAULT_SERIAL_LINE, ...spec.line } }, protocol: 'serial', title }
   const { shell, cwd } = spec
   return {
     target: { local: { ...(shell && { shell }), ...(cwd && isSafeCwd(cwd, false) && { cwd }) } },
@@ -111,4 +120,4 @@ function sessionSpecOf(spec: PaneSpec): TerminalSpec {
 }
 
 const paneOf = (paneId: string): Pane => useTabsStore.getState().panes[paneId]!
-const refusal = (message: string) => new VelmarchError('VALIDATION', message)
+const refusal = (message: string) => internalError('VALIDATION', message)

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { useUiStore } from '../state/ui.ts'
 import {
   type Direction,
@@ -117,7 +117,7 @@ export const tabOps = {
 
   /** Opens one tab with a grid of sessions, and returns its id. */
   openWorkspace(specs: TerminalSpec[]): string {
-    if (specs.length === 0) throw new VelmarchError('VALIDATION', 'No sessions to open')
+    if (specs.length === 0) throw internalError('VALIDATION', 'No sessions to open')
     checkPaneCount(specs.length)
     const panes = specs.map((spec) => terminalPane(spec, current().panes))
     return insertTab(gridLayout(panes.map(({ paneId }) => paneId)), panes)

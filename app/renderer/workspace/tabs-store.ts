@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { OpenedEntity } from '#contract/ipc/views/entities'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import type { TabColor } from '#core-model/hosts/host-config'
 import { newId } from '#core-model/ids'
 import { useUiStore } from '../state/ui.ts'
@@ -56,7 +56,7 @@ export const findTab = (tabId: string | null): Tab | undefined => current().tabs
 
 export function mustTab(tabId: string): Tab {
   const tab = findTab(tabId)
-  if (!tab) throw new VelmarchError('NOT_FOUND', `No tab ${tabId}`)
+  if (!tab) throw internalError('NOT_FOUND', `No tab ${tabId}`)
   return tab
 }
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { WorkspaceTab } from '#core-model/records/workspace'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
@@ -22,7 +22,7 @@ export async function saveTemplate(tabId: string, name: string): Promise<void> {
 
 export async function saveAllAsTemplate(name: string): Promise<void> {
   const saved = useTabsStore.getState().tabs.flatMap(({ id }) => toSavableWorkspaceTab(id) ?? [])
-  if (saved.length === 0) throw new VelmarchError('VALIDATION', 'No tabs can be saved')
+  if (saved.length === 0) throw internalError('VALIDATION', 'No tabs can be saved')
   await createTemplate(name, saved)
 }
 
@@ -30,7 +30,7 @@ export async function saveAllAsTemplate(name: string): Promise<void> {
 export async function openTemplate(templateId: string): Promise<void> {
   const template = await readTemplate(templateId)
   const [first, ...others] = openWorkspaceTabs(template.tabs)
-  if (!first) throw new VelmarchError('VALIDATION', 'Template has no panes')
+  if (!first) throw internalError('VALIDATION', 'Template has no panes')
   if (others.length === 0) link(first, template, toWorkspaceTab(first))
   tabs.activateTab(first)
 }
@@ -38,7 +38,7 @@ export async function openTemplate(templateId: string): Promise<void> {
 /** Saves a linked tab to its template. */
 export async function updateTemplate(tabId: string): Promise<void> {
   const { template } = mustTab(tabId)
-  if (!template) throw new VelmarchError('NOT_FOUND', 'This tab is not linked to a template')
+  if (!template) throw internalError('NOT_FOUND', 'This tab is not linked to a template')
   const saved = toWorkspaceTab(tabId)
   link(tabId, await saveWritten(template, { ...template, tabs: [saved] }), saved)
 }
@@ -74,7 +74,7 @@ async function createTemplate(name: string, saved: WorkspaceTab[]): Promise<Temp
 
 async function readTemplate(id: string): Promise<Template> {
   const record = await invoke('entities.get', { id })
-  if (record?.type !== 'workspace_template') throw new VelmarchError('NOT_FOUND', `No workspace template ${id}`)
+  if (record?.type !== 'workspace_template') throw new Error(i18n.t('errors:NOT_FOUND_record'))
   return record
 }
 

@@ -1,5 +1,5 @@
 import type { Scheme } from '#core-model/appearance/app-themes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { CustomTerminalTheme, TerminalTheme } from '#core-model/settings/settings-records'
 import { THEME_DEFINITIONS, type ThemeDefinition } from './theme-definitions.ts'
 
@@ -10,7 +10,7 @@ const findTheme = (id: string): ThemeDefinition | undefined => THEME_DEFINITIONS
 
 export function getTheme(id: string): ThemeDefinition {
   const found = findTheme(id)
-  if (!found) throw new VelmarchError('THEME_NOT_FOUND', `No built-in theme with id "${id}"`)
+  if (!found) throw internalError('THEME_NOT_FOUND', `No built-in theme with id "${id}"`)
   return found
 }
 

@@ -165,6 +165,7 @@ const INVOKES = {
   'knownHosts.importFile': 'unlocked',
   'import.preview': 'unlocked',
   'import.commit': 'unlocked',
+  'import.cancel': 'unlocked',
   'import.backupPreview': 'unlocked',
   'import.backup': 'unlocked',
   'export.sshConfig': 'unlocked',

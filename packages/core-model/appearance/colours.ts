@@ -1,4 +1,4 @@
-import { VelmarchError } from '../errors.ts'
+import { internalError } from '../errors.ts'
 
 export type Channels = readonly [red: number, green: number, blue: number]
 
@@ -84,6 +84,6 @@ export function ensureContrast(colour: string, background: string, ratio: number
 function opaque(colour: string): Channels {
   const digits = colour.trim().replace(/^#/, '')
   const parsed = digits.length > 6 ? null : channels(`#${digits}`)
-  if (!parsed) throw new VelmarchError('VALIDATION', `Not a hex colour: ${colour}`)
+  if (!parsed) throw internalError('VALIDATION', `Not a hex colour: ${colour}`)
   return parsed
 }

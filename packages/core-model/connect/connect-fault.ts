@@ -1,3 +1,4 @@
+import { VelmarchError } from '../errors.ts'
 import { interpolate } from '../i18n/messages.ts'
 import type { ConnectFault } from './connect-progress.ts'
 import { CONNECT_TEXT, type ConnectTextKey, REASONS } from './connect-text.ts'
@@ -22,6 +23,9 @@ const FIELD_TYPES: Record<keyof ConnectFault, 'string' | 'number' | 'boolean'> =
   said: 'string',
   raw: 'string',
 }
+
+export const faultError = (fault: ConnectFault, details?: object): VelmarchError =>
+  VelmarchError.from({ code: fault.kind, message: faultText(fault), details: { ...details, fault } })
 
 /** The fault in the details of an error, whichever process it comes from. */
 export function faultOf(error: { details?: unknown } | undefined): ConnectFault | undefined {

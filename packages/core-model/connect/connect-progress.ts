@@ -68,7 +68,20 @@ export const ConnectFault = z.strictObject({
   kind: z.string(),
   /** What is special about this case, if it has a text of its own. */
   variant: z
-    .enum(['strict', 'strictTeam', 'key', 'keysOnly', 'command', 'unanswered', 'file', 'inherited', 'expired'])
+    .enum([
+      'strict',
+      'strictTeam',
+      'key',
+      'keysOnly',
+      'command',
+      'unanswered',
+      'file',
+      'inherited',
+      'expired',
+      'busy',
+      'missing',
+      'denied',
+    ])
     .optional(),
   /** The machine that failed or could not be reached. */
   host: z.string(),

@@ -115,7 +115,7 @@ export const CONNECT_TEXT = {
     'The key of {{host}} is not known yet, and "Unknown host keys" is set to Strict (Settings › Connections & SSH).',
   'reason.HOSTKEY_REJECTED_strictTeam':
     'The key of {{host}} is not known yet, and the policy "Unknown host keys" of your team refuses it. Ask a team admin to save the key in the vault of the host.',
-  'reason.HOSTKEY_REVOKED': 'The key {{host}} presented has been revoked.',
+  'reason.HOSTKEY_REVOKED': 'The key {{host}} presented is blocked in Known hosts.',
   'reason.AUTH_FAILED': '{{host}} did not accept the login.',
   'reason.AUTH_FAILED_user': '{{host}} did not accept the login for {{user}}.',
   'reason.AUTH_FAILED_key':
@@ -144,6 +144,10 @@ export const CONNECT_TEXT = {
   'reason.MOSH_BOOTSTRAP_FAILED': 'Mosh could not be started on {{host}}.',
   'reason.MOSH_CHAIN_UNSUPPORTED': 'Mosh cannot go through a jump host or a proxy.',
   'reason.SERIAL_OPEN_FAILED': 'The serial port could not be opened.',
+  'reason.SERIAL_OPEN_FAILED_busy': '{{host}} is in use by another tab or program.',
+  'reason.SERIAL_OPEN_FAILED_missing': 'There is no port {{host}}. Check the cable and the name.',
+  'reason.SERIAL_OPEN_FAILED_denied':
+    'This account may not open {{host}}. On Linux, add it to the group of the port, mostly dialout, and log in to the computer again.',
   'reason.SERIAL_DISCONNECTED': '{{host}} went away. It may have been unplugged.',
   'reason.SHELL_MISSING': 'There is no shell {{host}} on this device.',
   'reason.TELNET_FAILED': '{{host}} could not be reached over Telnet.',
@@ -226,7 +230,7 @@ export const CONNECT_TEXT = {
   'end.action.connect': 'Connect',
   'end.action.retryNow': 'Reconnect now',
   'end.action.stop': 'Stop trying',
-  'end.action.close': 'Close session',
+  'end.action.close': 'Close',
   'end.action.editHost': 'Edit host',
   'end.action.copy': 'Copy details',
   'end.action.log': 'Connection log',

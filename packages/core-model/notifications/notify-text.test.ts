@@ -24,6 +24,8 @@ test.each<[NotificationKind, NotificationTextParams, string, string]>([
   ['terminal.match', { name: ' ', detail: 'disk full' }, 'A rule matched on a session', 'disk full'],
   ['transfer.finished', { count: 3, name: 'a.txt' }, '3 transfers finished', ''],
   ['transfer.finished', { count: 1, name: 'a.txt' }, 'Transfer finished', 'a.txt'],
+  ['transfer.finished', { files: 2, host: 'web' }, 'Transfer finished', '2 files · web'],
+  ['transfer.failed', { name: 'a.txt', host: 'web', detail: 'Disk full' }, 'Transfer failed', 'a.txt · web: Disk full'],
   ['transfer.failed', { name: 'a.txt', detail: 'Permission denied' }, 'Transfer failed', 'a.txt: Permission denied'],
   [
     'transfer.needsAnswer',

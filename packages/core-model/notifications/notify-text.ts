@@ -34,7 +34,7 @@ export const NOTIFY_TEXT = {
   'session.security.changedBody':
     'The connection is waiting for your decision. The server may have been reinstalled, or someone may be intercepting the connection.',
   'session.security.refusedTitle': 'Connection to {{host}} refused',
-  'session.security.revoked': 'Its host key has been revoked.',
+  'session.security.revoked': 'Its host key is blocked in Known hosts.',
   'session.security.untrusted': 'Its host key is not trusted.',
   'transfer.finished.title': 'Transfer finished',
   'transfer.finished.titleMany_one': '{{count}} transfer finished',
@@ -330,11 +330,13 @@ export function notificationText(
         tr(reason === 'hostkey-revoked' ? `${kind}.revoked` : `${kind}.untrusted`),
       )
     case 'transfer.finished':
-      return count > 1 ? text(tr(`${kind}.titleMany`, { count })) : text(tr(`${kind}.title`), name)
+      return count > 1
+        ? text(tr(`${kind}.titleMany`, { count }))
+        : text(tr(`${kind}.title`), joined([name, params.host], ' · '))
     case 'transfer.failed':
       return count > 1
         ? text(tr(`${kind}.titleMany`, { count }), detail)
-        : text(tr(`${kind}.title`), joined([name, detail], ': '))
+        : text(tr(`${kind}.title`), joined([joined([name, params.host], ' · '), detail], ': '))
     case 'transfer.needsAnswer':
       if (name && reason === 'edited') return text(tr(`${kind}.title`), tr(`${kind}.edited`, { name }))
       return text(tr(`${kind}.title`), name ? tr(`${kind}.exists`, { name }) : tr(`${kind}.existsAny`))

@@ -1,4 +1,4 @@
-import { VelmarchError } from '../errors.ts'
+import { internalError } from '../errors.ts'
 import {
   CATALOGUE_1_ROWS,
   ROWS,
@@ -107,7 +107,7 @@ export function effectiveFor(policies: DevicePolicies, scope: PolicyScope): Effe
   const unavailable = scope.teams.filter((team) => policies.unavailable?.includes(team))
   if (unavailable.length > 0) {
     const message = 'The team policy of this data could not be read on this device'
-    throw new VelmarchError('POLICY_UNAVAILABLE', message, { teams: unavailable })
+    throw internalError('POLICY_UNAVAILABLE', message, { teams: unavailable })
   }
   const dataTeams = [...scope.teams, ...(scope.personal ? policies.personalOptIn : [])]
   const policy: { [key in PolicyKey]?: EffectivePolicyEntry } = {}

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { Base, Id } from '../base.ts'
 import { boundedText } from '../text/bounded-text.ts'
+import { SerialParams } from '../connect/session-request.ts'
 import { TabColor } from '../hosts/host-config.ts'
 import { isSafeCwd } from './workspace-limits.ts'
 
@@ -29,7 +30,13 @@ export const PaneSpec = z.discriminatedUnion('kind', [
     cwd: cwdOf(false),
     command: boundedText(65_536).optional(),
   }),
-  z.object({ kind: z.literal('serial'), path: boundedText(4096), title: boundedText(4096).optional() }),
+  z.object({
+    kind: z.literal('serial'),
+    path: boundedText(4096),
+    title: boundedText(4096).optional(),
+    /** Records of earlier versions lack it. */
+    line: SerialParams.omit({ path: true }).optional().catch(undefined),
+  }),
 ])
 export type PaneSpec = z.infer<typeof PaneSpec>
 

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { boundedText } from '../text/bounded-text.ts'
 import type { BackspaceMode } from '../hosts/host-config.ts'
+import { TMUX_SESSION_NAME_RE } from '../hosts/tmux.ts'
 import { WorkspaceTab } from '../records/workspace.ts'
 
 export const CursorStyle = z.enum(['block', 'underline', 'bar'])
@@ -77,7 +78,15 @@ export const CustomTerminalTheme = z.object({
 })
 export type CustomTerminalTheme = z.infer<typeof CustomTerminalTheme>
 
-export const LastSession = z.object({ tabs: z.array(WorkspaceTab), activeTabIndex: z.int().min(0) })
+const SavedTab = WorkspaceTab.extend({
+  /**
+   * The tmux sessions that terminals return to, by pane id. A workspace has none: whoever may change it could have
+   * others type into a session that they watch.
+   */
+  tmuxSessions: z.record(z.string(), z.string().regex(TMUX_SESSION_NAME_RE)).optional().catch(undefined),
+})
+
+export const LastSession = z.object({ tabs: z.array(SavedTab), activeTabIndex: z.int().min(0) })
 export type LastSession = z.infer<typeof LastSession>
 
 export const SftpTab = z.object({

@@ -1,4 +1,5 @@
-import { VelmarchError } from '../errors.ts'
+import { errorWithText } from '../error-text.ts'
+import { internalError, VelmarchError } from '../errors.ts'
 import type { Host } from '../hosts/hosts.ts'
 import { resolveOs } from '../hosts/os-catalogue.ts'
 import { ShellQuoteState, isSafeUnquoted, shellWord } from '../text/shell-quoting.ts'
@@ -151,7 +152,7 @@ function requireBuiltins(script: string, builtins: SnippetBuiltins): void {
   const names = [...new Set(missing.map(({ name }) => name))]
   if (names.length === 0) return
   const list = names.map((name) => written({ name })).join(', ')
-  throw new VelmarchError('SNIPPET_VAR_MISSING', `This snippet needs a host for ${list}`, { names })
+  throw internalError('SNIPPET_VAR_MISSING', `This snippet needs a host for ${list}`, { names })
 }
 
 function userValuesOf(script: string, values: Readonly<Record<string, string>>): Map<string, string> {
@@ -163,12 +164,10 @@ function userValuesOf(script: string, values: Readonly<Record<string, string>>):
     if (value === undefined) names.push(variable.name)
     else found.set(variable.name, value)
   }
-  if (names.length > 0)
-    throw new VelmarchError('SNIPPET_VAR_MISSING', `Missing snippet variables: ${names.join(', ')}`, { names })
+  if (names.length > 0) throw errorWithText('SNIPPET_VAR_MISSING', { names })
 
   const broken = [...found].flatMap(([name, value]) => (validateSnippetValue(value) ? name : []))
-  if (broken.length > 0)
-    throw new VelmarchError('VALIDATION', `A snippet variable value cannot contain a line break: ${broken.join(', ')}`)
+  if (broken.length > 0) throw errorWithText('VALIDATION_snippetLines', { names: broken })
   return found
 }
 
@@ -192,12 +191,15 @@ function dataFor(
   if (!builtin) {
     const value = Object.hasOwn(given, name) ? given[name] : undefined
     if (value === undefined) return undefined
-    const refusal = (_: string, why: string) =>
-      new VelmarchError('VALIDATION', `The value of ${written({ name })} for this host has ${why}`)
+    const refusal = (variant: string, why: string) =>
+      internalError('VALIDATION', `The value of ${written({ name })} for this host has ${why}`, {
+        names: [name],
+        variant,
+      })
     return { value, isQuotable: hasKnownShell, refusal }
   }
   const refusal = (variant: string, why: string) =>
-    new VelmarchError('VALIDATION', `${written({ name })} of this host has ${why}`, { names: [name], variant })
+    internalError('VALIDATION', `${written({ name })} of this host has ${why}`, { names: [name], variant })
   const value = builtins[builtin] ?? token.default ?? ''
   if (hasUnsafeChars(value))
     throw refusal(

@@ -1,6 +1,6 @@
+import { errorWithText } from '../error-text.ts'
 import { z } from 'zod'
 import { utf8 } from '../bytes.ts'
-import { CoreModelErrorCode, VelmarchError } from '../errors.ts'
 import { Snippet, SnippetKind, SnippetPackage } from './snippets.ts'
 
 const SNIPPETS_FORMAT = 'velmarch-snippets'
@@ -35,8 +35,7 @@ export type SnippetsFile = z.infer<typeof SnippetsFile>
 export function writeSnippetsFile(packages: readonly { name: string }[], snippets: readonly ExchangeSnippet[]): string {
   const { compare } = new Intl.Collator()
   const names = [...new Set(packages.map(({ name }) => name))].toSorted(compare)
-  if (Math.max(names.length, snippets.length) > SNIPPETS_FILE_MAX_ITEMS)
-    throw invalid(`A snippets file holds at most ${SNIPPETS_FILE_MAX_ITEMS} snippets and packages`)
+  if (Math.max(names.length, snippets.length) > SNIPPETS_FILE_MAX_ITEMS) throw errorWithText('VALIDATION_snippetsSize')
   const file: SnippetsFile = {
     format: SNIPPETS_FORMAT,
     version: SNIPPETS_FORMAT_VERSION,
@@ -44,31 +43,26 @@ export function writeSnippetsFile(packages: readonly { name: string }[], snippet
     snippets: snippets.toSorted((a, b) => compare(a.name, b.name)),
   }
   const text = `${JSON.stringify(file, null, 2)}\n`
-  if (utf8(text).length > SNIPPETS_FILE_MAX_BYTES) throw invalid('The snippets are too large for one file')
+  if (utf8(text).length > SNIPPETS_FILE_MAX_BYTES) throw errorWithText('VALIDATION_snippetsSize')
   return text
 }
 
 export function readSnippetsFile(text: string): SnippetsFile {
-  if (text.length > SNIPPETS_FILE_MAX_BYTES) throw invalid('The file is too large for a snippets file')
+  if (text.length > SNIPPETS_FILE_MAX_BYTES) throw errorWithText('VALIDATION_snippetsSize')
   const file = parseJson(text)
   if (typeof file !== 'object' || file === null || !('format' in file) || file.format !== SNIPPETS_FORMAT)
-    throw invalid('The file is not a Velmarch snippets file')
+    throw errorWithText('VALIDATION_snippetsFile')
   if ('version' in file && Number(file.version) > SNIPPETS_FORMAT_VERSION)
-    throw invalid('The snippets file was made by a newer version of Velmarch')
+    throw errorWithText('VALIDATION_snippetsNewer')
   const { data, error } = SnippetsFile.safeParse(file)
   if (data) return data
-  const issues = error.issues.slice(0, 5)
-  throw invalid(`The snippets file is not valid: ${issues[0]?.message ?? 'unknown problem'}`, { issues })
+  throw errorWithText('VALIDATION_snippetsFile', { issues: error.issues.slice(0, 5) })
 }
 
 function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    throw invalid('The file is not JSON')
+    throw errorWithText('VALIDATION_snippetsFile')
   }
-}
-
-function invalid(message: string, details?: unknown): VelmarchError {
-  return new VelmarchError(CoreModelErrorCode.VALIDATION, message, details)
 }

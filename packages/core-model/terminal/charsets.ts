@@ -1,6 +1,6 @@
+import { errorWithText } from '../error-text.ts'
 import iconv from 'iconv-lite'
 import { utf8 } from '../bytes.ts'
-import { VelmarchError } from '../errors.ts'
 
 /** Decodes a single stream. Keeps the incomplete character at the end of a chunk until the next chunk completes it. */
 export interface TextStreamDecoder {
@@ -42,5 +42,5 @@ export function missingCharacter(charset: string, text: string): string | undefi
 
 export function assertSupported(charset: string): void {
   const isKnown: boolean = charset === 'UTF-8' || iconv.encodingExists(charset)
-  if (!isKnown) throw new VelmarchError('UNSUPPORTED_CHARSET', `Unsupported charset: ${charset}`, { charset })
+  if (!isKnown) throw errorWithText('UNSUPPORTED_CHARSET', { charset })
 }

@@ -1,5 +1,5 @@
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import { publicKeyFingerprint } from '../member-keys.ts'
 import { isCryptoError, type CryptoProvider } from '../provider.ts'
 import {
@@ -109,7 +109,7 @@ export async function checkStatement(
   if (statement.teamId !== teamId) reject('it is for another team')
   // Later statements inherit the date, so it must not get into the chain. A team that already has one goes on.
   if (context.side === 'server' && statement.issuedAt > Math.max(latestDate(context), prev?.statement.issuedAt ?? 0))
-    throw new VelmarchError('CLOCK_AHEAD', "It is dated more than 24 h ahead: check this computer's clock")
+    throw internalError('CLOCK_AHEAD', "It is dated more than 24 h ahead: check this computer's clock")
   const next = { signed: { ...wire, body: toB64U(bytes) }, statement, hash: teamStatementHash(bytes), bytes }
   if (statement.v === 3) checkV3(prev, statement, bytes.length, signer, context)
   else checkV2(prev, statement, signer)
@@ -204,7 +204,7 @@ function mustFollow(prev: TrustedStatement, next: TeamStatement): void {
 function mustKeepOwnerKey(prev: TeamStatement, { userId, fp, currentFp: presented, isSelf }: Signer): void {
   const pinned = keyOf(prev, userId)
   if (isSelf || pinned === fp) return
-  throw new VelmarchError('MEMBER_KEY_CHANGED', "The team owner's safety number changed", { userId, pinned, presented })
+  throw internalError('MEMBER_KEY_CHANGED', "The team owner's safety number changed", { userId, pinned, presented })
 }
 
 function mustHaveOfferedKey({ transferTo }: TeamStatement, { userId, fp }: Signer): void {
@@ -218,11 +218,11 @@ function rejectRefused(refusal: Refusal | null, epoch: number): void {
 
 function reject(reason: string, details: Record<string, unknown> = {}): never {
   const message = `The team's member list could not be verified: ${reason}`
-  throw new VelmarchError('TEAM_STATEMENT_INVALID', message, { reason, ...details })
+  throw internalError('TEAM_STATEMENT_INVALID', message, { reason, ...details })
 }
 
 function updateNeeded(details: Record<string, unknown>): VelmarchError {
-  return new VelmarchError('TEAM_VERSION_UNKNOWN', 'Update Velmarch to read this team’s member list', details)
+  return internalError('TEAM_VERSION_UNKNOWN', 'Update Velmarch to read this team’s member list', details)
 }
 
 const NOT_LISTED = "it does not list its signer's key as the owner"

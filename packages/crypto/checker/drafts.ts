@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { isCryptoError } from '../provider.ts'
 import { decodeAnyTeamStatement, encodeAnyTeamStatement, type TeamStatement } from '../statements/codec.ts'
 import { byVault } from '../statements/shared-rows.ts'
@@ -42,6 +42,6 @@ export function canonicalDraft(draft: TeamStatement): { bytes: Uint8Array; next:
   } catch (error) {
     if (!isCryptoError(error)) throw error
     const details = { rule: 'shape', path: 'body' }
-    throw new VelmarchError('TEAM_CHANGE_NOT_ALLOWED', `This change can't be signed: ${error.message}`, details)
+    throw internalError('TEAM_CHANGE_NOT_ALLOWED', `This change can't be signed: ${error.message}`, details)
   }
 }

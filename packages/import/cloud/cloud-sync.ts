@@ -2,7 +2,7 @@ import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { newRecord } from '#core-model/base'
-import { messageOf, VelmarchError } from '#core-model/errors'
+import { internalError, messageOf } from '#core-model/errors'
 import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
@@ -13,7 +13,6 @@ import { claimIds } from '#store/claim-ids'
 import { cloudCredentialSecretNames } from '#services/cloud-secrets'
 import type { EntityService } from '#services/context'
 import { subtreeOf } from '#services/hosts'
-import { validationError } from '#services/vault-rules'
 import type { AwsCredentials } from './aws-signature.ts'
 import { assertAwsRegion, describeInstances, type Ec2Instance } from './ec2.ts'
 
@@ -90,11 +89,12 @@ export class CloudSyncService {
   }
 
   /** Changes no host unless all regions were listed completely. */
-  syncGroup(groupId: string): Promise<PassResult> {
+  syncGroup(groupId: string, signal?: AbortSignal): Promise<PassResult> {
     const passes = this.#passes.get(groupId) ?? new TaskQueue()
     this.#passes.set(groupId, passes)
     return passes.run(async () => {
-      const listed = await this.#listInstances(await cloudGroup(this.#entities, groupId))
+      const listed = await this.#listInstances(await cloudGroup(this.#entities, groupId), signal)
+      signal?.throwIfAborted()
       // Read again, because the person or another device may have changed the group and its hosts meanwhile.
       return this.#entities.transaction(async (inner) => mirror(inner, await cloudGroup(inner, groupId), listed))
     })
@@ -131,13 +131,14 @@ export class CloudSyncService {
     await Promise.all(this.#passes.values().map((passes) => passes.settled()))
   }
 
-  async #listInstances({ id, cloudSync }: CloudGroup): Promise<Listed> {
+  async #listInstances({ id, cloudSync }: CloudGroup, cancelled?: AbortSignal): Promise<Listed> {
     const credentials = await this.#getCredentials(id)
-    if (!credentials) throw validationError(`No cloud credentials set for group ${id}`)
+    if (!credentials) throw errorWithText('VALIDATION_cloudKeys')
     const regions = cloudSync.regions?.length ? cloudSync.regions : [DEFAULT_REGION]
+    const signal = AbortSignal.any([this.#ending.signal, ...(cancelled ? [cancelled] : [])])
     const listed = []
     for (const region of regions)
-      for (const instance of await describeInstances(this.#fetch, credentials, region, { signal: this.#ending.signal }))
+      for (const instance of await describeInstances(this.#fetch, credentials, region, { signal }))
         listed.push({ ...instance, region })
     return { regions, instances: new Map(listed.map((instance) => [instance.instanceId, instance])) }
   }
@@ -229,11 +230,11 @@ function isDue(
 
 async function cloudGroup(entities: EntityService, id: string): Promise<CloudGroup> {
   const group = await entities.require(id)
-  if (group.type !== 'group') throw validationError(`${id} is not a group`)
+  if (group.type !== 'group') throw internalError('VALIDATION', `${id} is not a group`)
   const { cloudSync } = group
-  if (!cloudSync) throw validationError(`Group ${id} has no cloudSync config`)
+  if (!cloudSync) throw internalError('VALIDATION', `Group ${id} has no cloudSync config`)
   if (cloudSync.provider !== 'aws-ec2')
-    throw new VelmarchError('NOT_AVAILABLE', `Cloud provider '${cloudSync.provider}' is not implemented yet`)
+    throw internalError('NOT_AVAILABLE', `Cloud provider '${cloudSync.provider}' is not implemented yet`)
   return { ...group, cloudSync }
 }
 

@@ -1,6 +1,6 @@
-import { VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
+import { internalError, VelmarchError } from '#core-model/errors'
 import { AWS_REGION_RE } from '#core-model/hosts/hosts'
-import { validationError } from '#services/vault-rules'
 import { mapInSlices } from '#store/time-slice'
 import { directChildren, findFirstDeep, parseXml, textOf, type XmlNode } from '../xml.ts'
 import { type AwsCredentials, signAwsRequestV4 } from './aws-signature.ts'
@@ -29,7 +29,7 @@ export interface Ec2Options {
 }
 
 export function assertAwsRegion(region: string): void {
-  if (!AWS_REGION_RE.test(region)) throw validationError('Invalid AWS region', { region: region.slice(0, 64) })
+  if (!AWS_REGION_RE.test(region)) throw errorWithText('VALIDATION_awsRegion', { region: region.slice(0, 64) })
 }
 
 /**
@@ -101,5 +101,5 @@ function instanceOf(item: XmlNode): Ec2Instance | undefined {
 }
 
 function apiError(what: string): VelmarchError {
-  return new VelmarchError('CLOUD_API_ERROR', `EC2 DescribeInstances ${what}`)
+  return internalError('CLOUD_API_ERROR', `EC2 DescribeInstances ${what}`)
 }

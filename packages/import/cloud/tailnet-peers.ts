@@ -1,7 +1,7 @@
 // Parses the devices of a tailnet from the three formats in which they are listed.
+import { internalError } from '#core-model/errors'
 import { z } from 'zod'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
-import { validationError } from '#services/vault-rules'
 
 /** Tailscale's DNS resolver, which the client lists like a device. */
 const MAGIC_DNS = '100.100.100.100'
@@ -55,7 +55,7 @@ const HeadscaleNode = z.object({
 /** Parses the output of `tailscale status --json`. This computer comes first. */
 export function parseTailscaleStatus(json: unknown): TailscaleDeviceView[] {
   const { Self, Peer } = Status.safeParse(json).data ?? {}
-  if (Self === undefined && Peer === undefined) throw validationError('Not Tailscale status output')
+  if (Self === undefined && Peer === undefined) throw internalError('VALIDATION', 'Not Tailscale status output')
   const self = peersOf([Self], StatusPeer, fromPeer).map((peer) => ({ ...peer, self: true }))
   const peers = [...self, ...peersOf(Object.values(Peer ?? {}), StatusPeer, fromPeer)]
   return peers.filter(({ ipv4 }) => ipv4 !== MAGIC_DNS)
@@ -63,7 +63,7 @@ export function parseTailscaleStatus(json: unknown): TailscaleDeviceView[] {
 
 export function parseTailscaleApiDevices(json: unknown): TailscaleDeviceView[] {
   const { data } = z.object({ devices: List }).safeParse(json)
-  if (!data) throw validationError('Not Tailscale device list')
+  if (!data) throw internalError('VALIDATION', 'Not Tailscale device list')
   return peersOf(data.devices, ApiDevice, ({ nodeId, id, name, hostname, isExternal, connectedToControl, ...rest }) => {
     if (isExternal) return undefined
     const hostName = hostname || name.replace(/\..*/s, '')
@@ -75,7 +75,7 @@ export function parseTailscaleApiDevices(json: unknown): TailscaleDeviceView[] {
 export function parseHeadscaleNodes(json: unknown): TailscaleDeviceView[] {
   const { data } = z.object({ nodes: List.nullish(), machines: List.nullish() }).safeParse(json)
   const list = data?.nodes ?? data?.machines
-  if (!list) throw validationError('Not Tailscale node list (Headscale)')
+  if (!list) throw internalError('VALIDATION', 'Not Tailscale node list (Headscale)')
   return peersOf(list, HeadscaleNode, (node) => ({
     id: node.id || node.nodeKey,
     hostName: node.givenName || node.name,

@@ -1,10 +1,9 @@
 import { errorWithText } from '#core-model/error-text'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
-import { messageOf, VelmarchError } from '#core-model/errors'
+import { internalError, messageOf, VelmarchError } from '#core-model/errors'
 import { normalizeControlUrl } from '#core-model/hosts/control-url'
 import { parseForeignJson } from '#core-model/foreign-json'
-import { validationError } from '#services/vault-rules'
 import { readCapped } from './http.ts'
 import { parseHeadscaleNodes, parseTailscaleApiDevices, parseTailscaleStatus } from './tailnet-peers.ts'
 
@@ -41,10 +40,14 @@ export async function tailscaleDevices(
   const control = normalizeControlUrl(input.controlUrl ?? '')
   if (!control.ok) {
     const { problem } = control
-    throw validationError(`The control server URL is not usable: ${problem}`, { field: 'controlUrl', problem })
+    throw internalError('VALIDATION', `The control server URL is not usable: ${problem}`, {
+      field: 'controlUrl',
+      problem,
+    })
   }
   if (control.url) return fromHeadscale(deps.fetch, control.url, input.apiKey)
-  if (!input.tailnet) throw validationError('The Tailscale API needs the tailnet name', { field: 'tailnet' })
+  if (!input.tailnet)
+    throw internalError('VALIDATION', 'The Tailscale API needs the tailnet name', { field: 'tailnet' })
   return fromApi(deps.fetch, input.tailnet, input.apiKey)
 }
 
@@ -110,5 +113,5 @@ function parseJson(text: string, failure: string): unknown {
 }
 
 function failed(message: string): VelmarchError {
-  return new VelmarchError('TAILSCALE_FAILED', message)
+  return internalError('TAILSCALE_FAILED', message)
 }

@@ -9,7 +9,7 @@ import { csvCell, csvCellValue } from '#core-model/text/csv'
 import { cutText } from '#core-model/text/cut-text'
 import type { ExportSource, ImportInput } from '#services/context'
 import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
-import { parseUserHostPort } from '../addresses.ts'
+import { parseListedAddress, parseUserHostPort } from '../addresses.ts'
 import { DraftBuilder, type DraftHost, fileOf, loginConfig, type Place } from '../draft.ts'
 import { jumpHop, MISSING_HOP } from '../ssh-config/lines.ts'
 import { partsOf } from '../text.ts'
@@ -151,11 +151,11 @@ function proxyOf(text: string): ProxySpec | undefined {
 }
 
 function addRow(draft: DraftBuilder, cell: (column: Column) => string, place: Place): DraftHost | void {
-  const [label, address] = [cell('label'), cell('address')]
+  const [label, { host: address, user, port }] = [cell('label'), parseListedAddress(cell('address'))]
   if (!label || !address) return draft.skip(errorWithText('IMPORT_csvRow'), place)
   const config = {
-    ...draft.connectionConfig(label, cell('protocol'), cell('port'), place),
-    ...loginConfig({ user: cell('username'), password: cell('password') }),
+    ...draft.connectionConfig(label, cell('protocol'), cell('port') || port?.toString(), place),
+    ...loginConfig({ user: cell('username') || user, password: cell('password') }),
     ...(cell('proxy') && { proxy: proxyOf(cell('proxy')) }),
   }
   const parentDraftId = draft.groupAt(namesIn(cell('group'), '/'))

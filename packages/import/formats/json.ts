@@ -3,6 +3,7 @@ import { messageOf } from '#core-model/errors'
 import type { ImportDraft } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { yieldIfOverdue } from '#store/time-slice'
+import { parseListedAddress } from '../addresses.ts'
 import { DraftBuilder, fileOf, loginConfig } from '../draft.ts'
 import { partsOf } from '../text.ts'
 
@@ -54,17 +55,16 @@ async function walk(draft: DraftBuilder, value: unknown, groupId: string | null)
 }
 
 async function addHost(draft: DraftBuilder, entry: Entry, parentDraftId: string | null): Promise<void> {
-  const address = textOf(entry, ADDRESS)
+  const { host: address, user, port: writtenPort } = parseListedAddress(textOf(entry, ADDRESS) ?? '')
   if (!address) return draft.skip(errorWithText('IMPORT_jsonEntry'))
   const label = textOf(entry, NAME) ?? address
-  const login = { user: textOf(entry, USERNAME), password: textOf(entry, PASSWORD) }
+  const login = { user: textOf(entry, USERNAME) ?? user, password: textOf(entry, PASSWORD) }
   const keyPath = textOf(entry, KEY_FILE)
   const keyDraftId = keyPath && (await draft.addKey(keyPath))
   // Some programs store the key itself under "key".
-  const shownPath = keyPath?.replace(/\n.*/s, '…')
-  if (keyPath && !keyDraftId) draft.warn(errorWithText('IMPORT_keyFileOf', { path: shownPath, name: label }))
+  if (keyPath && !keyDraftId) draft.missKey(keyPath.replace(/\n.*/s, '…'), label)
   const tagNames = tagsOf(entry.get('tags'))
-  const port = entry.get('port')
+  const port = entry.get('port') ?? writtenPort
   const config = {
     ...draft.connectionConfig(
       label,

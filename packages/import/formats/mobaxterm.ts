@@ -86,7 +86,7 @@ async function addSession(
   const draftId = draft.nextId()
   const keyPath = isSsh ? keyPathOf(fields[13] ?? '') : ''
   const keyDraftId = keyPath && (await draft.shareKey(keyPath))
-  if (keyPath && !keyDraftId) draft.warn(errorWithText('IMPORT_keyFileOf', { path: keyPath, name }), place)
+  if (keyPath && !keyDraftId) draft.missKey(keyPath, name, place)
   const target = { host: address, port: portOf(port), user: userOf(fields[2]) }
   const config = isTelnet
     ? { ...loginConfig({ user: target.user }), telnetPort: target.port ?? 23 }

@@ -25,8 +25,7 @@ export async function parseSecureCrt(input: ImportInput, readFile?: ReadFile): P
     const keyPath = (session.texts.get('identity filename v2') ?? '').replace(/::[a-z\d]+$/i, '').trim()
     const keyDraftId = keyPath && (await draft.shareKey(keyPath))
     if (keyDraftId) host.keyDraftId = keyDraftId
-    else if (keyPath)
-      draft.warn(errorWithText('IMPORT_keyFileOf', { path: keyPath, name: host.label }), fileOf(session))
+    else if (keyPath) draft.missKey(keyPath, host.label, fileOf(session))
   }
   return draft.finish()
 }

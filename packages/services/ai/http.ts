@@ -1,6 +1,6 @@
 import { errorWithText } from '#core-model/error-text'
 import { aiAddressHost, sameAiAddress } from '#core-model/ai/ai-endpoint'
-import { messageOf, VelmarchError } from '#core-model/errors'
+import { internalError, messageOf, VelmarchError } from '#core-model/errors'
 import { parseForeignJson } from '#core-model/foreign-json'
 
 /** Far above any real response, but small enough to hold in memory and parse. */
@@ -47,10 +47,10 @@ export async function askProvider(
     await refuseRedirect(url, response, clean)
     return { status: response.status, json: parseJson(await readBody(response)) }
   } catch (error) {
-    if (error instanceof VelmarchError) throw error
     if (signal?.aborted) throw cancelled()
+    if (error instanceof VelmarchError) throw error
     if (timeout.aborted) throw timedOut(timeoutMs)
-    throw new VelmarchError('AI_UNREACHABLE', clean(failureText(error)), { refused: isRefused(error) })
+    throw internalError('AI_UNREACHABLE', clean(failureText(error)), { refused: isRefused(error) })
   }
 }
 
@@ -78,7 +78,7 @@ export const isRefusal = ({ details }: VelmarchError): boolean =>
 
 const JSON_BODY = { 'content-type': 'application/json' }
 
-const cancelled = () => new VelmarchError('AI_CANCELLED', 'The AI request was cancelled.')
+const cancelled = () => internalError('AI_CANCELLED', 'The AI request was cancelled.')
 const timedOut = (timeoutMs: number) => errorWithText('AI_TIMEOUT', { seconds: timeoutMs / 1000 })
 
 async function refuseRedirect(asked: string, response: Response, clean: AiHttpRequest['clean']): Promise<void> {

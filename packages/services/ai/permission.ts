@@ -1,6 +1,5 @@
 import { errorWithText } from '#core-model/error-text'
 import { aiAvailability } from '#core-model/ai/ai-endpoint'
-import { VelmarchError } from '#core-model/errors'
 import { policyScope } from '#core-model/policy/policy-catalogue'
 import type { AiProviderConfig } from '#core-model/settings/settings-records'
 import type { VelmarchApp } from '../app.ts'
@@ -14,8 +13,8 @@ type Services = Pick<VelmarchApp, 'settings' | 'policy' | 'vaults' | 'entities'>
 export async function requireAi(app: Services, hostIds: readonly string[]): Promise<AiProviderConfig> {
   const settings = app.settings.get()
   const provider = settings['ai.provider']
-  if (!settings.aiEnabled) throw new VelmarchError('AI_DISABLED', 'AI assistance is turned off')
-  if (!provider) throw new VelmarchError('AI_NOT_CONFIGURED', 'No AI provider configured')
+  if (!settings.aiEnabled) throw errorWithText('AI_DISABLED')
+  if (!provider) throw errorWithText('AI_NOT_CONFIGURED')
 
   const vaults = await app.vaults.list()
   const hosts = await Promise.all(hostIds.map((id) => app.entities.get(id)))

@@ -1,5 +1,5 @@
 import { canonicalJson } from '#core-model/canonical-json'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { hostPatternMatches } from '#core-model/hosts/known-hosts'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import type { ConnectContext } from '#core-model/hosts/resolve-host'
@@ -55,7 +55,7 @@ export async function approveShown(ports: ForwardPorts, rule: PortForwardRule, k
   if (!subject.asked || (await isApproved(ports, rule, subject))) return
   if (subject.asked.key !== key) {
     const message = 'This port forwarding rule changed after it was shown. Review it again.'
-    throw new VelmarchError('FWD_RULE_CHANGED', message, { id: rule.id })
+    throw internalError('FWD_RULE_CHANGED', message, { id: rule.id })
   }
   await approve(ports.meta, rule.id, (await review(ports.meta, rule.id, subject.profile, subject.sources)).now)
 }

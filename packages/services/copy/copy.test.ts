@@ -295,7 +295,7 @@ test('a refused copy changes nothing', async () => {
     [credential, team.id, 'Personal credentials cannot'],
     [web, personal.id, 'already in the target vault'],
     [shared, personal.id, 'keeps this team’s items in the team'],
-    [web, team.id, 'in a different vault', group.id],
+    [web, team.id, 'in another vault', group.id],
   ]
   for (const [{ id }, targetVaultId, message, targetGroupId] of refusals)
     await expect(moveEntities(entities, { ids: [id], targetVaultId, targetGroupId })).rejects.toThrow(message)

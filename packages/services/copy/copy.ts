@@ -1,3 +1,4 @@
+import { faultError } from '#core-model/connect/connect-fault'
 import { errorWithText } from '#core-model/error-text'
 import { isDeepStrictEqual } from 'node:util'
 import type { MoveCopyInput } from '#contract/ipc/views/entities'
@@ -5,9 +6,7 @@ import { newRecord } from '#core-model/base'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { refsOf } from '#core-model/records/entity-rules'
 import { findIn } from '#core-model/records/vault-records'
-import { faultText } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
-import { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { loginPlaceOf } from '#core-model/hosts/login-place'
@@ -161,8 +160,7 @@ async function runCopy(
 
   const { targetGroupId = null } = input
   const targetGroup = await entities.find('group', targetGroupId, target.id)
-  if (targetGroupId !== null && !targetGroup)
-    throw new VelmarchError('CROSS_VAULT_REF', 'The chosen group is in a different vault', { targetGroupId })
+  if (targetGroupId !== null && !targetGroup) throw errorWithText('CROSS_VAULT_REF', { targetGroupId })
   const place = { vaultId: target.id, parentGroupId: targetGroupId }
   const now = context.clock()
   for (const source of sortForWrite([...plan.copies.values()])) {
@@ -252,7 +250,7 @@ async function assertNoneIsLedElsewhere(
     if (!resolved.credentialsFromPersonal.value) continue
     if (isDeepStrictEqual(savedFor, loginPlaceOf(host, resolved, snapshot.hosts))) continue
     const fault: ConnectFault = { kind: 'TEAM_HOST_CHANGED', host: host.label }
-    throw new VelmarchError(fault.kind, faultText(fault), { hostId: host.id, fault })
+    throw faultError(fault, { hostId: host.id })
   }
 }
 

@@ -1,9 +1,10 @@
+import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
 import type { EntityType } from '#core-model/base'
 import type { Vault } from '#core-model/records/entities'
 import { newId } from '#core-model/ids'
 import { tagKey } from '#core-model/records/tags'
-import { isPersonalKind, validationError } from '../vault-rules.ts'
+import { isPersonalKind } from '../vault-rules.ts'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
@@ -67,7 +68,7 @@ export async function buildPlan(
   for (const record of plan.copies.values()) {
     await yieldIfOverdue()
     if (record.type === 'port_forward_rule' && !plan.copies.has(record.hostId))
-      throw validationError('A forwarding rule can only move together with its host')
+      throw errorWithText('VALIDATION_ruleAlone')
     const certificates = record.type === 'key' ? await dependantsOf(record) : []
     for (const id of [...linksOf(record, keepsPersonal), ...certificates.map((certificate) => certificate.id)]) {
       const linked = id && !plan.newIds.has(id) ? await entities.get(id) : undefined
@@ -80,9 +81,9 @@ export async function buildPlan(
 }
 
 function assertMayCopyTo(record: StoredRecord, target: Vault): void {
-  if (record.vaultId === target.id) throw validationError('Entity is already in the target vault')
+  if (record.vaultId === target.id) throw internalError('VALIDATION', 'Entity is already in the target vault')
   if (record.type === 'personal_credential')
-    throw validationError('Personal credentials cannot be copied to another vault')
+    throw internalError('VALIDATION', 'Personal credentials cannot be copied to another vault')
   if (record.type === 'key' && record.keyType === 'hardware' && !isPersonalKind(target))
     throw errorWithText('VALIDATION_hardwareKey')
 }

@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type {
   ImportChoices,
@@ -11,7 +11,7 @@ import type {
   ImportReport,
 } from '#core-model/records/import-records'
 import { yieldIfOverdue } from '#store/time-slice'
-import { assertWritable, getVault, validationError } from '../vault-rules.ts'
+import { assertWritable, getVault } from '../vault-rules.ts'
 import type { EntityService, ImporterPort, ImportInput, ReadFile } from '../context.ts'
 import { extrasOfDraft, withoutDraftExtras } from '../file-extras.ts'
 import { commitDraft, type KeyFile, type KeyMaterial } from './commit.ts'
@@ -42,11 +42,11 @@ export class ImportService {
   async preview(
     kind: ImportKind,
     input: ImportInput,
-    { vaultId, readFile }: { vaultId?: string; readFile?: ReadFile } = {},
+    { vaultId, readFile, signal }: { vaultId?: string; readFile?: ReadFile; signal?: AbortSignal | undefined } = {},
   ): Promise<ImportPreview> {
     const held = new Map(Object.entries(input.files ?? {}))
     const read: ReadFile = async (path) => held.get(path) ?? readFile?.(path) ?? null
-    const draft = await this.#options.importer.parse(kind, input, read)
+    const draft = await this.#options.importer.parse(kind, input, read, signal)
 
     const preview: ImportPreview = {
       previewId: newId(),
@@ -54,6 +54,7 @@ export class ImportService {
       conflicts: await findConflicts(this.#entities, draft, vaultId),
       extras: await extrasOfDraft(this.#entities, draft),
     }
+    signal?.throwIfAborted()
     this.#previews.set(preview.previewId, preview)
     for (const id of [...this.#previews.keys()].slice(0, -MAX_PREVIEWS)) this.#previews.delete(id)
     return preview
@@ -65,7 +66,7 @@ export class ImportService {
   }
 
   async commit(previewId: string, choices: ImportChoices): Promise<ImportReport> {
-    const gone = new VelmarchError('PREVIEW_NOT_FOUND', 'Import preview expired or unknown')
+    const gone = errorWithText('PREVIEW_NOT_FOUND')
     const preview = this.#previews.get(previewId)
     if (!preview) throw gone
     const vault = await getVault(this.#entities.context, choices.targetVaultId)
@@ -73,7 +74,7 @@ export class ImportService {
     if (choices.targetGroupId) {
       const group = await this.#entities.get(choices.targetGroupId)
       if (group?.type !== 'group' || group.vaultId !== vault.id)
-        throw validationError('Target group must be a group in the target vault')
+        throw internalError('VALIDATION', 'Target group must be a group in the target vault')
     }
     // Another commit of the same preview may have been faster.
     if (!this.#previews.delete(previewId)) throw gone

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { SnapshotCounts, type SnapshotView } from '#contract/ipc/views/data'
 import { VaultKind } from '#core-model/records/entities'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { SnapshotReason } from '#core-model/records/snapshot-records'
 import { isRecord } from '#crypto/envelope'
 import { joinLong } from '#crypto/long-bytes'
@@ -57,7 +57,7 @@ export async function parseFile(bytes: Uint8Array): Promise<SnapshotFile> {
   )
 }
 
-export const unreadable = (why: string) => new VelmarchError('SNAPSHOT_UNREADABLE', `Not a snapshot: ${why}`)
+export const unreadable = (why: string) => internalError('SNAPSHOT_UNREADABLE', `Not a snapshot: ${why}`)
 
 export function summaryOf(file: SnapshotFile, size: number): SnapshotView {
   const { id, createdAt, reason, appVersion, fromVersion, sections } = file

@@ -1,7 +1,7 @@
 import type { SnapshotRestorePreview, SnapshotView } from '#contract/ipc/views/data'
 import { ENTITY_TYPES } from '#core-model/base'
 import { Emitter } from '#core-model/emitter'
-import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError, messageOf } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { TaskQueue } from '#core-model/task-queue'
 import { isHistoryType } from '#core-model/records/history'
@@ -260,7 +260,7 @@ export class SnapshotService {
   }
 }
 
-const failed = (message: string, details?: unknown) => new VelmarchError('SNAPSHOT_FAILED', message, details)
+const failed = (message: string, details?: unknown) => internalError('SNAPSHOT_FAILED', message, details)
 
 const areSame = (stored: Uint8Array[], contents: JsonParts[]): boolean =>
   stored.length === contents.length && stored.every((bytes, index) => consistsOf(bytes, contents[index]!))

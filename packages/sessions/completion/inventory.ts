@@ -4,6 +4,8 @@ import { messageOf } from '#core-model/errors'
 import type { SessionDeps } from '../connect/ports.ts'
 import { COMMANDS, SHELL_BUILTINS } from './specs/commands.ts'
 
+/** Followed by the host's id. */
+export const COMMANDS_KEY = 'completion.commands.'
 const MAX_AGE_MS = 24 * 60 * 60 * 1000
 
 const logger = createLogger('completion')
@@ -29,7 +31,7 @@ export class Inventory {
   constructor({ meta, clock }: Pick<SessionDeps, 'meta' | 'clock'>, place: string | null, route?: string) {
     this.#meta = meta
     this.#clock = clock
-    this.#key = place && `completion.commands.${place}`
+    this.#key = place && COMMANDS_KEY + place
     this.#route = route
   }
 

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { personalVault } from '#core-model/records/personal-vault'
 import { isRecord } from '#crypto/envelope'
+import type { Store } from '#store/store'
 import type { PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { routeOf } from '../connect/spec.ts'
@@ -9,7 +10,7 @@ import type { Session } from '../session/session.ts'
 import { type CompletionExec, sshCompletionExec } from './exec.ts'
 import { foregroundProbe } from './folder.ts'
 import { type HostHistory, NO_HISTORY, readHistory } from './history.ts'
-import { Inventory } from './inventory.ts'
+import { COMMANDS_KEY, Inventory } from './inventory.ts'
 import { CachedValue } from './cached-value.ts'
 import { Lookups } from './lookups.ts'
 import { CompletionSession } from './session.ts'
@@ -169,3 +170,8 @@ export class AutocompleteService {
 }
 
 const markOf = (hostId: string): string => `autocomplete.disabled.${hostId}`
+
+/** The commands of one host take up to 20 KB on this device. */
+export async function forgetDeletedHosts({ meta }: Pick<Store, 'meta'>): Promise<void> {
+  for (const prefix of [COMMANDS_KEY, markOf('')]) await meta.deleteOrphans(`device.${prefix}`)
+}

@@ -4,14 +4,14 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { newId } from '#core-model/ids'
-import { base, snippetIn } from '../../../test/profile/records.ts'
-import { eventually, startSessions } from '../../../test/core/sessions.ts'
+import { base, hostIn, snippetIn } from '../../../test/profile/records.ts'
+import { eventually, openPorts, startSessions } from '../../../test/core/sessions.ts'
 import { homeOf, runOn, type SshServer, startSshServer, type SshServerOptions } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 import { isAlive } from '../../../test/system/processes.ts'
 import { localCompletionExec } from './exec.ts'
 import { Inventory } from './inventory.ts'
-import { AutocompleteService } from './service.ts'
+import { AutocompleteService, forgetDeletedHosts } from './service.ts'
 
 /** Names with special characters, which must all remain single words. */
 const FILES = [
@@ -261,6 +261,19 @@ test('what is known about a machine does not count for another one that its host
   const [old, now] = [commands('old'), commands('new')]
   await Promise.all([old.load(), now.load()])
   expect([old.names?.has('apt'), now.names]).toEqual([true, undefined])
+})
+
+test('the commands of a host are forgotten with it', async () => {
+  const { deps, store, personal, save } = await openPorts()
+  const hosts = [hostIn(personal), hostIn(personal)] as const
+  await save(...hosts)
+  const places = [hosts[0].id, hosts[1].id, 'local']
+  for (const place of places) new Inventory(deps, place).set(['apt'])
+  await store.deleteItem(hosts[0].id)
+  await forgetDeletedHosts(store)
+  const known = places.map((place) => new Inventory(deps, place))
+  await Promise.all(known.map((inventory) => inventory.load()))
+  expect(known.map(({ names }) => names?.has('apt') ?? false)).toEqual([false, true, true])
 })
 
 test('if host lookups are off, completion uses only the history and the built-in tables', async () => {

@@ -1,6 +1,6 @@
 import { newId } from '#core-model/ids'
 import { Emitter } from '#core-model/emitter'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { asksForPasswordChange, isPasswordPrompt } from '#core-model/connect/password-prompt'
 import type { PromptPayload } from '#core-model/connect/prompts'
@@ -276,7 +276,7 @@ export class AuthBroker {
       (await this.#ports.writer.update(hostId ?? '', (host) =>
         host.type === 'host' ? { ...host, config: { ...host.config, ...login } } : undefined,
       ))
-    if (!isSaved) throw new VelmarchError('NOT_FOUND', 'The host is no longer what was logged in to', { hostId })
+    if (!isSaved) throw internalError('NOT_FOUND', 'The host is no longer what was logged in to', { hostId })
   }
 
   /** Saves the password in the record that the hop's login comes from. */

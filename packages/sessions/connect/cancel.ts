@@ -1,3 +1,4 @@
+import { errorWithText } from '#core-model/error-text'
 import { VelmarchError } from '#core-model/errors'
 
 export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
@@ -22,5 +23,5 @@ export function throwIfCancelled(signal: AbortSignal | undefined): void {
 }
 
 function cancelled(): VelmarchError {
-  return new VelmarchError('CANCELLED', 'Cancelled')
+  return errorWithText('CANCELLED')
 }

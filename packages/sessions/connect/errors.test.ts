@@ -27,7 +27,7 @@ test.each([
     'The name fe80::1 could not be found.',
   ],
   [
-    new RpcError('PROXY_FAILED', 'raw', { hop: 0, byCommand: true, said: 'token expired' }),
+    new RpcError('PROXY_FAILED', 'raw', { hop: 0, variant: 'command', said: 'token expired' }),
     'The ProxyCommand did not connect to gate. The answer was: “token expired”',
   ],
   [new RpcError('INVALID_PARAMS', 'Unknown token %x', { hop: 0 }), 'Unknown token %x'],

@@ -1,5 +1,5 @@
 import { faultText } from '#core-model/connect/connect-fault'
-import type { ConnectFault } from '#core-model/connect/connect-progress'
+import { ConnectFault } from '#core-model/connect/connect-progress'
 import { REASONS } from '#core-model/connect/connect-text'
 import { VelmarchError } from '#core-model/errors'
 import { bracketAddress } from '#core-model/hosts/host-address'
@@ -60,7 +60,7 @@ export function describeConnectError(
   const message = faultText(fault)
   return error instanceof RpcError
     ? new RpcError(error.kind, message, details, error.rpcCode)
-    : new VelmarchError(error.code, message, details)
+    : VelmarchError.from({ code: error.code, message, details })
 }
 
 function faultAt(error: RpcErrorData, index: number, route: RouteNames): ConnectFault {
@@ -76,13 +76,9 @@ function faultAt(error: RpcErrorData, index: number, route: RouteNames): Connect
   const isFromProxy = index === 0 && details['byProxy'] === true
   const from = isFromProxy ? proxyName : hops[index - 1]?.label
   const said = details['said']
-  const variant = details['byCommand']
-    ? 'command'
-    : refusesPassword(error, auth)
-      ? 'keysOnly'
-      : lacksKey(error, auth)
-        ? 'key'
-        : undefined
+  const variant =
+    ConnectFault.shape.variant.safeParse(details['variant']).data ??
+    (refusesPassword(error, auth) ? 'keysOnly' : lacksKey(error, auth) ? 'key' : undefined)
   return {
     kind,
     ...(variant && { variant }),

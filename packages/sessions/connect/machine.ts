@@ -1,6 +1,5 @@
-import { faultText } from '#core-model/connect/connect-fault'
+import { faultError } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
-import { VelmarchError } from '#core-model/errors'
 import type { PoolConnection } from './pool.ts'
 import { routeOf } from './spec.ts'
 
@@ -32,5 +31,5 @@ export function assertSameMachine(
 ): void {
   if (now === before || isSameMachine(now, before)) return
   const fault: ConnectFault = { kind: 'OTHER_MACHINE', host, ...(variant && { variant }) }
-  throw new VelmarchError(fault.kind, faultText(fault), { fault })
+  throw faultError(fault)
 }

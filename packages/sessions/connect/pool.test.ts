@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -158,7 +158,7 @@ asRoot('a question that nobody has answered is named as the reason', async () =>
   for (const kind of ['hostkey-new', 'auth'] as const) {
     const answer = prompts.answers[kind]
     prompts.answers[kind] = () => {
-      throw new VelmarchError('PROMPT_TIMEOUT', 'late')
+      throw internalError('PROMPT_TIMEOUT', 'late')
     }
     await expect(pool.open({ quick: quickTo(server) })).rejects.toThrow('Nobody answered the question')
     Object.assign(prompts.answers, { [kind]: answer })

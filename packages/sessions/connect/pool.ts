@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import type { ConnLogEntry } from '#contract/ipc/views/sessions'
 import { isSharedVault } from '#core-model/records/approvals'
 import { Emitter } from '#core-model/emitter'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { decode, encode } from '#core-model/terminal/charsets'
 import { createLogger } from '#core-model/logger'
@@ -294,7 +294,7 @@ export class ConnectionPool {
       if (!missingLogin) continue
       const { type, holder } = missingLogin
       const message = `The ${type} for logging in to ${label} no longer exists in its vault. Choose another login.`
-      const missing = new VelmarchError(type === 'key' ? 'MISSING_KEY' : 'MISSING_IDENTITY', message, { hop, label })
+      const missing = internalError(type === 'key' ? 'MISSING_KEY' : 'MISSING_IDENTITY', message, { hop, label })
       throw describeConnectError(
         missing,
         built.spec,
@@ -340,9 +340,9 @@ export class ConnectionPool {
 
   async #askUsername({ connId, scope, options }: Attempt, hop: number): Promise<string> {
     const { label } = scope.hops[hop]!
-    if (!scope.interactive) throw new VelmarchError('NEEDS_INPUT', `A username is required for ${label}`, { hop })
+    if (!scope.interactive) throw internalError('NEEDS_INPUT', `A username is required for ${label}`, { hop })
     const username = await unlessCancelled(this.auth.promptUsername(connId, scope, hop), options.signal)
-    if (username === null) throw new VelmarchError('AUTH_CANCELLED', 'Authentication cancelled', { hop, label })
+    if (username === null) throw internalError('AUTH_CANCELLED', 'Authentication cancelled', { hop, label })
     return username
   }
 
@@ -383,12 +383,11 @@ export class ConnectionPool {
       const expired = isExpired ? { variant: 'expired' as const, credential: expiredKey } : undefined
       return describeConnectError(failure, built.spec, failedHop, variant ? { variant } : expired)
     }
-    if (attempt.isUnanswered)
-      throw describe(new VelmarchError('AUTH_CANCELLED', 'Nobody answered', details), 'unanswered')
+    if (attempt.isUnanswered) throw describe(internalError('AUTH_CANCELLED', 'Nobody answered', details), 'unanswered')
     if (kind === 'HOSTKEY_REJECTED' && hostKeyOutcome === 'revoked')
-      throw describe(new VelmarchError('HOSTKEY_REVOKED', 'The server presented a revoked host key', details))
+      throw describe(internalError('HOSTKEY_REVOKED', 'The server presented a revoked host key', details))
     if (scope.needsInput && UNANSWERED_KINDS.includes(kind))
-      throw describe(new VelmarchError('NEEDS_INPUT', 'A passphrase or password is required', details))
+      throw describe(internalError('NEEDS_INPUT', 'A passphrase or password is required', details))
     throw describe(error, hostKeyOutcome && STRICT[hostKeyOutcome])
   }
 

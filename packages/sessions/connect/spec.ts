@@ -1,7 +1,7 @@
 import type { ConnectPlan } from '#core-model/connect/connect-progress'
 import type { ProxySpec } from '#core-model/hosts/proxy'
 import type { Certificate, SshKey } from '#core-model/keys/credentials'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { AgentForwarding, forwardsMore } from '#core-model/keys/agents'
 import { KNOCK_DELAY_DEFAULT_MS, parseKnockSequence } from '#core-model/hosts/knock'
@@ -121,7 +121,7 @@ export function telnetSpec(
 /** Mosh sends UDP packets directly to the host, so it cannot use jump hosts or proxies. */
 export function assertMoshAllowed({ hops, resolved }: ConnectContext, linked?: LinkedConnect | null): void {
   if (hops.length > 0 || resolved.proxy.value || linked?.proxyCommand)
-    throw new VelmarchError('MOSH_CHAIN_UNSUPPORTED', 'Mosh is not supported through host chains or proxies')
+    throw internalError('MOSH_CHAIN_UNSUPPORTED', 'Mosh is not supported through host chains or proxies')
 }
 
 export function proxyOf({ proxy: { value } }: ResolvedHostConfig): ProxySpec | undefined {

@@ -1,6 +1,5 @@
+import { faultError } from '#core-model/connect/connect-fault'
 import type { QuickTarget, SessionProtocol } from '#core-model/connect/session-request'
-import { faultText } from '#core-model/connect/connect-fault'
-import { VelmarchError } from '#core-model/errors'
 import type { SessionDeps } from './ports.ts'
 import { applyLinked, type BuildOptions, type BuiltSpec, buildConnectSpec, isSameRoute, telnetSpec } from './spec.ts'
 import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
@@ -60,7 +59,7 @@ export async function addLinked(
     if (linked) applyLinked(spec, index, linked)
     if (hop?.viaProxy && index === 0 && !spec.proxy && !spec.proxyCommand) {
       const fault = { kind: 'CHAIN_MISSING', host: hops.at(-1)!.label }
-      throw new VelmarchError(fault.kind, faultText(fault), { fault })
+      throw faultError(fault)
     }
   }
   const { auth } = spec.hops.at(-1)!

@@ -1,5 +1,5 @@
+import { faultError } from '#core-model/connect/connect-fault'
 import { isDeepStrictEqual } from 'node:util'
-import { faultText } from '#core-model/connect/connect-fault'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
 import { VelmarchError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
@@ -64,7 +64,7 @@ export async function resolveTarget(
   const host = await deps.entities.get(hostId)
   if (host?.type !== 'host') {
     const fault = { kind: 'NOT_FOUND', host: '', raw: `Host ${hostId} not found` }
-    throw new VelmarchError(fault.kind, faultText(fault), { id: hostId, fault })
+    throw faultError(fault, { id: hostId })
   }
   const ctx = await expandConnectContext(hostId, await deps.connectContext(hostId), (id) => deps.connectContext(id))
   const saved = [...ctx.hops, { host, resolved: ctx.resolved }]
@@ -119,7 +119,7 @@ function isReachedThrough({ ctx }: ResolvedTarget, jump: readonly QuickHop[]): b
 
 function otherMachine({ label }: ResolvedTarget): VelmarchError {
   const fault = { kind: 'OTHER_MACHINE', host: label }
-  return new VelmarchError(fault.kind, faultText(fault), { fault })
+  return faultError(fault)
 }
 
 /** Jump hosts that are saved bring their logins, and the first one its own way. */

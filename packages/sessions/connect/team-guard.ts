@@ -1,8 +1,7 @@
-import { faultText } from '#core-model/connect/connect-fault'
+import { faultError } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
-import { VelmarchError } from '#core-model/errors'
 import type { Host } from '#core-model/hosts/hosts'
 import { LoginPlace, type PersonalCredential } from '#core-model/keys/credentials'
 import { same } from '#core-model/policy/policy'
@@ -61,7 +60,7 @@ export class TeamHostGuard {
       const pending = await this.pending(host, resolved, findVault(vaults, host.vaultId))
       if (!pending) continue
       const fault: ConnectFault = { kind: 'TEAM_HOST_CHANGED', host: host.label }
-      const refusal = () => new VelmarchError(fault.kind, faultText(fault), { hostId: host.id, fault })
+      const refusal = () => faultError(fault, { hostId: host.id })
       if (!interactive) throw refusal()
       const question = { ...pending.change, ...(host !== hops.at(-1)!.host && { jump: true }) }
       const asked = this.#ports.prompts.request('team-host-changed', question, signal)

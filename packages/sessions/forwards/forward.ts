@@ -1,7 +1,7 @@
 import type { FwdStatus } from '#contract/ipc/views/forwards'
 import { isDeepStrictEqual } from 'node:util'
 import { effectiveBindAddress } from '#core-model/records/approvals'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import type { PortForwardRule } from '#core-model/records/forwards'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
@@ -211,7 +211,7 @@ export class Forward {
     if (approval || !(interactive || (await mayStartByItself(deps, rule)))) {
       this.#update({ state: 'needs-approval' })
       const message = 'Approve this port forwarding rule on this device before it starts.'
-      throw new VelmarchError('FWD_NEEDS_APPROVAL', message, { approval })
+      throw internalError('FWD_NEEDS_APPROVAL', message, { approval })
     }
     if (interactive) await approveForward(deps, rule)
     try {

@@ -56,7 +56,10 @@ class Content {
   }
 }
 
-/** Keeps the newest output of a session, and saves its log each time that the session ends. */
+/**
+ * Keeps the newest output of a session, and saves its log each time that the session ends. Without output, for example
+ * after a mistyped password, there is nothing to save.
+ */
 export class LogRecorder {
   readonly id: string
   readonly #logs: SessionLogs
@@ -75,17 +78,15 @@ export class LogRecorder {
   #printedBytes = 0
   /** Whether chunks were dropped since the last save. */
   #isCut = false
-  #isChanged: boolean
+  #isChanged = false
   #isOver = false
   #timer: NodeJS.Timeout | undefined
 
-  /** `isContinued`: without further output, there is nothing to save. */
-  constructor(logs: SessionLogs, log: SessionLog, { isContinued = false } = {}) {
+  constructor(logs: SessionLogs, log: SessionLog) {
     this.#logs = logs
     this.id = log.id
     this.#charset = log.charset
     this.#screen = log
-    this.#isChanged = !isContinued
     logs.begin(log)
   }
 

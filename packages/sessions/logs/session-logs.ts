@@ -136,7 +136,8 @@ export class SessionLogs {
       if (!success) continue
       this.#live.set(id, live)
       try {
-        await this.save(id, await this.#contentOf(live.log))
+        const content = await this.#contentOf(live.log)
+        if (live.isSaved || content.sizes.length > 0) await this.save(id, content)
         this.#live.delete(id)
       } catch (error) {
         logger.warn('failed to finish an interrupted session log', { id, error: messageOf(error) })
@@ -179,7 +180,7 @@ export class SessionLogs {
 
   /**
    * For each host, only the person's newest log is kept, and those that are bookmarked, have a comment, are being read
-   * or still grow. A log without output, for example after a mistyped password, replaces no log that has some.
+   * or still grow.
    */
   async #deleteReplacedBy(log: SessionLog): Promise<void> {
     if (log.hostId === null) return this.#deleteAboveLimit(log)
@@ -193,8 +194,7 @@ export class SessionLogs {
         !other.live &&
         !this.#live.has(other.id) &&
         !this.#isRead(other.id) &&
-        !this.#continued.has(other.id) &&
-        (log.byteLength > 0 || other.byteLength === 0),
+        !this.#continued.has(other.id),
     )
     await this.#entities.delete(replaced.map(({ id }) => id))
   }

@@ -34,6 +34,7 @@ test.for<[string, Event[], string[]]>([
       kinds.push(kind)
       return null
     },
+    () => {},
   )
   // By then, the names of the rules are read. An empty list before that would prove nothing.
   await setImmediate()

@@ -1,12 +1,13 @@
 import type { FwdStatus } from '#contract/ipc/views/forwards'
 import type { ForwardManager } from '../forwards/manager.ts'
-import type { NotificationInput, Notify } from './service.ts'
+import type { NotificationInput, Notify, Resolve } from './service.ts'
 
 /** Reports port forwarding rules that stop or that were started automatically. Returns the unsubscribe function. */
 export function watchForwards(
   forwards: Pick<ForwardManager, 'onStatus'>,
   ruleName: (ruleId: string) => Promise<string | undefined>,
   notify: Notify,
+  resolve: Resolve,
 ): () => void {
   const states = new Map<string, FwdStatus['state']>()
   /** Rules that have run since they were started, or that nobody sees start. */
@@ -17,6 +18,7 @@ export function watchForwards(
     if (before === state) return
     states.set(ruleId, state)
     const report = reportOf(status)
+    if (state === 'active') resolve(keyOf(ruleId, 'forward.stopped'))
     if (state === 'active' || status.auto) watched.add(ruleId)
     else if (state === 'stopped') watched.delete(ruleId)
     // The person who starts a rule is told by the switch that it fails.
@@ -37,6 +39,8 @@ function reportOf({ ruleId, state, auto, error }: FwdStatus): NotificationInput 
     ...(state === 'needs-input' ? { params: { detailKey: 'forward.stopped.needsInput' } } : { error }),
     source: { ruleId },
     actions: ['open-forwarding'],
-    dedupeKey: `fwd:${ruleId}:${kind}`,
+    dedupeKey: keyOf(ruleId, kind),
   }
 }
+
+const keyOf = (ruleId: string, kind: 'forward.stopped' | 'forward.autoStarted'): string => `fwd:${ruleId}:${kind}`

@@ -22,7 +22,7 @@ import { watchForwards } from './forwards.ts'
 import { type AskedPrompts, watchPrompts } from './prompts.ts'
 import { lockedWithTransfers, unfinishedTransfers, updateAvailable } from './reminders.ts'
 import { CompiledRules } from './rules.ts'
-import { NotificationService, type Notify, type ServicePorts } from './service.ts'
+import { NotificationService, type Notify, type Resolve, type ServicePorts } from './service.ts'
 import { watchSessions } from './sessions.ts'
 import { ShareRequests } from './shares.ts'
 import { NotificationStore } from './store.ts'
@@ -78,7 +78,7 @@ export class NotificationHub {
     this.#rules = new CompiledRules(() => prefs().rules, search)
     this.#account = new AccountWatcher({ snapshot: account, meta, notify: this.notify })
     this.#shares = new ShareRequests(this.notify, this.#settle, (sessionId) => this.#sessions?.find(sessionId)?.label)
-    this.#reportSync = syncReporter(this.notify)
+    this.#reportSync = syncReporter(this.notify, this.#resolve)
     this.#stopPrompts = watchPrompts(prompts, {
       notify: this.notify,
       settle: this.#settle,
@@ -96,6 +96,8 @@ export class NotificationHub {
 
   /** A question that no longer waits for the person is not listed any more. */
   readonly #settle = (id: string): void => this.store.remove(id)
+
+  readonly #resolve: Resolve = (dedupeKey) => this.store.resolve(dedupeKey)
 
   /** Waits for the history: a window would announce what comes after the first list as new. */
   async snapshot(): Promise<NotificationsSnapshot> {
@@ -135,9 +137,9 @@ export class NotificationHub {
     const { attention, ruleName } = this.#ports
     this.#sessions = sessions
     const offs = [
-      watchSessions(sessions, this.notify),
-      watchTransfers(sessions.transfers, this.notify, attention),
-      watchForwards(sessions.forwards, ruleName, this.notify),
+      watchSessions(sessions, this.notify, this.#resolve),
+      watchTransfers(sessions.transfers, sessions.sftps, this.notify, attention),
+      watchForwards(sessions.forwards, ruleName, this.notify, this.#resolve),
       sessions.status.onChange((id, status) => this.#activities.get(id)?.setAsking(status === 'awaiting-input')),
       sessions.status.onSecret((id, isSecret) => this.#activities.get(id)?.setAskingSecret(isSecret)),
       sessions.onState(({ sessionId, state }) => this.#activities.get(sessionId)?.setConnected(state === 'ready')),

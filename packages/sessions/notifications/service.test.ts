@@ -166,6 +166,25 @@ test('repeated events renew an unread record, a series is counted, and neither r
   expect(tray.get(last!.id)?.title).toBe('3 transfers finished')
 })
 
+test('what is over counts as read until it happens again, which renews it without another system notification', async () => {
+  const { service, store, tray, time } = await open()
+  const down = () => service.notify({ ...bell('s'), dedupeKey: 'down' })!.id
+  const first = down()
+  store.resolve('down')
+  expect(store.list()).toMatchObject([{ id: first, read: true }])
+  expect(tray.size).toBe(0)
+  expect(down()).toBe(first)
+  expect(store.list()).toMatchObject([{ id: first, read: false }])
+  expect(tray.size).toBe(0)
+  store.markRead([first])
+  store.resolve('down')
+  expect(down()).not.toBe(first)
+  store.resolve('down')
+  time.now += 60_001
+  down()
+  expect(store.list()).toHaveLength(3)
+})
+
 test('at most 30 events a minute are recorded, but never fewer for a revoked host key', async () => {
   const { service, store, time } = await open()
   for (let event = 0; event < 50; event++) service.notify(bell(`${event}`))

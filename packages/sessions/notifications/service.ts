@@ -36,6 +36,9 @@ export interface NotificationInput extends Omit<StoreInput, 'text' | 'read'> {
 /** Returns the record that was created or renewed; null if nothing was recorded. */
 export type Notify = (input: NotificationInput) => NotificationRecord | null
 
+/** Tells that what was reported with this `dedupeKey` is over. */
+export type Resolve = (dedupeKey: string) => void
+
 /** What the person currently sees. */
 export interface Attention {
   /** Whether a window of the application has the focus. The other fields describe that window. */

@@ -1,6 +1,6 @@
 import type { SessionManager } from '../session/manager.ts'
 import type { SessionEvent } from '../session/records.ts'
-import type { NotificationInput, Notify } from './service.ts'
+import type { NotificationInput, Notify, Resolve } from './service.ts'
 
 /** Maps a session's error to the reason why the server's host key was refused. */
 const HOSTKEY_REFUSALS: Readonly<Record<string, string>> = {
@@ -15,11 +15,12 @@ type Phase = 'ready' | 'reconnecting'
  * Reports sessions that are disconnected, reconnected, or refused because of their host key. Returns the unsubscribe
  * function.
  */
-export function watchSessions(sessions: SessionManager, notify: Notify): () => void {
+export function watchSessions(sessions: SessionManager, notify: Notify, resolve: Resolve): () => void {
   const phases = new Map<string, Phase>()
   return sessions.onState((event) => {
     const { sessionId, state } = event
     const report = reportOf(event, phases.get(sessionId))
+    if (state === 'ready') for (const name of ['down', 'gave-up'] as const) resolve(keyOf(sessionId, name))
     if (state === 'ready' || state === 'reconnecting') phases.set(sessionId, state)
     else if (state === 'error' || state === 'closed') phases.delete(sessionId)
     if (!report) return
@@ -36,16 +37,15 @@ function reportOf(
   { sessionId, state, error, attempt }: SessionEvent,
   phase: Phase | undefined,
 ): NotificationInput | undefined {
-  const key = (name: string) => `session:${sessionId}:${name}`
   if (state === 'ready' && phase === 'reconnecting')
-    return { kind: 'session.reconnected', actions: ['open-session'], dedupeKey: key('up') }
+    return { kind: 'session.reconnected', actions: ['open-session'], dedupeKey: keyOf(sessionId, 'up') }
   // Without an attempt number, the person has started the reconnect.
   if (state === 'reconnecting' && phase !== 'reconnecting' && attempt !== undefined)
     return {
       kind: 'session.disconnected',
       params: { retrying: true },
       actions: ['open-session'],
-      dedupeKey: key('down'),
+      dedupeKey: keyOf(sessionId, 'down'),
     }
   if (state !== 'error') return undefined
 
@@ -58,6 +58,8 @@ function reportOf(
     kind: hasGivenUp ? 'session.reconnectFailed' : 'session.disconnected',
     error,
     actions: ['reconnect', 'open-session'],
-    dedupeKey: key(hasGivenUp ? 'gave-up' : 'down'),
+    dedupeKey: keyOf(sessionId, hasGivenUp ? 'gave-up' : 'down'),
   }
 }
+
+const keyOf = (sessionId: string, name: 'up' | 'down' | 'gave-up'): string => `session:${sessionId}:${name}`

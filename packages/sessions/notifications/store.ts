@@ -50,8 +50,11 @@ export type AddResult =
   | { outcome: 'added' | 'deduped' | 'coalesced'; record: NotificationRecord }
   | { outcome: 'limited'; record: null }
 
-/** For each key, the record that later events are merged into, and the time of the last event by `performance.now`. */
-type Folds = Map<string, { id: string; at: number }>
+/**
+ * For each key, the record that later events are merged into, and the time of the last event by `performance.now`. A
+ * resolved one has been read by nobody.
+ */
+type Folds = Map<string, { id: string; at: number; isResolved: boolean }>
 
 /** The notifications of the last weeks on this device. Records are immutable: changes replace them. */
 export class NotificationStore {
@@ -94,7 +97,10 @@ export class NotificationStore {
     const now = performance.now()
     const { kind, dedupeKey, dedupeMs = DEDUPE_MS, coalesceKey, coalesceMs = COALESCE_MS } = input
     const repeated = this.#fold(this.#repeats, dedupeKey, dedupeMs, now)
-    if (repeated) return { outcome: 'deduped', record: this.#write(repeated, input, repeated.count ?? 1) }
+    if (repeated) {
+      const read = repeated.read && input.read === true
+      return { outcome: 'deduped', record: this.#write({ ...repeated, read }, input, repeated.count ?? 1) }
+    }
     const first = this.#fold(this.#series, coalesceKey, coalesceMs, now)
     if (first) return { outcome: 'coalesced', record: this.#write(first, input, (first.count ?? 1) + 1) }
 
@@ -104,8 +110,8 @@ export class NotificationStore {
       return { outcome: 'limited', record: null }
     }
     const id = newId()
-    if (dedupeKey !== undefined) this.#repeats.set(dedupeKey, { id, at: now })
-    if (coalesceKey !== undefined) this.#series.set(coalesceKey, { id, at: now })
+    if (dedupeKey !== undefined) this.#repeats.set(dedupeKey, { id, at: now, isResolved: false })
+    if (coalesceKey !== undefined) this.#series.set(coalesceKey, { id, at: now, isResolved: false })
     const fresh: NotificationRecord = {
       id,
       kind,
@@ -126,6 +132,14 @@ export class NotificationStore {
     const isMeant = (record: NotificationRecord) => !record.read && (ids?.includes(record.id) ?? true)
     if (!this.#records.some(isMeant)) return
     this.#replace(this.#records.map((record) => (isMeant(record) ? { ...record, read: true } : record)))
+  }
+
+  /** What was reported with this `dedupeKey` is over. The record counts as read until the event is repeated. */
+  resolve(dedupeKey: string): void {
+    const fold = this.#repeats.get(dedupeKey)
+    if (!fold || this.get(fold.id)?.read !== false) return
+    fold.isResolved = true
+    this.markRead([fold.id])
   }
 
   remove(id: string): void {
@@ -169,8 +183,9 @@ export class NotificationStore {
   #fold(folds: Folds, key: string | undefined, windowMs: number, now: number): NotificationRecord | undefined {
     const fold = key === undefined ? undefined : folds.get(key)
     const record = fold && now - fold.at <= windowMs ? this.get(fold.id) : undefined
-    if (!fold || !record || record.read) return undefined
+    if (!fold || !record || (record.read && !fold.isResolved)) return undefined
     fold.at = now
+    fold.isResolved = false
     return record
   }
 

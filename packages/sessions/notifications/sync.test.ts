@@ -6,10 +6,13 @@ import { rejectedEdits, syncReporter } from './sync.ts'
 
 test('each sync error is reported once until sync works again, and an item that is too large is reported once', () => {
   const told: unknown[] = []
-  const report = syncReporter(({ params }) => {
-    told.push(params)
-    return null
-  })
+  const report = syncReporter(
+    ({ params }) => {
+      told.push(params)
+      return null
+    },
+    () => {},
+  )
   const states: Omit<SyncState, 'pending'>[] = [
     { status: 'error', error: 'INTERNAL' },
     { status: 'syncing' },

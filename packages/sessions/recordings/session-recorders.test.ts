@@ -79,7 +79,7 @@ test('a password typed at a hidden prompt is in no log or recording, but everyth
   expect(played.replaceAll('\r', '')).toContain(terminal.text.replaceAll('\r', ''))
 })
 
-test('the newest log of a host replaces the previous one, unless it has no output or was deleted', async () => {
+test('the newest log of a host replaces the previous one, unless it was deleted, and a failed login leaves none', async () => {
   const { open, close, logs, entities, prompts, server, save, host, sessions } = await start()
   const visit = async (word: string) => {
     const terminal = await open()
@@ -99,7 +99,7 @@ test('the newest log of a host replaces the previous one, unless it has no outpu
   await expect(sessions.whenConnected(failing)).rejects.toThrow()
   await close({ id: failing })
   const texts = async () => (await logs()).map(({ text }) => /first|second|third/.exec(text)?.[0] ?? text)
-  expect(await texts()).toEqual(['', 'second', 'first'])
+  expect(await texts()).toEqual(['second', 'first'])
 
   await save(host)
   const third = await visit('third')
@@ -113,17 +113,19 @@ test('the newest log of a host replaces the previous one, unless it has no outpu
 
 test('a newer log leaves alone what has a comment, what is being read, and what a session on any device still writes', async () => {
   const { open, close, logs, entities, read } = await start()
-  const terminal = await open()
-  await close(terminal)
+  const visit = async () => {
+    const terminal = await open()
+    await terminal.type('uptime\r')
+    await terminal.until('load')
+    await close(terminal)
+  }
+  await visit()
   const [sample] = await logs()
   const { text: _text, ...log } = sample!
   const others = [{ comment: 'Evidence' }, { live: true }, {}, {}].map((change) => ({ ...log, id: newId(), ...change }))
   for (const other of others) await entities.save(other)
   read.add(others[2]!.id)
-  const visit = await open()
-  await visit.type('uptime\r')
-  await visit.until('load')
-  await close(visit)
+  await visit()
   const kept = (await logs()).map(({ id }) => id)
   expect(others.map(({ id }) => kept.includes(id))).toEqual([true, true, true, false])
 })

@@ -227,7 +227,7 @@ export class SessionRecorders {
     const now = deps.clock()
     const times = { createdAt: now, updatedAt: now, startedAt: now, endedAt: now }
     const next = { ...deleted, ...times, id: newId(), cols, rows, bookmarked: false, comment: '', truncated: false }
-    entry.log = new LogRecorder(logs, next, { isContinued: true })
+    entry.log = new LogRecorder(logs, next)
   }
 
   /** `startedAt` is only given for a new session, whose output has been buffered since then. */

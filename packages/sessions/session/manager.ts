@@ -4,7 +4,7 @@ import type { ConnLogEntry, LeftBehind } from '#contract/ipc/views/sessions'
 import type { ConnectLink } from '#core-model/connect/connect-input'
 import { Emitter } from '#core-model/emitter'
 import { CONNECT_TEXT } from '#core-model/connect/connect-text'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { SessionOpenRequest } from '#core-model/connect/session-request'
 import type { LoginShell } from '#core-model/snippets/snippet-template'
@@ -110,7 +110,7 @@ export class SessionManager {
    * session's `shown` is called: what a host prints first is often a notice, and it is printed for a size.
    */
   start(input: unknown, { isShown = true } = {}): string {
-    if (this.#isOver) throw new VelmarchError('CLOSED', 'The session services have stopped')
+    if (this.#isOver) throw internalError('CLOSED', 'The session services have stopped')
     const request = SessionOpenRequest.parse(input)
     if ('local' in request.target) assertLocalShellAllowed(this.#deps)
     const session = new Session(request, this.#context, isShown)
@@ -162,7 +162,7 @@ export class SessionManager {
 
   /** The person has lost the access to a vault. What leads to one of its hosts, or through it, ends. */
   async endVault(vaultId: string): Promise<void> {
-    const error = toErrorData(new VelmarchError('ACCESS_ENDED', CONNECT_TEXT['reason.ACCESS_ENDED']))
+    const error = toErrorData(internalError('ACCESS_ENDED', CONNECT_TEXT['reason.ACCESS_ENDED']))
     const ended = [...this.#sessions.values()].filter((session) => session.isIn(vaultId)).map((each) => each.end(error))
     await Promise.all([...ended, this.forwards.stopDeleted(), this.connections.closeVault(vaultId)])
   }
@@ -285,7 +285,7 @@ export class SessionManager {
   /** Uses the session's own connection, without another login. */
   async openSftp(id: string, options: Omit<SftpOptions, 'progressId'> = {}): Promise<SftpOpenOut> {
     const { connection } = this.session(id)
-    if (!connection) throw new VelmarchError('NOT_CONNECTED', 'Session has no live SSH connection')
+    if (!connection) throw internalError('NOT_CONNECTED', 'Session has no live SSH connection')
     return this.sftps.openOn(connection, options)
   }
 

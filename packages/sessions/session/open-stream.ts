@@ -1,7 +1,6 @@
+import { faultError } from '#core-model/connect/connect-fault'
 import { errorWithText } from '#core-model/error-text'
-import { faultText } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
-import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { effective } from '#core-model/policy/policy'
 import type { SerialParams, SessionOpenRequest } from '#core-model/connect/session-request'
@@ -154,7 +153,7 @@ async function openLocal(opening: Opening, { shell, cwd }: { shell?: string; cwd
       const field = error instanceof RpcError && error.details?.['field']
       if (field === 'shell') {
         const fault: ConnectFault = { kind: 'SHELL_MISSING', host: params.shell ?? '' }
-        throw new VelmarchError(fault.kind, faultText(fault), { fault })
+        throw faultError(fault)
       }
       if (field !== 'cwd' || cwd === undefined) throw error
       return deps.core.request('pty.open', params)

@@ -123,6 +123,23 @@ test.each([
   expect(line.problem()).toBe(problem)
 })
 
+test.each([
+  ['bash, which fills its row', 'old\r\n\x1b[?2004hann@web:~$  \r'],
+  ['bash, which is one column too long', 'old\r\n\x1b[?2004hann@web:~$ \r '],
+  ['bash in colours', 'old\r\n\x1b[?2004h\x1b[32mann@web\x1b[0m:~$ \r\n\r'],
+  ['zsh', `old\r\n%   \r \r\r\x1b[0m\x1b[27m\x1b[24m\x1b[Jann@web:~$ \r\n\x1b[K\x1b[?1h\x1b=\x1b[?2004h\x1b[K`],
+  ['fish', 'old\r\n\x1b[?2004h\x1b]0;~\x07\rann@web:~$ \r\r\n'],
+])('the cursor can stand below the prompt of %s, and text for the person is typed there', (_, output) => {
+  const line = new ShellLine(() => {})
+  const show = (text: string) => line.output(Buffer.from(text), text)
+  show('old\r\n\x1b[?2004h')
+  expect(line.problem()).toBe('login')
+  show(output)
+  expect(line.problem()).toBeUndefined()
+  line.take('l', { hasStream: true, isShared: false })
+  expect(line.startedAt).toBe('ann@web:~$ ')
+})
+
 test('the password of another machine is not asked for by this one, even if a late prompt hides the command', () => {
   const line = new ShellLine(() => {})
   const show = (text: string) => line.output(Buffer.from(text), text)

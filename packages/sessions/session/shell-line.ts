@@ -1,5 +1,5 @@
 import { terminalCellWidth } from '#core-model/terminal/cell-width'
-import { asksForLogin, isSecretPromptLine, isShellPrompt } from '#core-model/terminal/last-line'
+import { asksForLogin, isSecretPromptLine, isShellPrompt, withoutSequences } from '#core-model/terminal/last-line'
 import {
   asksForOwnPassword,
   isFirstPrompt,
@@ -20,6 +20,8 @@ import { TypedLine } from './typed-line.ts'
 export const SHOWN_TAIL = 4096
 /** What zsh sends before each prompt. */
 const ZSH_PROMPT = '\x1b[0m\x1b[27m\x1b[24m\x1b[J'
+/** What other shells send before each prompt that has a line editor. */
+const TAKES_PASTE = '\x1b[?2004h'
 const CONTINUATION_PROMPT = '> '
 const ENDS_LINE = /[\r\n\x03\x04]/
 const CTRL_C = '\x03'
@@ -278,7 +280,15 @@ export class ShellLine {
   }
 
   get #shown(): string {
-    return lineBeforeCursor(this.#tail)
+    const line = lineBeforeCursor(this.#tail)
+    return line.trim() === '' && this.#modes.takesPaste ? this.#promptAbove : line
+  }
+
+  /** In a narrow terminal, a prompt can fill its row, and the cursor then stands at the beginning of the next one. */
+  get #promptAbove(): string {
+    const start = this.#tail.lastIndexOf(this.isZsh ? ZSH_PROMPT : TAKES_PASTE)
+    const [prompt = ''] = (start >= 0 && /^[^]*\S ?/.exec(withoutSequences(this.#tail.slice(start)))) || []
+    return lineBeforeCursor(prompt)
   }
 
   /** The entered line as the host has shown it, in part after the Enter. */

@@ -57,7 +57,7 @@ export class SftpChannels {
    * Kept after the channel has closed, so that a transfer can find a newer one to the same machine. Has no entries for
    * channels with root's rights.
    */
-  readonly #origins = new Map<string, Pick<SftpChannelInfo, 'hostId' | 'route' | 'machine'>>()
+  readonly #origins = new Map<string, Pick<SftpChannelInfo, 'hostId' | 'label' | 'route' | 'machine'>>()
   readonly #connects = new Map<string, AbortController>()
   readonly #connIds = new Map<string, Set<string>>()
   readonly #changes = new Emitter(logger.warn, 'sftp listener threw')
@@ -166,6 +166,11 @@ export class SftpChannels {
     return this.#origins.get(sftpId)
   }
 
+  /** The name of the host that a channel leads to, or led to before it closed. */
+  labelOf(sftpId: string): string | undefined {
+    return (this.#open.get(sftpId) ?? this.#origins.get(sftpId))?.label
+  }
+
   /** The channel itself while it is open, otherwise the newest one to the same machine. */
   resolveSftp(sftpId: string): string | undefined {
     if (this.#open.has(sftpId)) return sftpId
@@ -251,8 +256,8 @@ export class SftpChannels {
       // The caller is gone, so nobody else would close the channel.
       if (options.signal?.aborted) await core.request('sftp.close', { sftpId })
       throwIfCancelled(options.signal)
-      const lead = { hostId, route: routeOf(built), machine: machineOf(connection) }
-      this.#open.set(sftpId, { sftpId, connId, label: resolved.label, ...lead, ...(asRoot && { asRoot }) })
+      const lead = { hostId, label: resolved.label, route: routeOf(built), machine: machineOf(connection) }
+      this.#open.set(sftpId, { sftpId, connId, ...lead, ...(asRoot && { asRoot }) })
       if (!asRoot) this.#origins.set(sftpId, lead)
       if (!asRoot && options.returns) this.#returning.keep(sftpId, resolved)
       this.#changes.emit()

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import type { LoginShell } from '#core-model/snippets/snippet-template'
 import { RpcError } from '#rpc/errors'
@@ -14,7 +14,7 @@ const MAX_SUDO_PASSWORD_ASKS = 3
 /** Other command lines might interpret the sudo password as a command, and log it. */
 export function assertPosixHost(login: LoginShell): void {
   if (login !== null) return
-  throw new VelmarchError(
+  throw internalError(
     'VALIDATION',
     'Open as administrator needs a host whose login shell Velmarch has seen to be a POSIX shell (Linux, macOS, BSD): this one is not, or could not be checked',
     { sudo: 'not-posix' },
@@ -65,7 +65,7 @@ export async function openSftpAsRoot(
     }
     const answer = await unlessCancelled(prompts.request('auth', question, signal), signal)
     if ('cancel' in answer)
-      throw new VelmarchError('AUTH_CANCELLED', 'Open as administrator was cancelled', { sudo: 'cancelled' })
+      throw internalError('AUTH_CANCELLED', 'Open as administrator was cancelled', { sudo: 'cancelled' })
     const usesSaved = answer.useSaved === true && saved !== undefined
     password = usesSaved ? saved : (answer.answers[0] ?? '')
     shallSave = !usesSaved && canSave && answer.save === true

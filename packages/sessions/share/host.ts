@@ -2,7 +2,7 @@ import { errorWithText } from '#core-model/error-text'
 import { RELAY_MAX_GUESTS, type RelayMessage } from '#contract/api/relay'
 import type { ShareParticipant } from '#contract/ipc/views/share'
 import { fromB64, toB64, utf8 } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { HOUR_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
@@ -209,7 +209,7 @@ export class ShareHostSession {
   #assertAllowed(policy: EffectivePolicy): void {
     const { expiresAt } = this.#options
     const left = expiresAt - this.#now()
-    if (left <= 0) throw new VelmarchError('VALIDATION', 'The invite must end in the future')
+    if (left <= 0) throw internalError('VALIDATION', 'The invite must end in the future')
     if (effective(policy, 'share.mode')?.value === 'off') throw errorWithText('POLICY_LOCKED_share')
     const maxHours = effective(policy, 'share.maxHours')?.value
     if (typeof maxHours === 'number' && left > maxHours * HOUR_MS)

@@ -1,5 +1,5 @@
 import { RELAY_CLOSE, RelayMessage } from '#contract/api/relay'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { Logger } from '#core-model/logger'
 import { readForeignMessage } from '#core-model/foreign-json'
 import type { CryptoProvider } from '#crypto/provider'
@@ -56,7 +56,7 @@ export class RelayLink {
         events.onClosed(code === RELAY_CLOSE.expired)
       },
     })
-    if (this.#isClosed) throw new VelmarchError('CANCELLED', 'The share was stopped while it was starting')
+    if (this.#isClosed) throw internalError('CANCELLED', 'The share was stopped while it was starting')
   }
 
   get isClosed(): boolean {

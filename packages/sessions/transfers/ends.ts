@@ -1,6 +1,6 @@
+import { errorWithText } from '#core-model/error-text'
 import { sep } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { VelmarchError } from '#core-model/errors'
 import type { Params } from '#rpc/methods'
 import type { FsTarget } from '#rpc/types'
 import type { SftpChannels } from '../sftp/channels.ts'
@@ -30,17 +30,7 @@ export function targetOf(channels: ChannelLookups, place: Place): FsTarget {
   const { hostId, route } = place
   const sftpId = channels.liveSftpForHost(hostId, route)
   if (sftpId) return { kind: 'sftp', sftpId }
-  throw notConnected(leadsElsewhere(channels, place) ? 'elsewhere' : 'closed', { hostId })
-}
-
-const NOT_CONNECTED = {
-  elsewhere: 'The host now leads to another machine or account than this transfer did. Start a new copy.',
-  closed: 'The host this transfer used is not connected. Open its files (SFTP) and try again.',
-}
-
-/** The variant selects the translation. */
-function notConnected(variant: keyof typeof NOT_CONNECTED, details: object): VelmarchError {
-  return new VelmarchError('NOT_CONNECTED', NOT_CONNECTED[variant], { ...details, variant })
+  throw errorWithText(leadsElsewhere(channels, place) ? 'NOT_CONNECTED_elsewhere' : 'NOT_CONNECTED_closed', { hostId })
 }
 
 /** Replaces closed channels by open ones to the same hosts. An end that does not change remains the same object. */
@@ -52,7 +42,7 @@ export function rebind(channels: ChannelLookups, params: Params<'xfer.start'>): 
     if (sftpId) return sftpId === old ? end : { ...end, target: { kind: 'sftp', sftpId } }
     const place = placeOf(channels, end.target)
     if (place && leadsElsewhere(channels, place)) return { ...end, target: targetOf(channels, place) }
-    throw notConnected('closed', { sftpId: old })
+    throw errorWithText('NOT_CONNECTED_closed', { sftpId: old })
   }
   return { ...params, src: open(params.src), dst: open(params.dst) }
 }
@@ -69,6 +59,5 @@ export function refuseCopyIntoItself(
   const separator = src.target.kind === 'local' ? sep : '/'
   const asFolder = (path: string) => (path.endsWith(separator) ? path : path + separator)
   const path = isOneSystem && src.paths.find((source) => asFolder(dst.dir).startsWith(asFolder(source)))
-  if (path)
-    throw new VelmarchError('VALIDATION', 'A folder cannot be copied into itself', { path, variant: 'intoItself' })
+  if (path) throw errorWithText('VALIDATION_intoItself', { path })
 }

@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import type { XferBulkResult, XferView } from '#contract/ipc/views/transfers'
 import { Emitter } from '#core-model/emitter'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { endedLongAgo } from '#core-model/files/transfer-queue'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
@@ -289,7 +289,7 @@ export class TransferService {
     if (this.#isOver) {
       // The saved list still refers to the part file that the transfer was to resume from.
       await this.#abandon(xferId, state.partPath !== undefined)
-      throw new VelmarchError('CLOSED', 'The session services have stopped')
+      throw internalError('CLOSED', 'The session services have stopped')
     }
     const view: XferView = {
       ...started,

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { PaneSpec } from '#core-model/records/workspace'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { shellWord } from '#core-model/text/shell-quoting'
@@ -9,7 +9,7 @@ import { Typist } from './typist.ts'
 /** Returns whether the shell will be returned to the folder that the pane was saved in. */
 export async function restorePane(session: Session, hosts: HostService, pane: PaneSpec): Promise<boolean> {
   if (pane.kind !== 'host') return false
-  if (pane.hostId !== session.hostId) throw new VelmarchError('VALIDATION', 'The pane does not belong to this session')
+  if (pane.hostId !== session.hostId) throw internalError('VALIDATION', 'The pane does not belong to this session')
   if (pane.cwd === undefined || !isSafeCwd(pane.cwd, true)) return false
   if (!(await hosts.resolve(pane.hostId)).shellIntegration.value) return false
   // Most shells keep a line that begins with a blank out of their history.

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { cutText } from '#core-model/text/cut-text'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
@@ -20,7 +20,7 @@ export async function joinLocalVaults(store: Store): Promise<void> {
   const account = await readAccount(store)
   const vaults = await store.listVaults()
   const personal = vaults.find(({ kind }) => kind === 'personal')
-  if (!personal) throw new VelmarchError('NOT_FOUND', 'The personal vault is not here yet')
+  if (!personal) throw internalError('NOT_FOUND', 'The personal vault is not here yet')
   for (const vault of vaults) {
     if (vault.kind !== 'local') continue
     const owner = kept[vault.id]

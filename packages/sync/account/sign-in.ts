@@ -1,8 +1,9 @@
+import { errorWithText } from '#core-model/error-text'
 import { FIRST_VAULT_NAME } from '#core-model/records/personal-vault'
 import { assertNewPassword } from '#core-model/account/account-password'
 import type { AccountStatus } from '#core-model/account/account-records'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { LoginResponse, SignupBody, SignupResponse } from '#contract/api/account'
 import type { DeviceInfo, KdfParams } from '#contract/api/values'
@@ -101,7 +102,7 @@ export async function unlock(
       const { token, user, wrappedUserKeys } = signedIn
       // The server had lost the account, and the person has created it again on another device.
       if (user.id !== userId && email === account.email) return enter(context, keys, signedIn, { ...account, kdf })
-      if (user.id !== userId) throw new VelmarchError('INVALID_CREDENTIALS', 'This is the address of another account')
+      if (user.id !== userId) throw errorWithText('INVALID_CREDENTIALS_otherAccount')
       const userKeys = encodeUserKeys(unwrapUserKeys(context.crypto, keys.kek, userId, fromB64U(wrappedUserKeys)))
       await context.update({ ...profileOf(user), token, kdf, wrappedUserKeys, userKeys, needsPassword: false })
       context.holdKeys(keys)
@@ -133,7 +134,7 @@ export function openUserKeys(
   try {
     return unwrapUserKeys(crypto, kek, userId, fromB64U(wrappedUserKeys))
   } catch (error) {
-    if (isCryptoError(error, 'CRYPTO_DECRYPT_FAILED')) throw new VelmarchError('INVALID_CREDENTIALS', refusal)
+    if (isCryptoError(error, 'CRYPTO_DECRYPT_FAILED')) throw internalError('INVALID_CREDENTIALS', refusal)
     throw error
   }
 }
@@ -141,8 +142,7 @@ export function openUserKeys(
 /** Called before the account is saved: without a personal vault, this device could not use it. */
 export async function assertPersonalVault(api: Pick<ApiClient, 'vaults.list'>): Promise<void> {
   const vaults = await api['vaults.list']()
-  if (!vaults.some(({ kind }) => kind === 'personal'))
-    throw new VelmarchError('NOT_FOUND', 'Account has no personal vault')
+  if (!vaults.some(({ kind }) => kind === 'personal')) throw internalError('NOT_FOUND', 'Account has no personal vault')
 }
 
 interface Credentials {

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { AccountPort } from '#services/account'
 import { carryOut, type OwnersChanges } from '../team-flows/accepted-proposal.ts'
 import { closeProposal, openProposals, proposeChange } from '../team-flows/proposals.ts'
@@ -13,10 +13,10 @@ export const oversightOperations = (account: AccountContext, owner: OwnersChange
     resolveTeamProposal: async (teamId, proposalId, accept) => {
       const state = await account.trust()
       const open = (await openProposals(state, teamId)).find(({ view }) => view.proposalId === proposalId)
-      if (!open) throw new VelmarchError('NOT_FOUND', 'No such open proposal')
+      if (!open) throw internalError('NOT_FOUND', 'No such open proposal')
       const { proposal, view } = open
       if (accept) {
-        if (view.problem !== null) throw new VelmarchError(view.problem, 'This proposal cannot be accepted')
+        if (view.problem !== null) throw internalError(view.problem, 'This proposal cannot be accepted')
         await carryOut(state, owner, proposal)
       }
       await closeProposal(state, proposal, accept ? 'accepted' : 'declined')

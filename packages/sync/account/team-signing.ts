@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { AccountPort } from '#services/account'
 import { teamOfVault } from '../team-flows/changes.ts'
 import { sealVaultsFor } from '../team-flows/missing-keys.ts'
@@ -40,7 +40,7 @@ export const signingOperations = (account: AccountContext) =>
     signTeamVaultIn: async (vaultId) => {
       const state = await account.trust()
       const teamId = await teamOfVault(state, vaultId)
-      if (teamId === null) throw new VelmarchError('VALIDATION', 'Only team vaults are in a signed member list')
+      if (teamId === null) throw internalError('VALIDATION', 'Only team vaults are in a signed member list')
       await signVaultIn(state, teamId, vaultId)
       await readAgain(await account.requireEngine())
     },

@@ -1,6 +1,6 @@
 import { CLIENT_HEADER, pathOf, type Route } from '#contract/api/route'
 import { type HttpRouteId, httpRoutes, type RoutePart, type RouteResponse } from '#contract/api/routes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { FIRST_PROBLEM, jsonDepth } from '#core-model/foreign-json'
 import { readJson, refusal, toVelmarchError, unreadable } from './errors.ts'
 import { orNetworkError, type Fetch, type ServerFetch, serverFetch } from './server-fetch.ts'
@@ -99,7 +99,7 @@ async function readText(baseUrl: string, response: Response): Promise<string> {
     length += value.length
     if (length > ANSWER_MAX_BYTES || isTooDeep(value)) {
       await reader?.cancel()
-      throw new VelmarchError('SYNC_ERROR', 'The answer of the sync server is too long')
+      throw internalError('SYNC_ERROR', 'The answer of the sync server is too long')
     }
     text += decoder.decode(value, { stream: true })
   }

@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import { ErrorBody } from '#contract/api/values'
-import { isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
 
 /** The server could not be reached, or did not respond. */
 export const NETWORK = 'NETWORK'
@@ -38,7 +38,11 @@ export function refusal(serverUrl: string, { status, headers }: Response, answer
   if (data) {
     const { code, message, details } = data
     // What selects the text and fills it stands beside the status.
-    return new VelmarchError(code, message, details === undefined ? { status } : { ...details, status, details })
+    return VelmarchError.from({
+      code,
+      message,
+      details: details === undefined ? { status } : { ...details, status, details },
+    })
   }
   const { host, origin } = new URL(serverUrl)
   // The page of a proxy whose server restarts.
@@ -69,7 +73,7 @@ export function readJson(text: string): unknown {
 /** Turns any failure of a request to the account server into a VelmarchError. */
 export function toVelmarchError(error: unknown): VelmarchError {
   if (isVelmarchError(error)) return error
-  return new VelmarchError(MALFORMED, error instanceof z.ZodError ? wordsOf(error) : messageOf(error))
+  return internalError(MALFORMED, error instanceof z.ZodError ? wordsOf(error) : messageOf(error))
 }
 
 const wordsOf = ({ issues }: z.ZodError): string =>

@@ -1,5 +1,5 @@
 import type { SyncReport } from '#core-model/account/sync-records'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { MINUTE_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
@@ -69,7 +69,7 @@ export class FolderAnswers {
     if (Math.abs(clock() - state.missingSince) < MISSING_MS) {
       if (hasKeyFile || files.length > 0) return
       // Probably the place where its drive is mounted. What is written there would be lost from sight.
-      throw new VelmarchError('FOLDER_UNAVAILABLE', 'The folder is empty')
+      throw internalError('FOLDER_UNAVAILABLE', 'The folder is empty')
     }
     if (!hasKeyFile) await this.#folder.restoreKeyFile()
     state.missingSince = null
@@ -92,7 +92,7 @@ export class FolderAnswers {
     let cursor = cursors[vaultId] ?? FROM_THE_BEGINNING
     const isWhole = cursor === FROM_THE_BEGINNING
     if (isWhole) {
-      if (this.#isStillWritten(view)) throw new VelmarchError('FOLDER_BUSY', 'The folder tool is still writing files')
+      if (this.#isStillWritten(view)) throw internalError('FOLDER_BUSY', 'The folder tool is still writing files')
       await context.write((store) => this.#known.clear(store))
     }
 

@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import type { FolderSyncStatus, SyncReport, SyncState } from '#core-model/account/sync-records'
 import { Emitter } from '#core-model/emitter'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import { KDF_MODERATE, type KdfCost } from '#crypto/kdf'
@@ -117,7 +117,7 @@ export class FolderSyncController implements FolderSyncPort {
   }
 
   async resolveHeld(choice: 'apply' | 'keep'): Promise<void> {
-    if (!this.#engine) throw new VelmarchError(OFF, 'Folder sync is off')
+    if (!this.#engine) throw internalError(OFF, 'Folder sync is off')
     await this.#engine.resolveHeld(choice)
   }
 

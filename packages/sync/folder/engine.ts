@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { FolderSyncStatus, HeldDeletions, SyncReport, SyncState } from '#core-model/account/sync-records'
 import { fromB64 } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { MINUTE_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
@@ -190,7 +190,7 @@ export class FolderSyncEngine {
   /** Returns whether more changes are waiting to be pushed. */
   async #exchange(report: SyncReport): Promise<boolean> {
     const context = this.#contextFor(report)
-    if ((await context.openVaults()).length === 0) throw new VelmarchError('NOT_FOUND', 'The folder vault is gone')
+    if ((await context.openVaults()).length === 0) throw internalError('NOT_FOUND', 'The folder vault is gone')
     await this.#answers.queueLost(context)
     const hasMore = await syncItems(context, report)
     await tidyFolder(this.#folder, this.#timing, () => context.write((store) => this.#save(store)))
@@ -224,7 +224,7 @@ export class FolderSyncEngine {
       },
       write: (body) =>
         store.transaction(async (inner) => {
-          if (this.#isDisposed) throw new VelmarchError(OFF, 'Folder sync is off')
+          if (this.#isDisposed) throw internalError(OFF, 'Folder sync is off')
           const result = await body(inner)
           await this.#answers.noteDelivered(inner)
           return result

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
 import { fromB64U, utf8 } from '#core-model/bytes'
-import { messageOf, VelmarchError } from '#core-model/errors'
+import { internalError, messageOf } from '#core-model/errors'
 import { parseForeignJson } from '#core-model/foreign-json'
 import type { CryptoProvider } from '#crypto/provider'
 import { isKeyFileName, KEY_FILE, newKeyFileName } from './file-names.ts'
@@ -54,7 +54,7 @@ export const listFolder = (io: FolderIo): Promise<FolderEntry[]> => io.list().ca
 
 export function refuseUnavailable(error: unknown): never {
   const code = FAILURES[String(Object(error).code)] ?? 'FOLDER_UNAVAILABLE'
-  throw new VelmarchError(code, messageOf(error))
+  throw internalError(code, messageOf(error))
 }
 
 /** What a person can do something about, by the error code of the system. */

@@ -2,7 +2,7 @@ import { errorWithText } from '#core-model/error-text'
 import { KdfParams } from '#contract/api/values'
 import { isLongSyncPassphrase, MIN_PASSPHRASE } from '#core-model/account/sync-passphrase'
 import { fromB64U, toB64, toB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { Vault } from '#core-model/records/entities'
 import { deriveAccountKeys, type KdfCost, kdfFloorFor, newKdfParams } from '#crypto/kdf'
@@ -46,7 +46,7 @@ export async function inspectFolder(io: FolderIo): Promise<FolderInspection> {
 export async function createFolderSync(input: SetupInput): Promise<FolderState> {
   const { io, crypto, store, passphrase, kdfCost, clock } = input
   if (!isLongSyncPassphrase(passphrase))
-    throw new VelmarchError(
+    throw internalError(
       'FOLDER_SYNC_WEAK_PASSPHRASE',
       `The sync passphrase needs at least ${MIN_PASSPHRASE} characters`,
     )
@@ -93,7 +93,7 @@ async function vaultToCarry(store: Store): Promise<Vault> {
   const kept = Object(await store.meta.get(KEPT_VAULTS))
   const local = (await store.listVaults()).filter(({ kind }) => kind === 'local')
   const vault = local.find(({ id }) => !Object.hasOwn(kept, id)) ?? local[0]
-  if (!vault) throw new VelmarchError('NOT_FOUND', 'There is no local vault to sync')
+  if (!vault) throw internalError('NOT_FOUND', 'There is no local vault to sync')
   return vault
 }
 
@@ -102,7 +102,7 @@ async function openKeyFile(input: SetupInput, { vaultId, kdf, wrappedKey }: KeyF
     try {
       return unwrapVaultKey(input.crypto, kek, vaultId, FOLDER_KEY_VERSION, fromB64U(wrappedKey))
     } catch {
-      throw new VelmarchError('FOLDER_SYNC_WRONG_PASSPHRASE', 'The sync passphrase does not open this folder')
+      throw internalError('FOLDER_SYNC_WRONG_PASSPHRASE', 'The sync passphrase does not open this folder')
     }
   })
 }
@@ -118,7 +118,7 @@ async function withPassphrase<Result>(
 ): Promise<Result> {
   const { opslimit, memlimit } = KdfParams.shape
   if (kdf.opslimit > opslimit.maxValue! || kdf.memlimit > memlimit.maxValue!)
-    throw new VelmarchError('VALIDATION', 'The key file of this folder asks for more work than Velmarch allows')
+    throw internalError('VALIDATION', 'The key file of this folder asks for more work than Velmarch allows')
   const { kek, authKey } = await deriveAccountKeys(crypto, passphrase, kdf, kdfFloorFor(kdfCost))
   authKey.fill(0)
   try {

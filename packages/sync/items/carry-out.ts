@@ -1,5 +1,5 @@
 import type { SyncReport } from '#core-model/account/sync-records'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import { makeConflictCopy } from '#core-model/records/conflicts'
 import type { Vault } from '#core-model/records/entities'
 import type { ItemWire } from '#contract/api/sync'
@@ -79,4 +79,4 @@ async function keepCopy({ store, marks }: ItemWrite, id: string): Promise<void> 
   if (!(await store.getItem(copy.id)) && !(await marks.of(copy))) await store.putItem(copy)
 }
 
-const rollback = () => new VelmarchError(SYNC_ROLLBACK, 'The server sent an older version than this device holds')
+const rollback = () => internalError(SYNC_ROLLBACK, 'The server sent an older version than this device holds')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
 import type { StoredRecord } from '#store/types'
@@ -94,7 +94,7 @@ test('of two changes of one record, both survive if people wrote them, and neith
 
 test('what the server delivers is stored, unless this device has something newer', () => {
   const [known, edit, deletion] = [viewOf(ours), { entity: theirs }, { deletion: undefined }]
-  const withheld = (isWanted: boolean) => ({ failure: new VelmarchError('SYNC_WITHHELD', '', { isWanted }) })
+  const withheld = (isWanted: boolean) => ({ failure: internalError('SYNC_WITHHELD', '', { isWanted }) })
   const settings: Entity = { ...base(vault), type: 'synced_settings', values: {} }
   const cases: [story: string, facts: Partial<Delivery> & Pick<Delivery, 'theirs'>, steps: Step[]][] = [
     ['a new record', { theirs: edit }, ['store theirs']],
@@ -136,11 +136,7 @@ test('what the server delivers is stored, unless this device has something newer
       ['plan deletion'],
     ],
 
-    [
-      'unreadable',
-      { ours: known, theirs: { failure: new VelmarchError('CRYPTO_DECRYPT_FAILED', '') } },
-      ['refuse theirs'],
-    ],
+    ['unreadable', { ours: known, theirs: { failure: internalError('CRYPTO_DECRYPT_FAILED', '') } }, ['refuse theirs']],
     ['kept from the server', { ours: known, theirs: withheld(false) }, ['clear quarantine', 'rebase']],
     ['and wanted by its author', { ours: known, theirs: withheld(true) }, ['clear quarantine', 'rebase', 'send']],
     ['and not here', { theirs: withheld(true) }, ['clear quarantine']],

@@ -1,6 +1,6 @@
 import type { SyncReport } from '#core-model/account/sync-records'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { DAY_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
@@ -68,7 +68,7 @@ export class LogChunks {
   async #upload(logId: string, vaultId: string): Promise<void> {
     const { store, session, crypto, write } = this.#context
     const key = await session.latest(vaultId)
-    if (!key) throw new VelmarchError('NO_VAULT_KEY', `No key for vault ${vaultId}`)
+    if (!key) throw internalError('NO_VAULT_KEY', `No key for vault ${vaultId}`)
     const originalId = store.localIds.original(vaultId, logId)
     const savedAt = (await store.getItem(logId))?.updatedAt
     const uploaded = await uploadedChunks(store, logId)
@@ -125,7 +125,7 @@ export class LogChunks {
   }
 }
 
-const tooLong = () => new VelmarchError('SYNC_ERROR', 'The session log is too long')
+const tooLong = () => internalError('SYNC_ERROR', 'The session log is too long')
 
 /** After the person has allowed logs to be synced, queues those that were held back. */
 export async function requeueWithheldLogs({ store, syncLogs, syncedVaults, write }: EngineContext): Promise<void> {

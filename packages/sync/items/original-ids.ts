@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { ItemWire, SyncPushResult } from '#contract/api/sync'
 import { claimIds } from '#store/claim-ids'
 import type { LocalIds } from '#store/local-ids'
@@ -57,5 +57,5 @@ export async function claimAgain({ store, write }: EngineContext, wires: readonl
 export async function assertOwnIds(store: Store, wires: readonly ItemWire[]): Promise<void> {
   const owners = await store.ownersOf(wires.map(({ id }) => id))
   if (wires.some(({ id, vaultId }) => (owners.get(id)?.vaultId ?? vaultId) !== vaultId))
-    throw new VelmarchError('SYNC_ERROR', 'Another vault has just received the same id')
+    throw internalError('SYNC_ERROR', 'Another vault has just received the same id')
 }

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { EntityType } from '#core-model/base'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
 import type { ItemWire, SyncPullResponse } from '#contract/api/sync'
@@ -194,7 +194,7 @@ async function openAll(
 async function open(context: EngineContext, wire: ItemWire, ages: KeyAges): Promise<Served> {
   try {
     if (!wire.deleted && (await ages.isWrittenLate(wire)))
-      throw new VelmarchError(SYNC_ROLLBACK, 'The server sent a new item that was written with an old key')
+      throw internalError(SYNC_ROLLBACK, 'The server sent a new item that was written with an old key')
   } catch (error) {
     return { wire, failure: toVelmarchError(error) }
   }

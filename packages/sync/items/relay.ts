@@ -1,5 +1,5 @@
 import { API_PREFIX } from '#contract/api/route'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { RelayListener, RelaySocket, RelayTerms } from '#services/sync-ports'
 import { setWsAuth, type WsAuth } from './realtime.ts'
 
@@ -23,8 +23,7 @@ export function openRelaySocket(url: string, Socket: typeof WebSocket = WebSocke
   const early: string[] = []
   let closedBy: number | undefined
   let listener: RelayListener | undefined
-  const refused = (message: string, details?: object) =>
-    reject(new VelmarchError('SHARE_CONNECT_FAILED', message, details))
+  const refused = (message: string, details?: object) => reject(internalError('SHARE_CONNECT_FAILED', message, details))
 
   socket.addEventListener('error', () => refused('Could not reach the share relay'))
   socket.addEventListener('close', ({ code }) => {
@@ -41,7 +40,7 @@ export function openRelaySocket(url: string, Socket: typeof WebSocket = WebSocke
   socket.addEventListener('open', () =>
     resolve({
       send(text) {
-        if (socket.readyState !== Socket.OPEN) throw new VelmarchError('CLOSED', 'The share relay is closed')
+        if (socket.readyState !== Socket.OPEN) throw internalError('CLOSED', 'The share relay is closed')
         socket.send(text)
       },
       get unsent() {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { toB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
 import { hostsOf, type LayoutNode, type WorkspaceTemplate } from '#core-model/records/workspace'
@@ -135,7 +135,7 @@ test('what an earlier version kept back because of its id is taken up', async ()
   await sync(device)
   await write(mallory, ops, hostIn(ops, { id: host.id, label: 'other' }))
   const { items, cursors } = await ada.api['sync.pull']({ body: { cursors: { [ops.id]: '0' } } })
-  const failure = new VelmarchError('SYNC_ID_TAKEN', 'Another vault has this id')
+  const failure = internalError('SYNC_ID_TAKEN', 'Another vault has this id')
   await quarantine({ clock: Date.now, session }, store, [{ wire: items[0]!, failure }], emptyReport())
   await store.cursors.set(ops.id, cursors[ops.id]!)
 

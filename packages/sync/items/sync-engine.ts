@@ -1,7 +1,7 @@
 import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import type { WsMessage } from '#contract/api/realtime'
 import { Emitter } from '#core-model/emitter'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { MINUTE_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import { HISTORY_TYPES } from '#core-model/records/history'
@@ -110,7 +110,7 @@ class AccountSync implements SyncEngine {
       pushBatch: this.#timing.pushBatch,
       write: (body) =>
         store.transaction((inner) => {
-          if (this.#isDisposed) throw new VelmarchError(ENDED, 'The account has ended on this device')
+          if (this.#isDisposed) throw internalError(ENDED, 'The account has ended on this device')
           return body(inner)
         }),
       syncCredentials: () => settings()['sync.syncCredentials'],
@@ -290,7 +290,7 @@ class AccountSync implements SyncEngine {
         (error: unknown) => toVelmarchError(error).code,
       )
       const isReason = WIPE_CODES.has(code) || code === UNKNOWN_SESSION
-      throw new VelmarchError(isReason ? code : PASSWORD_CHANGED, 'Sync waits for the password')
+      throw internalError(isReason ? code : PASSWORD_CHANGED, 'Sync waits for the password')
     }
     await this.#vaults.refreshWhenDue(report)
     await requeueWithheldLogs(this.#context)

@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { fromB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
 import { FIRST_VAULT_NAME } from '#core-model/records/personal-vault'
@@ -187,11 +187,11 @@ export class VaultList {
     for (const vault of listed) {
       const { userId = session.userId } = kept[vault.id] ?? {}
       if (!isSameVault(vault, known.get(vault.id)) || userId !== session.userId)
-        throw new VelmarchError('SYNC_ERROR', 'The server says that a vault belongs to others')
+        throw internalError('SYNC_ERROR', 'The server says that a vault belongs to others')
     }
     // A duplicate could give a team's vault the keys of another one.
     if (new Set(listed.map(({ id }) => id)).size < listed.length)
-      throw new VelmarchError('SYNC_ERROR', 'The server lists a vault twice')
+      throw internalError('SYNC_ERROR', 'The server lists a vault twice')
   }
 
   async #readVault(vault: VaultWire, known: Vault | undefined, report: SyncReport): Promise<void> {
@@ -322,7 +322,7 @@ export class VaultList {
   async #assertReplaced(listedIds: ReadonlySet<string>): Promise<void> {
     const vaults = await this.#deps.context.store.listVaults()
     if (!vaults.some(({ id, kind }) => kind === 'personal' && listedIds.has(id)))
-      throw new VelmarchError('NOT_FOUND', 'The server no longer has the personal vault')
+      throw internalError('NOT_FOUND', 'The server no longer has the personal vault')
   }
 
   /** Handles a vault that the server no longer lists. That alone is no reason to delete anything of a team. */

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import { Entity } from '#core-model/records/entities'
 import type { ItemWire } from '#contract/api/sync'
 import { isRecord, openItem, sealItem } from '#crypto/envelope'
@@ -95,19 +95,19 @@ export async function decodeWire({ crypto, session, store }: EngineContext, wire
   const { type, vaultId, data, writtenBy } = wire
   const ids = store.localIds
   const id = ids.original(vaultId, wire.id)
-  if (data === null) throw new VelmarchError('SYNC_INVALID_ITEM', 'Missing data')
+  if (data === null) throw internalError('SYNC_INVALID_ITEM', 'Missing data')
   const opened = openItem(crypto, await session.ring(vaultId), { id, type, vaultId }, fromB64U(data))
   const withheld = Withheld.safeParse(opened).data
-  if (withheld) throw new VelmarchError(SYNC_WITHHELD, 'The item stays on another device', withheld)
+  if (withheld) throw internalError(SYNC_WITHHELD, 'The item stays on another device', withheld)
   const { origin, ...content } = isRecord(opened) ? opened : {}
   const checked = Entity.safeParse(content)
   if (!checked.success) {
     const issues = checked.error.issues.slice(0, 5).map(({ path, message }) => ({ path: path.join('.'), message }))
-    throw new VelmarchError('SYNC_INVALID_ITEM', 'Item failed schema validation', { issues })
+    throw internalError('SYNC_INVALID_ITEM', 'Item failed schema validation', { issues })
   }
   const entity = withUnknownFieldsOf(checked.data, [content])
   if (entity.id !== id || entity.type !== type || entity.vaultId !== vaultId)
-    throw new VelmarchError('SYNC_INVALID_ITEM', 'Item envelope metadata mismatch')
+    throw internalError('SYNC_INVALID_ITEM', 'Item envelope metadata mismatch')
   // The record itself names whomever its writer has chosen.
   if (writtenBy) entity.updatedBy = writtenBy
   return { entity: ids.toLocal(entity), origin: Origin.safeParse(origin).data }

@@ -1,5 +1,6 @@
+import { errorWithText } from '#core-model/error-text'
 import type { TeamGovernanceView, TeamRoleView, VaultAccess } from '#core-model/account/team-views'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { accessLiveAt } from '#core-model/expiry'
 import type { AppliedPolicyMode, PolicyValue } from '#core-model/policy/policy-catalogue'
 import type { VaultMemberView } from '#contract/api/vaults'
@@ -13,10 +14,10 @@ import type { TrustState } from '../team-trust/state.ts'
 
 // Each function signs one change of a team. Only then is the server asked to carry it out.
 
-const notUpgraded = () => new VelmarchError('VALIDATION', 'This team has not been upgraded yet')
+const notUpgraded = () => internalError('VALIDATION', 'This team has not been upgraded yet')
 
 export const vaultNotSigned = () =>
-  new VelmarchError('TEAM_VAULT_NOT_SIGNED', "This vault is not in the team's signed member list")
+  internalError('TEAM_VAULT_NOT_SIGNED', "This vault is not in the team's signed member list")
 
 /** For changes that exist only in version 3 of the statements. */
 const amendV3 = (state: TrustState, teamId: string, edit: (draft: TeamStatementV3) => void): Promise<void> =>
@@ -93,7 +94,7 @@ export async function signAccess(
 /** Changing the permission must not renew an access that has expired. */
 export function keptEnd(access: { expiresAt?: number | null | undefined } | undefined, now: number): number | null {
   if (access && accessLiveAt(access.expiresAt, now)) return access.expiresAt ?? null
-  throw new VelmarchError('VALIDATION', 'This access has ended; give it anew')
+  throw errorWithText('VALIDATION_accessEnded')
 }
 
 export async function signRevoke(state: TrustState, vaultId: string, userId: string): Promise<void> {
@@ -152,8 +153,7 @@ export async function confirmTeamMember(
   wanted?: string,
 ): Promise<void> {
   const { fp, keys } = await memberKeys(state, teamId, userId)
-  if (wanted !== undefined && wanted !== fp)
-    throw new VelmarchError('MEMBER_KEY_CHANGED', 'The member has another key now')
+  if (wanted !== undefined && wanted !== fp) throw internalError('MEMBER_KEY_CHANGED', 'The member has another key now')
   await amend(state, teamId, (draft) => signMemberIn(draft, userId, fp))
   await state.pinKeys(userId, keys)
 }
@@ -168,7 +168,7 @@ export async function signMemberRole(
 ): Promise<void> {
   const { members, ownerId, roles } = await currentV3(state, teamId)
   const listed = members.find((member) => member.userId === userId)
-  if (!listed || userId === ownerId) throw new VelmarchError('VALIDATION', 'Not a member of the team')
+  if (!listed || userId === ownerId) throw internalError('VALIDATION', 'Not a member of the team')
   const { fp } = listed
   const isSigning = role === 'admin' || roles.some((known) => known.roleId === roleId && isSigningRole(known))
   if (isSigning && (await state.verifiedKeys())[userId] !== fp) {
@@ -260,7 +260,7 @@ export const cancelRelaxation = (
 ): Promise<void> =>
   amendV3(state, teamId, ({ policy }) => {
     const item = policy.items.find((row) => row.key === key)
-    if (!item?.prior) throw new VelmarchError('VALIDATION', 'Nothing is pending for this policy')
+    if (!item?.prior) throw internalError('VALIDATION', 'Nothing is pending for this policy')
     const kept = reason === undefined ? item.reason : reason
     policy.items = [
       ...policy.items.filter((row) => row !== item),
@@ -274,7 +274,7 @@ export const cancelRelaxation = (
 export async function revertRelaxation(state: TrustState, teamId: string, key: string): Promise<void> {
   await state.load()
   const relaxation = state.record(teamId).relaxedBy[key]
-  if (!relaxation) throw new VelmarchError('VALIDATION', 'No relaxation of this policy to revert')
+  if (!relaxation) throw internalError('VALIDATION', 'No relaxation of this policy to revert')
   const { from, fromReason: reason } = relaxation
   const item = state.headV3(teamId)?.statement.policy.items.find((row) => row.key === key)
   if (item?.prior) await cancelRelaxation(state, teamId, key, reason ?? null)
@@ -284,4 +284,4 @@ export async function revertRelaxation(state: TrustState, teamId: string, key: s
 const idOf = ({ roleId }: { roleId: string }): string => roleId
 
 export const notVerified = (message: string, userId: string) =>
-  new VelmarchError('MEMBER_NOT_VERIFIED', message, { userId })
+  internalError('MEMBER_NOT_VERIFIED', message, { userId })

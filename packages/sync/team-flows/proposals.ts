@@ -2,7 +2,7 @@ import { errorWithText } from '#core-model/error-text'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ProposalOpInput, TeamProposalView } from '#core-model/account/team-views'
 import { toB64U } from '#core-model/bytes'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { MINUTE_MS } from '#core-model/expiry'
 import type { TeamProposalWire } from '#contract/api/team-chain'
 import {
@@ -53,7 +53,7 @@ export async function proposeChange(
 /** The proposals that wait for the owner, each with the changes that it would make to the current team. */
 export async function openProposals(state: TrustState, teamId: string): Promise<OpenProposal[]> {
   const head = await headOf(state, teamId)
-  if (head.ownerId !== state.userId) throw new VelmarchError('FORBIDDEN', 'Only the team owner resolves proposals')
+  if (head.ownerId !== state.userId) throw errorWithText('FORBIDDEN_teamOwner')
   // Proposers may have new keys since they were last read.
   state.keys.refresh()
   const open: OpenProposal[] = []
@@ -119,7 +119,7 @@ export async function closeProposal(
 
 async function headOf(state: TrustState, teamId: string): Promise<TeamStatementV3> {
   const head = await currentStatement(state, teamId)
-  if (head?.v !== 3) throw new VelmarchError('VALIDATION', "The team's signed member list is not version 3")
+  if (head?.v !== 3) throw internalError('VALIDATION', "The team's signed member list is not version 3")
   return head
 }
 

@@ -1,5 +1,5 @@
+import { errorWithText } from '#core-model/error-text'
 import type { RestoreAccessCandidate, RestoreAccessChoice, VaultAccess } from '#core-model/account/team-views'
-import { VelmarchError } from '#core-model/errors'
 import { accessLiveAt } from '#core-model/expiry'
 import type { VaultMemberView } from '#contract/api/vaults'
 import type { TeamStatement } from '#crypto/statements/codec'
@@ -17,7 +17,7 @@ import { shareVault } from './sharing.ts'
  */
 export async function restoreCandidates(state: TrustState, teamId: string): Promise<RestoreAccessCandidate[]> {
   const statement = await currentStatement(state, teamId)
-  if (statement?.ownerId !== state.userId) throw new VelmarchError('FORBIDDEN', 'Only the team owner restores access')
+  if (statement?.ownerId !== state.userId) throw errorWithText('FORBIDDEN_teamOwner')
   const entries = Object.entries(state.record(teamId).restorable ?? {})
   if (entries.length === 0) return []
   const { api, store } = state.ports
@@ -99,5 +99,4 @@ export async function restoreAccess(
   }
 }
 
-const changedSince = () =>
-  new VelmarchError('VALIDATION', 'The access to restore changed since it was shown; open the list again')
+const changedSince = () => errorWithText('VALIDATION_accessChanged')

@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import type { RotationRecipient } from '#core-model/account/team-views'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { accessLiveAt } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import type { VaultWire } from '#contract/api/vaults'
@@ -27,9 +27,8 @@ import { sealVaultKey, type VaultKey } from './sealing.ts'
 
 const logger = createLogger('core-sync')
 
-const notTeams = () => new VelmarchError('VALIDATION', 'Only team vaults are rotated')
-const changedMeanwhile = () =>
-  new VelmarchError('TEAM_STATEMENT_EPOCH', "The team's member list changed meanwhile; try again")
+const notTeams = () => internalError('VALIDATION', 'Only team vaults are rotated')
+const changedMeanwhile = () => errorWithText('TEAM_STATEMENT_EPOCH')
 
 /** The people who would get the vault's next key, to be shown before the rotation. */
 export async function rotationRecipients(state: TrustState, vaultId: string): Promise<RotationRecipient[]> {

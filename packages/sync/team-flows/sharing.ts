@@ -1,5 +1,6 @@
+import { errorWithText } from '#core-model/error-text'
 import type { VaultAccess } from '#core-model/account/team-views'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { ACCESS_END_MAX } from '#core-model/expiry'
 import { memberKeys } from '../team-trust/checked-keys.ts'
 import { noteSealed } from '../team-trust/notes.ts'
@@ -37,7 +38,7 @@ export async function shareVault(
   }
   let envelopes = await seal()
   if (envelopes.length === 0) envelopes = await sealAgain()
-  if (envelopes.length === 0) throw new VelmarchError('NO_VAULT_KEY', `No key held for vault ${vaultId}`)
+  if (envelopes.length === 0) throw internalError('NO_VAULT_KEY', `No key held for vault ${vaultId}`)
 
   const signed = teamId === null ? undefined : await signAccess(state, teamId, vaultId, { ...share, fp })
   const vaults = teamId === null ? [] : state.heads.get(teamId)?.statement.vaults
@@ -57,6 +58,6 @@ export async function shareVault(
 }
 
 function assertAccessEnd(expiresAt: number, now: number): void {
-  if (expiresAt <= now) throw new VelmarchError('VALIDATION', 'The access must end in the future')
-  if (expiresAt > ACCESS_END_MAX) throw new VelmarchError('VALIDATION', 'The access must end before the year 2100')
+  if (expiresAt <= now) throw errorWithText('VALIDATION_accessEnd')
+  if (expiresAt > ACCESS_END_MAX) throw errorWithText('VALIDATION_accessEnd')
 }

@@ -1,5 +1,5 @@
 import { canonicalJson } from '#core-model/canonical-json'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { TeamView } from '#contract/api/teams'
@@ -41,7 +41,7 @@ export async function createTeam(
   })
   // Creating a team accepts it, so the server must not return somebody else's.
   const { ownerId = userId } = state.heads.get(teamId)?.statement ?? {}
-  if (ownerId !== userId) throw new VelmarchError('SYNC_ERROR', 'The server says that the new team belongs to others')
+  if (ownerId !== userId) throw internalError('SYNC_ERROR', 'The server says that the new team belongs to others')
   await noteCreated(state, teamId)
   try {
     await ensureSigned(state, teamId)

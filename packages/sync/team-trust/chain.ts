@@ -1,6 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError, VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { ListTeamStatementsResponse, TeamStatementItemWire } from '#contract/api/team-chain'
 import { checkStatement, type PublicKeys, signersKeys, type TrustedStatement } from '#crypto/checker/accept'
@@ -137,7 +138,7 @@ class ChainReading {
       }
       if (this.#options.isStrict) {
         const message = 'The team has more member list changes than this app reads'
-        throw new VelmarchError('TEAM_STATEMENTS_TOO_MANY', message)
+        throw internalError('TEAM_STATEMENTS_TOO_MANY', message)
       }
       this.#read.isComplete = false
     } catch (error) {
@@ -394,13 +395,13 @@ export function bytesOf(text = ''): Uint8Array {
 }
 
 export function withheld(message: string, details?: Record<string, unknown>): VelmarchError {
-  return new VelmarchError('TEAM_STATEMENTS_WITHHELD', message, details)
+  return internalError('TEAM_STATEMENTS_WITHHELD', message, details)
 }
 
-export const notOwner = () => new VelmarchError('FORBIDDEN', 'Only the team owner signs its member list')
+export const notOwner = () => errorWithText('FORBIDDEN_teamOwner')
 
 /** `reason` is part of the message that the person reads. */
 export function invalid(reason: string, details: Record<string, unknown> = {}): VelmarchError {
   const message = `The team's member list could not be verified: ${reason}`
-  return new VelmarchError('TEAM_STATEMENT_INVALID', message, { reason, ...details })
+  return internalError('TEAM_STATEMENT_INVALID', message, { reason, ...details })
 }

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { PublicKeys } from '#crypto/checker/accept'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { fingerprintOf, formerKeyOf } from './member-keys.ts'
@@ -48,5 +48,5 @@ export async function checkKeys(
 }
 
 export function keyChanged(details: { userId: string; pinned?: string; presented?: string; confirmedBy?: string }) {
-  return new VelmarchError('MEMBER_KEY_CHANGED', `Public keys of user ${details.userId} changed`, details)
+  return internalError('MEMBER_KEY_CHANGED', `Public keys of user ${details.userId} changed`, details)
 }

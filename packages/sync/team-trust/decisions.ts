@@ -1,6 +1,6 @@
 import { errorWithText } from '#core-model/error-text'
 import { fromB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { checkStatement, signersKeys, type TrustedStatement } from '#crypto/checker/accept'
 import { keyOf } from '#crypto/checker/compare'
 import type { TeamStatement } from '#crypto/statements/codec'
@@ -37,7 +37,7 @@ export async function acceptTeam(state: TrustState, teamId: string, shown?: Show
   const given = statement?.vaults.filter(({ vaultId }) => hasAccess(statement, vaultId, userId, now)) ?? []
   const vaultIds = [...waiting, ...given].map(({ vaultId }) => vaultId)
   await state.update(teamId, ({ keyChange, acceptedVaults }) => {
-    if (keyChange) throw new VelmarchError(KEY_CHANGED, "Compare the owner's new safety number first")
+    if (keyChange) throw internalError(KEY_CHANGED, "Compare the owner's new safety number first")
     return {
       accepted: true,
       ownerChanged: null,
@@ -56,7 +56,7 @@ export async function acceptVault(state: TrustState, vaultId: string): Promise<v
   const waiting = state.vaults.pending.find((vault) => vault.vaultId === vaultId)
   if (!waiting) return
   await state.update(waiting.teamId, ({ accepted, acceptedVaults }) => {
-    if (!accepted) throw new VelmarchError('TEAM_NOT_ACCEPTED', 'Accept the team first')
+    if (!accepted) throw errorWithText('TEAM_NOT_ACCEPTED')
     return { acceptedVaults: [...new Set([...acceptedVaults, vaultId])] }
   })
 }
@@ -82,7 +82,7 @@ async function takeNewKey(state: TrustState, teamId: string, fingerprint: string
   const head = state.heads.get(teamId)
   const { statement: signed, userId: ownerId, presented } = keyChange
   const keys = await state.keys.fresh(ownerId)
-  const changedAgain = new VelmarchError(KEY_CHANGED, 'The safety number changed again; compare it once more')
+  const changedAgain = internalError(KEY_CHANGED, 'The safety number changed again; compare it once more')
   if (fingerprint !== presented || fingerprintOf(keys) !== presented) throw changedAgain
   const { ports, now, userId, me = null } = state
   const signers = head
@@ -139,8 +139,7 @@ export async function compareOwnerKeyAgain(state: TrustState, teamId: string, fi
 
 export async function forgetTeam(state: TrustState, teamId: string): Promise<void> {
   await state.load()
-  if (state.teams.find(teamId))
-    throw new VelmarchError('VALIDATION', 'The server still lists this team; leave it instead')
+  if (state.teams.find(teamId)) throw internalError('VALIDATION', 'The server still lists this team; leave it instead')
   await state.drop(teamId)
 }
 
@@ -160,7 +159,7 @@ export async function acceptMemberKey(
   await state.load()
   const keys = await state.keys.fresh(userId)
   if (fingerprintOf(keys) !== fingerprint)
-    throw new VelmarchError(KEY_CHANGED, 'The safety number changed again; compare it once more')
+    throw internalError(KEY_CHANGED, 'The safety number changed again; compare it once more')
   await state.pinKeys(userId, keys)
   await state.markVerified(userId, fingerprint)
   await amend(state, teamId, (draft) => {

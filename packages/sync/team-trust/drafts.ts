@@ -1,5 +1,5 @@
 import { MINUTE_MS } from '#core-model/expiry'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { classifyChange, defOf, effectiveItem, isPending, targetOf } from '#crypto/checker/classify'
 import { keyHistory } from '#crypto/checker/key-history'
 import { deletionOf } from '#crypto/checker/vaults'
@@ -16,7 +16,7 @@ export function signMemberIn(draft: TeamStatement, userId: string, fp: string): 
   const listed = draft.members.find((member) => member.userId === userId)
   if (listed && listed.fp !== fp) {
     const details = { userId, pinned: listed.fp, presented: fp }
-    throw new VelmarchError('MEMBER_KEY_CHANGED', `Public keys of user ${userId} changed`, details)
+    throw internalError('MEMBER_KEY_CHANGED', `Public keys of user ${userId} changed`, details)
   }
   if (listed) return
   if (draft.v === 3) draft.members.push({ userId, fp, role: 'member', confirmedBy: draft.signedBy })
@@ -78,12 +78,12 @@ export function draftNoOffer(draft: TeamStatement, offered: TeamRecord['offered'
 
 /** Nobody's previous access is restored. */
 export function draftRestoreVault(draft: TeamStatement, vaultId: string): void {
-  if (draft.v !== 3) throw new VelmarchError('VALIDATION', 'Only a v3 team restores a deleted vault')
+  if (draft.v !== 3) throw internalError('VALIDATION', 'Only a v3 team restores a deleted vault')
   const entry = draft.deletedVaults.find((row) => row.vaultId === vaultId)
-  if (!entry) throw new VelmarchError('NOT_FOUND', 'The vault is not in the signed list of deleted vaults')
+  if (!entry) throw internalError('NOT_FOUND', 'The vault is not in the signed list of deleted vaults')
   if (isPurged(entry)) {
     const message = 'The vault was purged; its id is never used again (restore it from this device’s copy instead)'
-    throw new VelmarchError('TEAM_VAULT_DELETED', message)
+    throw internalError('TEAM_VAULT_DELETED', message)
   }
   draft.deletedVaults = draft.deletedVaults.filter((row) => row !== entry)
   draft.vaults.push({ ...keyHistory(entry), logging: entry.logging, access: [] })

@@ -1,6 +1,6 @@
 import { errorWithText } from '#core-model/error-text'
 import { bytesEqual, fromB64U } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { VaultKeyWire, VaultWire } from '#contract/api/vaults'
 import type { PublicKeys } from '#crypto/checker/accept'
@@ -41,7 +41,7 @@ export async function openEnvelope(state: TrustState, vault: VaultWire, envelope
     return openUnder(state, { kind: 'open', mode: 'signed', statement: gate.statement }, vault.id, envelope)
   if (gate?.kind === 'open') return openUnder(state, gate, vault.id, envelope)
   if (!state.me) throw locked()
-  throw new VelmarchError('TEAM_NOT_ACCEPTED', 'This team vault is not accepted on this device')
+  throw internalError('TEAM_NOT_ACCEPTED', 'This team vault is not accepted on this device')
 }
 
 async function openUnder(
@@ -59,7 +59,7 @@ async function openUnder(
     if (commitment !== undefined) return openCommitted(state, me, gate.statement, vaultId, envelope, commitment)
     if (!row || keyVersion > row.legacyThrough) {
       const message = 'A team vault key version without a signed commitment'
-      throw new VelmarchError(BAD_ENVELOPE, message, { vaultId, keyVersion })
+      throw internalError(BAD_ENVELOPE, message, { vaultId, keyVersion })
     }
   }
 
@@ -100,7 +100,7 @@ function mustBeAllowed(gate: OpenGate, vaultId: string, keyVersion: number, { us
     if (envelopeAllowed(gate.statement, vaultId, keyVersion, userId, fingerprint)) return
   } else if (userId === gate.ownerId) return
   const message = 'A team vault key was not sealed by the team owner'
-  throw new VelmarchError(UNVERIFIED, message, { vaultId, keyVersion, senderUserId: userId })
+  throw internalError(UNVERIFIED, message, { vaultId, keyVersion, senderUserId: userId })
 }
 
 function listedOwnerKey(statement: TeamStatement, userId: string): string | undefined {
@@ -141,7 +141,7 @@ async function openCommitted(
     if (sender) noteBadEnvelope(state, statement.teamId, { vaultId, k: keyVersion, senderId: sender.userId })
     else logger.warn('team vault key envelope does not match its commitment (unattributed)', details)
     const message = 'A vault key envelope does not match its signed commitment'
-    throw new VelmarchError(BAD_ENVELOPE, message, { ...details, ...(sender && { senderUserId: sender.userId }) })
+    throw internalError(BAD_ENVELOPE, message, { ...details, ...(sender && { senderUserId: sender.userId }) })
   }
   if (!senderUserId || senderUserId === me.userId) return key
   try {
@@ -283,4 +283,4 @@ async function readName(state: TrustState, vault: VaultWire, statement: TeamStat
 const locked = () => errorWithText('LOCKED_account')
 
 const keyChanged = (userId: string, pinned: string, presented: string) =>
-  new VelmarchError('MEMBER_KEY_CHANGED', `Public keys of user ${userId} changed`, { userId, pinned, presented })
+  internalError('MEMBER_KEY_CHANGED', `Public keys of user ${userId} changed`, { userId, pinned, presented })

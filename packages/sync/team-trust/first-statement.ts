@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { PublicKeys } from '#crypto/checker/accept'
 import { keyOf } from '#crypto/checker/compare'
 import { decodeAnyTeamStatement, type TeamStatementWire } from '#crypto/statements/codec'
@@ -22,7 +22,7 @@ export async function checkFirstSigner(
   const mustAskAgain = accepted && legacyOwnerId !== null && (signerId !== legacyOwnerId || pinned === undefined)
   if (known === undefined || known === presented) return mustAskAgain
   const details = { userId: signerId, pinned: known, presented, hold: mustAskAgain }
-  throw new VelmarchError('MEMBER_KEY_CHANGED', "The team owner's safety number changed", details)
+  throw internalError('MEMBER_KEY_CHANGED', "The team owner's safety number changed", details)
 }
 
 /**

@@ -1,5 +1,5 @@
 import { errorWithText } from '#core-model/error-text'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { nextDraft } from '#crypto/checker/drafts'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { draftRemoveMembers } from './drafts.ts'
@@ -15,14 +15,14 @@ import { isOffered } from './team-reading.ts'
 export async function checkTakeOver(state: TrustState, teamId: string): Promise<void> {
   const { userId, keys } = await signerOf(state)
   const { keyChange, accepted } = state.record(teamId)
-  if (keyChange) throw new VelmarchError('MEMBER_KEY_CHANGED', "Compare the owner's new safety number first")
+  if (keyChange) throw internalError('MEMBER_KEY_CHANGED', "Compare the owner's new safety number first")
   if (!accepted) throw errorWithText('TEAM_NOT_ACCEPTED')
   const statement = state.heads.get(teamId)?.statement
   if (!statement) return
   const { transferTo } = statement
   if (transferTo?.userId === userId && transferTo.fp === fingerprintOf(keys)) return
   const message = "The owner's signed member list does not offer you the team"
-  throw new VelmarchError('TEAM_STATEMENT_INVALID', message)
+  throw internalError('TEAM_STATEMENT_INVALID', message)
 }
 
 /** Remembers which offer was accepted, so that no later one is signed in its place. */

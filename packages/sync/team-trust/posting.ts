@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fromB64U } from '#core-model/bytes'
-import { isVelmarchError, VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import type { TrustedStatement } from '#crypto/checker/accept'
 import { authorizeChange } from '#crypto/checker/check'
 import { canonicalDraft, verifierRev } from '#crypto/checker/drafts'
@@ -135,7 +135,7 @@ export async function authorizeOwn(
 }
 
 export function notAllowed(what: 'change' | 'repair', reason: string, details?: Record<string, unknown>) {
-  return new VelmarchError('TEAM_CHANGE_NOT_ALLOWED', `This ${what} can't be signed: ${reason}`, details)
+  return internalError('TEAM_CHANGE_NOT_ALLOWED', `This ${what} can't be signed: ${reason}`, details)
 }
 
 /** An owner must not sign with older rules than another of their devices has used. */
@@ -147,7 +147,7 @@ export async function mustBeUpToDate(state: TrustState, teamId: string): Promise
   const highest = await highestRevision(state, teamId)
   if (verifierRev >= highest) return
   const message = 'Update Velmarch on this device to change the team'
-  throw new VelmarchError('TEAM_APP_UPDATE_REQUIRED', message, { verifierRev, highest })
+  throw internalError('TEAM_APP_UPDATE_REQUIRED', message, { verifierRev, highest })
 }
 
 async function highestRevision(state: TrustState, teamId: string): Promise<number> {

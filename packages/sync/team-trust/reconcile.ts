@@ -1,5 +1,5 @@
 import { errorWithText } from '#core-model/error-text'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { TeamView } from '#contract/api/teams'
 import type { VaultWire } from '#contract/api/vaults'
 import { keyOf } from '#crypto/checker/compare'
@@ -81,7 +81,7 @@ export async function signVaultIn(state: TrustState, teamId: string, vaultId: st
   try {
     if (keys.size === 0) {
       const message = 'Only a vault whose key this account sealed to itself can be added to the signed list'
-      throw new VelmarchError('FORBIDDEN', message)
+      throw internalError('FORBIDDEN', message)
     }
     await amend(state, teamId, (draft) => draftVault(draft, vaultId, keys, false))
   } finally {

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { TrustedStatement } from '#crypto/checker/accept'
 import { autoPurge, nextDraft } from '#crypto/checker/drafts'
 import { isSigner } from '#crypto/checker/permissions'
@@ -42,7 +42,7 @@ export async function amend(state: TrustState, teamId: string, edit: StatementEd
   await signNext(state, teamId, 2, async (head, me) => {
     if (!head) {
       if (state.isLegacy(teamId)) return null
-      throw new VelmarchError('TEAM_STATEMENT_INVALID', 'This team has no signed member list yet')
+      throw internalError('TEAM_STATEMENT_INVALID', 'This team has no signed member list yet')
     }
     const { statement } = head
     const isOwner = statement.ownerId === me.userId
@@ -85,7 +85,7 @@ export async function signNext(
       if (!draft || (await post(state, draft))) return
     }
     const message = "Another of your devices changed the team's member list at the same time; try again"
-    throw new VelmarchError(EPOCH_TAKEN, message)
+    throw internalError(EPOCH_TAKEN, message)
   })
 }
 
@@ -104,7 +104,7 @@ async function signedHead(state: TrustState, teamId: string, me: Me): Promise<Tr
   if (team.ownerId !== me.userId) throw notOwner()
   if (!(await ownsLocally(state, teamId, vaults))) {
     const message = "This team's member list has not been signed on this device yet; sync, then try again"
-    throw new VelmarchError('TEAM_STATEMENT_INVALID', message)
+    throw internalError('TEAM_STATEMENT_INVALID', message)
   }
   await signFirst(state, team, vaults)
   return currentHead(state, teamId, me)

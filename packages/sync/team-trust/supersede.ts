@@ -1,5 +1,6 @@
+import { errorWithText } from '#core-model/error-text'
 import { MINUTE_MS } from '#core-model/expiry'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { TrustedStatement } from '#crypto/checker/accept'
 import { canonicalDraft, verifierRev } from '#crypto/checker/drafts'
 import { supersedesRefusal } from '#crypto/checker/owner-link'
@@ -26,18 +27,17 @@ export async function supersede(state: TrustState, teamId: string, epoch?: numbe
   const me = await signerOf(state)
   await state.exclusive(teamId, async () => {
     const head = state.headV3(teamId)
-    if (head?.statement.ownerId !== me.userId)
-      throw new VelmarchError('FORBIDDEN', 'Only the team owner signs supersedes')
+    if (head?.statement.ownerId !== me.userId) throw errorWithText('FORBIDDEN_teamOwner')
     await mustBeUpToDate(state, teamId)
     const { tail, hashes } = state.record(teamId)
     const anchorEpoch = tail?.anchorEpoch ?? head.statement.epoch
     if (epoch !== undefined && epoch < anchorEpoch) {
       const message = 'Supersede from the newest owner-signed statement or later'
-      throw new VelmarchError('VALIDATION', message, { e0: epoch, anchorEpoch })
+      throw internalError('VALIDATION', message, { e0: epoch, anchorEpoch })
     }
     const from = epoch ?? anchorEpoch
     const hash = from === head.statement.epoch ? head.hash : new Map(hashes).get(from)
-    if (hash === undefined) throw new VelmarchError('VALIDATION', 'This device has no hash of that statement')
+    if (hash === undefined) throw internalError('VALIDATION', 'This device has no hash of that statement')
     await signRepair(state, head, me, { epoch: from, hash })
   })
 }
@@ -57,7 +57,7 @@ async function signRepair(
   if (issuedAt > now + MAX_AHEAD_MS) {
     const message =
       "The server's latest statement is dated ahead of this device's clock; check the clock, then try again"
-    throw new VelmarchError('VALIDATION', message)
+    throw internalError('VALIDATION', message)
   }
   const { hashes, seenDeleted, ownerSignerRev } = chainStateOf(state.record(teamId))
   const { draft, deleted } = buildSupersedes({
@@ -81,7 +81,7 @@ async function signRepair(
   if (refusal !== null) throw notAllowed('repair', refusal)
   if (isHonest) await authorizeOwn(state, { ...honest, statement: honest.statement }, draft)
   if (!(await post(state, draft)))
-    throw new VelmarchError(EPOCH_TAKEN, "The team's member list changed meanwhile; try again")
+    throw internalError(EPOCH_TAKEN, "The team's member list changed meanwhile; try again")
   await state.update(teamId, ({ deletedCopies, checkpointAfterSupersedes }) => {
     const kept = new Set(deletedCopies.map(({ vaultId }) => vaultId))
     const copies = deleted

@@ -1,6 +1,7 @@
+import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import type { TeamUpgradePreflightView } from '#core-model/account/team-views'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { PolicyItemInput } from '#core-model/policy/policy-catalogue'
 import type { TrustedStatement } from '#crypto/checker/accept'
 import { FUTURE_MAX_MS, KNOWN_AUTHZ } from '#crypto/checker/check'
@@ -37,7 +38,7 @@ export async function upgradePreflight(state: TrustState, teamId: string): Promi
   const me = await signerOf(state)
   await ensureSigned(state, teamId)
   const base = baseOf(state.heads.get(teamId), me)
-  if (!base) throw new VelmarchError('VALIDATION', 'The team is upgraded already')
+  if (!base) throw internalError('VALIDATION', 'The team is upgraded already')
   const draft = await upgradeDraft(state, base, me, { closeLost: false, policy: [] })
   const bytes = encodeAnyTeamStatement(draft).length
   const { api } = state.ports
@@ -101,19 +102,19 @@ function signUpgrade(
     if (!base) return null
     await mustBeUpToDate(state, teamId)
     if (!(await serverKeepsV3(state, base)))
-      throw new VelmarchError('TEAM_SERVER_UPDATE_NEEDED', 'Update the Velmarch server before upgrading the team')
+      throw internalError('TEAM_SERVER_UPDATE_NEEDED', 'Update the Velmarch server before upgrading the team')
     for (const row of deleted) check(row, base)
     const draft = await upgradeDraft(state, base, me, options)
     draft.deletedVaults = deleted.map((row): Tombstone => ({ ...row, purgedAt: draft.issuedAt }))
     if (encodeAnyTeamStatement(draft).length <= UPGRADE_CAP) return draft
     const message = 'The team’s member list is too large to upgrade (over 60% of the signing cap)'
-    throw new VelmarchError('TEAM_UPGRADE_TOO_LARGE', message)
+    throw internalError('TEAM_UPGRADE_TOO_LARGE', message)
   })
 }
 
 /** Undefined if the team is already upgraded. */
 function baseOf(head: TrustedStatement | undefined, { userId }: Me): Base | undefined {
-  if (head?.statement.ownerId !== userId) throw new VelmarchError('FORBIDDEN', 'Only the team owner upgrades the team')
+  if (head?.statement.ownerId !== userId) throw errorWithText('FORBIDDEN_teamOwner')
   const { statement } = head
   return statement.v === 3 ? undefined : { ...head, statement }
 }
@@ -129,7 +130,7 @@ async function upgradeDraft(
   for (const vault of base.vaults) {
     const { vaultId, keyVersion } = vault
     if (keyVersion > KEY_VERSION_MAX)
-      throw new VelmarchError('VALIDATION', `Vault ${vaultId} has more key versions than statement v3 holds`)
+      throw internalError('VALIDATION', `Vault ${vaultId} has more key versions than statement v3 holds`)
     const ring = await state.ports.session.ring(vaultId)
     const keyCommits = [...ring]
       .filter(([k]) => k <= keyVersion)

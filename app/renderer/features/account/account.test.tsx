@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AccountStatus } from '#core-model/account/account-records'
 import type { FolderSyncStatus } from '#core-model/account/sync-records'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
@@ -71,7 +71,7 @@ test('a password that was changed elsewhere is asked for, and the address if nee
   await openSignedIn({
     'account.status': () => ({ ...SIGNED_IN, locked }),
     'account.unlock': ({ email }) => {
-      if (email !== 'new@example.com') throw new VelmarchError('INVALID_CREDENTIALS', 'Refused')
+      if (email !== 'new@example.com') throw internalError('INVALID_CREDENTIALS', 'Refused')
       locked = false
       return SIGNED_IN
     },
@@ -89,7 +89,7 @@ test('a server that has lost the account is not taken for a wrong password, and 
   await openSignedIn({
     'account.status': () => ({ ...SIGNED_IN, locked: true }),
     'sync.status': () => ({ status: 'error', error: 'ACCOUNT_UNKNOWN', pending: 0 }),
-    'account.unlock': () => Promise.reject(new VelmarchError('INVALID_CREDENTIALS', 'Refused')),
+    'account.unlock': () => Promise.reject(internalError('INVALID_CREDENTIALS', 'Refused')),
   })
   const wayOn = /create the account again/
   await expect.element(page.getByText(wayOn)).toBeVisible()
@@ -124,7 +124,7 @@ test('where single sign-on is required, a changed password is accepted after it'
   const main = await openSignedIn({
     'account.status': () => ({ ...SIGNED_IN, locked }),
     'account.unlock': () =>
-      Promise.reject(new VelmarchError('SSO_REQUIRED', 'Refused', { details: { organizations: ['acme'] } })),
+      Promise.reject(internalError('SSO_REQUIRED', 'Refused', { details: { organizations: ['acme'] } })),
     'auth.sso.start': () => ({ state: '1', authorizationUrl: 'https://idp.example', redirectUri: '', expiresAt: 1 }),
     'auth.sso.exchange': () => ({ ssoTicket: 'sso', expiresAt: 1, email: ADA.email, name: '', accountExists: true }),
     'auth.sso.login': () => {
@@ -244,7 +244,7 @@ test('a new sync folder needs a long passphrase, and an existing one its own', a
     'folderSync.status': () => off,
     'folderSync.choose': () => ({ canceled: false, path: '/cloud', joins, createdAt: null }),
     'folderSync.enable': ({ passphrase }) => {
-      if (passphrase === 'wrong') throw new VelmarchError('FOLDER_SYNC_WRONG_PASSPHRASE')
+      if (passphrase === 'wrong') throw internalError('FOLDER_SYNC_WRONG_PASSPHRASE')
       return off
     },
   })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { AccountStatus } from '#core-model/account/account-records'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { openSettings } from '../../../../test/window/settings.ts'
@@ -15,7 +15,7 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 const field = (name: string) => page.getByRole('dialog').getByLabelText(name, { exact: true })
 const says = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible()
 const refuse = (code: string, details?: object) => {
-  throw new VelmarchError(code, `refused: ${code}`, details)
+  throw internalError(code, `refused: ${code}`, details)
 }
 
 let status = LOCAL

@@ -5,7 +5,7 @@ import { defaultSettings } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LONG_TIMEOUT, openWorkspace } from '../../../../test/window/workspace.ts'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { runAction } from '../../commands/actions.ts'
 import { showAiPanel, useAiPanel } from '../../workspace/ai/panel.ts'
 import { getController } from '../../workspace/runtime/runtimes.ts'
@@ -124,7 +124,7 @@ test('an answer goes away as soon as something else is asked for', async () => {
   const answers = ['rm -rf old', 'Because.']
   const { paneId } = await openAi(() => {
     const text = answers.shift()
-    if (text === undefined) throw new VelmarchError('AI_TRUNCATED', 'cut off')
+    if (text === undefined) throw internalError('AI_TRUNCATED', 'cut off')
     return { text }
   })
   showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
@@ -161,7 +161,7 @@ test.each([
   ['LOCKED', undefined, true, false],
 ])('the error %s %j offers the action that helps', async (code, details, isRetried, needsSetup) => {
   const { paneId } = await openAi(() => {
-    throw new VelmarchError(code, 'what happened', details)
+    throw internalError(code, 'what happened', details)
   })
   showAiPanel({ paneId, tab: 'command', selection: '', request: 'x' })
   await expect.element(page.getByRole('alert'), LONG_TIMEOUT).toBeVisible()

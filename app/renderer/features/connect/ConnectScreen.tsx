@@ -89,6 +89,7 @@ function ConnectView(props: ConnectViewProps) {
   const speaker = connectSpeaker(progress)
   const anchorAt = (stop: number) => (layout === 'row' && stop > 0 ? stop / (waypoints.length - 1) : undefined)
   const failedHop = progress.failure?.hop
+  const showsList = hasRoomForList && !speaker && !question.prompt && progress.stages.length > 1
 
   const promptId = prompt?.promptId
   // What was typed ahead goes on after a pause. It is not the answer, so a click or the question's key has to come first.
@@ -164,7 +165,8 @@ function ConnectView(props: ConnectViewProps) {
         )}
         {phase === 'failed' && failure ? (
           <FailureCard
-            failure={failure}
+            // The list shows the step that failed.
+            failure={showsList ? { ...failure, at: undefined } : failure}
             anchor={anchorAt(waypoints.findIndex(({ hop }) => hop !== undefined && hop === failedHop))}
           />
         ) : (
@@ -180,9 +182,7 @@ function ConnectView(props: ConnectViewProps) {
             <OutsideText from={formatConnectText(speaker)}>{progress.said!.text}</OutsideText>
           </Card>
         )}
-        {hasRoomForList && !speaker && !question.prompt && progress.stages.length > 1 && (
-          <StageList progress={told} now={now} />
-        )}
+        {showsList && <StageList progress={told} now={now} />}
         {slowHint && <p className="text-balance text-muted">{formatConnectText(slowHint)}</p>}
         {question.isConfirming && <StopConfirmation onKeep={question.keepGoing} onStop={question.cancel} />}
         {isUp ? (

@@ -326,7 +326,7 @@ test('a failure shows the name of its saved host even if no route was found', as
   const begin = { type: 'begin', id: 's1', protocol: 'ssh', label: '' } as const
   main.emit('session.progress', { id: 's1', progress: progressAfter(undefined, begin, failing('VALIDATION')) })
   await expect.element(page.getByText(`Could not connect to ${host!.label}`, { exact: true })).toBeVisible()
-  await expect.element(page.getByText(`It stopped while reaching ${host!.label}.`)).toBeVisible()
+  await expect.element(page.getByText(`Reach ${host!.label}`)).toBeVisible()
 })
 
 test('a shell that exits is not shown as a failure, and its log can still be read', async () => {
@@ -335,7 +335,7 @@ test('a shell that exits is not shown as a failure, and its log can still be rea
   main.emit('session.state', { sessionId: 's1', state: 'closed', exitCode: 0 })
   const box = page.getByRole('group', { name: 'The session ended' })
   await expect.element(box).toHaveFocus()
-  expect(page.getByRole('img', { name: 'Disconnected' }).elements()).toEqual([])
+  expect(page.getByRole('img', { name: 'Failed' }).elements()).toEqual([])
   await box.getByRole('button', { name: 'Connection log' }).click()
   await expect.element(page.getByRole('dialog', { name: 'Connection log' })).toMatchTextContent('No route')
 })

@@ -205,7 +205,7 @@ function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onToggle, ...
       }
       subtitle={ruleMapping(t, rule, host?.label)}
       monoSubtitle
-      meta={startsLine(t, rule, host?.label)}
+      meta={!isRunning && startsLine(t, rule, host?.label)}
       state={dot}
       problem={problem}
       leading={<GlyphTile glyph={<ForwardingIcon />} tone={isRunning ? 'primary' : 'neutral'} />}

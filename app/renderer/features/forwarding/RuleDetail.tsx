@@ -27,7 +27,7 @@ import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
 import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { useSshRoute } from '../../state/queries.ts'
 import { openUrl } from './actions.ts'
-import { browserUrls, ruleName, startsLine } from './present.ts'
+import { browserUrls, ruleName } from './present.ts'
 import { type Rule, type RuleRow, useRuleState } from './rows.ts'
 
 export interface RuleDetailProps {
@@ -73,8 +73,8 @@ export function RuleDetail({ row, actions, onToggle, onRestart, onBack }: RuleDe
         <Fact label={t(rule.kind === 'remote' ? 'detail.listensOnHost' : 'review.bind')}>
           {listeningEnd(t, rule, host?.label)}
         </Fact>
-        {rule.kind !== 'dynamic' && <Fact label={t('review.destination')}>{destination(rule)}</Fact>}
-        <Fact label={t('autoStart.label')}>{startsLine(t, rule, host?.label) ?? t('autoStart.none')}</Fact>
+        {rule.kind !== 'dynamic' && <Fact label={t('review.destination')}>{destination(t, rule, host?.label)}</Fact>}
+        <Fact label={t('autoStart.label')}>{t(`autoStart.${rule.autoStart}`)}</Fact>
         <Fact label={t('detail.command')}>
           <div className="flex flex-col gap-1.5">
             <HelpText>{t('detail.commandHint')}</HelpText>
@@ -116,6 +116,7 @@ function RuleControls({ rule, onToggle, onRestart }: Pick<RuleDetailProps, 'onTo
     <section aria-label={t('detail.state')} className="flex flex-col gap-2.5 rounded-lg border bg-surface p-3">
       <StateDot {...dot} />
       {problem && <ErrorText small>{problem}</ErrorText>}
+      {state === 'active' && <HelpText>{t('status.activeHint')}</HelpText>}
       {state === 'reconnecting' && (
         <HelpText>{t(status?.state === 'reconnecting' ? 'status.retryHint' : 'status.reconnectingHint')}</HelpText>
       )}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { FwdApproval, FwdStatus } from '#contract/ipc/views/forwards'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { hostIn, ruleFor, vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
@@ -35,7 +35,7 @@ const openRules = (answers: Answers = {}) =>
 test('an event that arrives before the first answer is newer, and changes while locked are fetched afterwards', async () => {
   const first = Promise.withResolvers<FwdStatus[]>()
   const main = await openRules({ 'fwd.status': () => first.promise })
-  await expect.element(row('database')).toMatchTextContent('localhost:5432 → localhost:5433 via web')
+  await expect.element(row('database')).toMatchTextContent('localhost:5432 → web:5433')
   main.emit('fwd.state', status('active', { boundPort: 5432, activeConnections: 2 }))
   first.resolve([status('starting'), status('reconnecting', { ruleId: proxy.id, attempt: 3, maxAttempts: 10 })])
   await expect.element(row('proxy')).toMatchTextContent('attempt 3 of 10')
@@ -53,7 +53,7 @@ test('approving starts the rule, and does not stop one that was started meanwhil
   const target = { label: 'web', address: web.address, port: 22, hostKeys: [] }
   const approval: FwdApproval = { ...database, ruleId: database.id, key: 'k', exposed: true, shared: false, target }
   const main = await openRules({
-    'fwd.start': () => Promise.reject(new VelmarchError('FWD_NEEDS_APPROVAL', 'Approve it')),
+    'fwd.start': () => Promise.reject(internalError('FWD_NEEDS_APPROVAL', 'Approve it')),
     'fwd.approval': () => approval,
     'fwd.approve': () => undefined,
   })
@@ -69,10 +69,10 @@ test('approving starts the rule, and does not stop one that was started meanwhil
 
 test('a refused start shows its reason at the rule, without moving the next one, until a new state is reported', async () => {
   const main = await openRules({
-    'fwd.start': () => Promise.reject(new VelmarchError('FWD_BIND_IN_USE', 'Taken', { port: 5433 })),
+    'fwd.start': () => Promise.reject(internalError('FWD_BIND_IN_USE', 'Taken', { port: 5433 })),
   })
   const height = row('database').element().clientHeight
-  await row('database').getByRole('switch').click()
+  await row('database').getByRole('switch', { includeHidden: true }).click()
   await expect.element(row('database').getByRole('alert')).toHaveTextContent('Port 5433 is already in use')
   expect(row('database').element().clientHeight).toBe(height)
   expect(useToastStore.getState().toasts).toEqual([])
@@ -107,7 +107,7 @@ test('a selection with a view-only rule cannot be deleted', async () => {
 })
 
 test('a new rule is saved in the vault of the only editable host, and a refused save keeps the form', async () => {
-  const main = await openRules({ 'entities.save': () => Promise.reject(new VelmarchError('VALIDATION', 'No room')) })
+  const main = await openRules({ 'entities.save': () => Promise.reject(internalError('VALIDATION', 'No room')) })
   await button('New rule').click()
   await page.getByRole('radio', { name: /^Local/ }).click()
   await userEvent.keyboard('{End}')

@@ -4,6 +4,7 @@ import { useShallow } from 'zustand/react/shallow'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { findIn } from '#core-model/records/vault-records'
 import { compareNames } from '../../format/collate.ts'
+import { stateLabel, stateTone } from '../../format/forwards.ts'
 import type { Searchable } from '../../kit/screens/record-list.ts'
 import { byId, isViewOnly, useHosts, useVaults } from '../../state/entities.ts'
 import { useEntities } from '../../state/queries.ts'
@@ -11,7 +12,7 @@ import { errorOf, isRunning, useForwardStatus } from '../../workspace/forwards.t
 import { hostIdOf } from '../../workspace/panes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
-import { problemText, shownState, stateLabel, stateTone } from './present.ts'
+import { problemText, shownState } from './present.ts'
 
 export type Rule = EntityView<'port_forward_rule'>
 export type Host = EntityView<'host'>

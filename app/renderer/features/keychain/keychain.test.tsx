@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { Entity } from '#core-model/records/entities'
 import {
   certificateFor,
@@ -107,7 +107,7 @@ test('the public key of a view-only key is derived once, and nothing offers to c
 
 test('generating a key sends only the options of its type, and explains the error of a security key', async () => {
   const main = await open({
-    'keys.generate': () => Promise.reject(new VelmarchError('KEY_UNSUPPORTED', 'failed', { securityKey: 'noKey' })),
+    'keys.generate': () => Promise.reject(internalError('KEY_UNSUPPORTED', 'failed', { securityKey: 'noKey' })),
   })
   await button('Generate key').click()
   await field('Label').fill(' token ')
@@ -181,7 +181,7 @@ test('dropped files replace a slow paste; a wrong public key or passphrase stops
         publicKey: filePath === '/dropped/id.pub' ? 'ssh-ed25519 AAAA me' : 'ssh-ed25519 BBBB',
       }
     },
-    'keys.import': () => Promise.reject(new VelmarchError('KEY_PASSPHRASE_WRONG')),
+    'keys.import': () => Promise.reject(internalError('KEY_PASSPHRASE_WRONG')),
   })
   function drop(...names: string[]) {
     const dataTransfer = new DataTransfer()
@@ -364,7 +364,7 @@ test('hardware keys have their own section if the core supports them', async () 
     {
       'app.info': () => ({ version: '1', platform: 'linux', coreVersion: '1', capabilities: ['hwkey'] }),
       'hwkey.generate': () => viewOf(chip),
-      'hwkey.delete': () => Promise.reject(new VelmarchError('KEY_UNSUPPORTED')),
+      'hwkey.delete': () => Promise.reject(internalError('KEY_UNSUPPORTED')),
     },
     [chip],
   )

@@ -38,6 +38,7 @@ import { useHostContext } from '../../state/host-resolver.ts'
 import { useScreenIntent } from '../../state/intents.ts'
 import { deleteRecords } from '../../workspace/deletion.ts'
 import { askToImport } from '../../workspace/dialogs.ts'
+import { importBusily } from '../../workspace/imports.ts'
 import { useEntryList, useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
 import { type KnownHostView, entryName, isHashed } from './names.ts'
@@ -88,12 +89,15 @@ export function KnownHostsScreen() {
     if (path === undefined) return
     setImporting(true)
     await attempt(async () => {
-      let report = await invoke('knownHosts.importFile', { path })
-      if (report.extras) {
+      const read = (extras?: string[]) =>
+        importBusily(t('import.running'), (importId) => invoke('knownHosts.importFile', { importId, path, extras }))
+      let report = await read()
+      if (report?.extras) {
         const extras = await askToImport({ extras: report.extras })
         if (!extras) return
-        report = await invoke('knownHosts.importFile', { path, extras })
+        report = await read(extras)
       }
+      if (!report) return
       const count = report.created.known_host ?? 0
       if (count === 0) toast({ title: t('import.nothingNew') })
       else toast({ title: t('import.success', { count }), variant: 'success' })
@@ -299,7 +303,7 @@ function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostD
   const linked = useLinkedHosts(links, entry)
   const name = entryName(entry, linked)
   // The hash of a hashed entry includes the port, so only a host that matches it tells which.
-  const port = isHashed(entry) ? linked?.[0] && sshPortOf(linked[0]) : entry.port
+  const port = isHashed(entry) && linked?.[0] ? sshPortOf(linked[0]) : undefined
   return (
     <DetailFrame label={name} onBack={onBack}>
       <DetailTitle
@@ -311,21 +315,14 @@ function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostD
           </>
         }
       />
-      <DetailActions actions={actions} />
+      {/* The fingerprint has its own button to copy it. */}
+      <DetailActions actions={actions.filter(({ id }) => id !== 'copy')} />
       {readOnly && <ViewOnlyNotice />}
       {isHashed(entry) && <HelpText>{t('detail.hashedHint')}</HelpText>}
       <dl className="grid grid-cols-2 gap-4 *:first:col-span-2">
         <Fact label={t('detail.fingerprint')}>
-          <div className="flex flex-col gap-1.5">
-            <HelpText>{t('detail.fingerprintHint')}</HelpText>
-            <CodeBlock>{entry.fingerprintSha256}</CodeBlock>
-          </div>
+          <CodeBlock>{entry.fingerprintSha256}</CodeBlock>
         </Fact>
-        {!isHashed(entry) && (
-          <Fact label={t('detail.host')}>
-            <span className="font-mono text-sm">{entry.hostPattern}</span>
-          </Fact>
-        )}
         {port !== undefined && <Fact label={t('detail.port')}>{port}</Fact>}
         <Fact label={t('detail.keyType')}>{entry.keyType}</Fact>
         <Fact label={t('detail.added')}>{formatDate(entry.createdAt, DATE_AND_TIME)}</Fact>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { Host, KnownHost } from '#core-model/hosts/hosts'
 import type { Vault } from '#core-model/records/entities'
 import { base, groupIn, hostIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
@@ -39,7 +39,7 @@ const shown = () =>
     .getByRole('option')
     .elements()
     .map((row) => row.querySelector('.font-semibold')?.textContent)
-const refuse = () => Promise.reject(new VelmarchError('UNAVAILABLE', 'The disk is full'))
+const refuse = () => Promise.reject(internalError('UNAVAILABLE', 'The disk is full'))
 
 test.each([
   ['db.example.com', []],
@@ -76,11 +76,11 @@ test('an entry names the hosts that lead to it, also by an inherited port', asyn
 test('a failed revocation keeps its confirmation open', async () => {
   const main = await open({ 'entities.save': refuse })
   await option('db.example.com:2222').click()
-  await button('Revoke').click()
-  await dialogButton('Revoke').click()
+  await button('Block').click()
+  await dialogButton('Block').click()
   await expect.element(page.getByText('The disk is full')).toBeVisible()
   Object.assign(main.answers, recordAnswers([own], [plain]))
-  await dialogButton('Revoke').click()
+  await dialogButton('Block').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(main.asked('entities.save').at(-1)).toMatchObject({
     entity: { id: plain.id, marker: 'revoked', revokedFrom: 'none' },
@@ -88,8 +88,8 @@ test('a failed revocation keeps its confirmation open', async () => {
 })
 
 test.each([
-  ['Un-revoke', 'revoked', 'cert-authority', undefined],
-  ['Revoke', 'cert-authority', 'revoked', 'cert-authority'],
+  ['Unblock', 'revoked', 'cert-authority', undefined],
+  ['Block', 'cert-authority', 'revoked', 'cert-authority'],
 ] as const)('%s does nothing after another window has done it', async (action, shown, marker, revokedFrom) => {
   const main = await openWindow({
     ...recordAnswers([own], [{ ...plain, marker: shown, revokedFrom: marker === 'revoked' ? undefined : marker }]),
@@ -97,7 +97,7 @@ test.each([
   })
   await option('db.example.com:2222').click()
   await button(action).click()
-  if (action === 'Revoke') await dialogButton('Revoke').click()
+  if (action === 'Block') await dialogButton('Block').click()
   await expect.poll(() => main.asked('entities.save')).toMatchObject([{ entity: { marker, revokedFrom } }])
 })
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { type ConnectLink, parseConnectInput } from '#core-model/connect/connect-input'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { registerPane, registerTabRenderer } from '../../frame/registry.ts'
 import { applyEvent } from '../../workspace/status.ts'
@@ -56,17 +56,25 @@ test('a link that cannot connect is reported', async () => {
 
 test('a name whose way is not known leads nowhere, and not to the address of that name', async () => {
   const main = await openWithLinks('ssh://web')
-  main.answers['session.target'] = () => Promise.reject(new VelmarchError('CHAIN_MISSING', 'A jump host is missing'))
+  main.answers['session.target'] = () => Promise.reject(internalError('CHAIN_MISSING', 'A jump host is missing'))
   await dialog.getByRole('button', { name: 'Connect' }).click()
   await expect.element(page.getByText('Could not connect to web:22')).toBeVisible()
   expect(titles()).toEqual([])
+})
+
+test('a terminal is called by the name that the ssh config has for its address', async () => {
+  const main = await openWithLinks('ssh://web')
+  main.answers['session.target'] = () => ({ target: { quick: { username: 'me', address: '10.0.0.7', port: 22 } } })
+  await dialog.getByRole('button', { name: 'Connect' }).click()
+  await expect.poll(titles).toEqual(['web'])
+  expect(tabOps.focusedPane()).toMatchObject({ spec: { target: { quick: { address: '10.0.0.7' } } } })
 })
 
 test('a deleted host that the command line wants to open shows a toast', async () => {
   const main = await openWithLinks()
   await expect.poll(() => main.asked('cli.take')).toHaveLength(1)
   main.answers['cli.take'] = () => [{ id: '01900000-0000-7000-8002-000000000001', label: 'web' }]
-  main.answers['hosts.resolve'] = () => Promise.reject(new VelmarchError('NOT_FOUND', 'No such host'))
+  main.answers['hosts.resolve'] = () => Promise.reject(internalError('NOT_FOUND', 'No such host'))
   main.emit('cli.pending', {})
   await expect.element(page.getByText('Could not connect to web')).toBeVisible()
 })

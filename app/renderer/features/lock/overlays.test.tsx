@@ -2,12 +2,13 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
 import { APP_THEME_IDS } from '#core-model/appearance/theme-ids'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
 import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { registerOverlay } from '../../frame/registry.ts'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
 import { useSettings } from '../../state/settings.ts'
+import { useUiStore } from '../../state/ui.ts'
 import { applyAppPalette, applyAppTheme, restoreAppLook } from '../../theme/theme.ts'
 import { patchPane } from '../../workspace/status.ts'
 import '../profile/index.ts'
@@ -147,6 +148,14 @@ test('after a click on the lock button and unlocking, the person types on where 
   await expect.element(field('Name')).toHaveFocus()
 })
 
+test('the key that locks says if app lock is off, and leads to it', async () => {
+  const main = await openWindow({ 'lock.status': () => ({ ...UNLOCKED, hasPin: false }) })
+  await userEvent.keyboard('{Control>}{Alt>}l{/Alt}{/Control}')
+  await button('Turn on app lock').click()
+  expect(useUiStore.getState()).toMatchObject({ activeNav: 'settings', settingsSection: 'security' })
+  expect(main.asked('lock.lockNow')).toEqual([])
+})
+
 test('the help of a field shows above the lock screen', async () => {
   await openWindow({ 'lock.status': () => LOCKED })
   await page.getByRole('button', { name: /^About/ }).click()
@@ -158,7 +167,7 @@ test('a refused restore keeps its form; one that fails later is reported before 
   const main = await openWindow({
     'profile.status': () => ({ ...PROFILE, state: 'unavailable' }),
     'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
-    'profile.restoreBackup': () => Promise.reject(new VelmarchError('VALIDATION', 'Wrong password')),
+    'profile.restoreBackup': () => Promise.reject(internalError('VALIDATION', 'Wrong password')),
   })
   await button('Restore from a backup file').click()
   await userEvent.keyboard('{Enter}secret{Enter}')

@@ -138,7 +138,7 @@ export function LogsScreen() {
       : []),
   ]
   const detailActionsOf = (log: LogView) => [
-    { id: 'open', label: t('actions.open'), onSelect: () => openInTab(log) },
+    { id: 'open', label: t('actions.openInTab'), onSelect: () => openInTab(log) },
     { id: 'export', label: t('export.menu'), submenu: exportsOf(log) },
     ...(isWritable(log) ? [commentAction(log, t('actions.comment')), deleteAction(log)] : []),
   ]
@@ -149,10 +149,7 @@ export function LogsScreen() {
     <div className="flex h-full flex-col">
       <ScreenHeader
         title={t('title')}
-        subtitle={joinSentences(
-          t('intro'),
-          size > 0 && t('space', { size: formatBytes(size), limit: formatLimit(storageMb) }),
-        )}
+        subtitle={t('intro')}
         actions={<Button onClick={() => setLoggingOpen(true)}>{t('actions.logging')}</Button>}
         toolbar={
           (logs.isPending || !list.isEmpty || isFiltered) && (
@@ -257,7 +254,11 @@ export function LogsScreen() {
         open={isLoggingOpen}
         onOpenChange={setLoggingOpen}
         title={t('logging.title')}
-        description={joinSentences(t('logging.description'), t('vaultLogging.kept'))}
+        description={joinSentences(
+          t('logging.description'),
+          t('vaultLogging.kept'),
+          size > 0 && t('space', { size: formatBytes(size), limit: formatLimit(storageMb) }),
+        )}
         footer={
           <Button variant="primary" onClick={() => setLoggingOpen(false)}>
             {t('common:actions.close')}

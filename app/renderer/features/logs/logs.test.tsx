@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { toB64, utf8 } from '#core-model/bytes'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { LogEvent } from '#core-model/terminal/session-log'
 import { vaultWith } from '../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
@@ -103,7 +103,7 @@ test('a search in a log steps through its matches and starts again at the end', 
   await button('Next match').click()
   expect(current()).toBe('Error')
   await expect.element(text()).toMatchTextContent('Error 1 error 2')
-  await button('Open').click()
+  await button('Open in a tab').click()
   expect(Object.values(useTabsStore.getState().panes)).toMatchObject([{ kind: 'log', title: 'db-1', logId: newest.id }])
 })
 
@@ -125,7 +125,7 @@ test('a log in a tab keeps its search and its position while another tab is show
 })
 
 test('a comment stays in its dialog when saving fails', async () => {
-  const main = await open({ 'logs.bookmark': () => Promise.reject(new VelmarchError('INTERNAL', 'The disk is full')) })
+  const main = await open({ 'logs.bookmark': () => Promise.reject(internalError('INTERNAL', 'The disk is full')) })
   await option('db-1').click()
   await button('Comment').click()
   await field('Comment').fill('second attempt')
@@ -151,7 +151,7 @@ test('several logs are deleted together, unless one is read-only', async () => {
 
 test('logging is turned off only after a warning, and deletes the existing logs', async () => {
   const main = await open({ 'logs.setVaultLogging': () => {} })
-  await button('Logging…').click()
+  await button('Log settings…').click()
   const home = page.getByRole('switch', { name: 'Log sessions in Home' })
   await expect.element(page.getByRole('switch', { name: 'Log sessions in Ops' })).toBeDisabled()
   await home.click()

@@ -1,7 +1,7 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { invoke } from '../../bridge.ts'
 import { exportFileStem, formatBytes } from '../../format/logs.ts'
 import { i18n } from '../../i18n/i18n.ts'
@@ -83,7 +83,7 @@ function decodeInWorker(request: LogTextRequest): Promise<string> {
   const { promise, resolve, reject } = Promise.withResolvers<string>()
   const worker = new Worker(new URL('./log-text-worker.ts', import.meta.url), { type: 'module' })
   worker.onmessage = ({ data }: MessageEvent<string>) => resolve(data)
-  worker.onerror = ({ message }) => reject(new VelmarchError('INTERNAL', message))
+  worker.onerror = ({ message }) => reject(internalError('INTERNAL', message))
   worker.postMessage(request)
   return promise.finally(() => worker.terminate())
 }

@@ -40,10 +40,16 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
   const reportFirst = useEffectEvent(reportTyped)
   // After a look elsewhere it opens with what was typed before.
   useEffect(() => void reportFirst(), [])
+
+  function cancelJob(): void {
+    job?.cancel()
+    onRefuse()
+  }
+
   const footer = (
     <>
       {job && !place && (
-        <Button className="mr-auto" onClick={job.cancel}>
+        <Button className="mr-auto" onClick={cancelJob}>
           {job.cancelLabel}
         </Button>
       )}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { CastEvent } from '#core-model/terminal/asciicast'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { seriousFindings } from '../../../../test/window/axe.ts'
@@ -63,7 +63,11 @@ test('a match is scrolled into view in the colours of a terminal, and the record
   expect(match.element().getAttribute('style')).toContain('color')
   await page.getByRole('slider', { name: 'Position' }).fill('1')
   await expect.poll(screen).toMatch(/last$/)
-  await expect.element(page.getByText('last', { exact: true })).toBeInViewport()
+  const last = page.getByText('last', { exact: true })
+  await expect.element(last).toBeInViewport()
+  // The font grows with the window.
+  await page.viewport(1600, 900)
+  await expect.element(last).toBeInViewport()
 })
 
 test.each([
@@ -100,7 +104,7 @@ test('a recording whose loading was interrupted by a lock is shown after the unl
   let isLocked = true
   const { main } = await open([recordingOf('web')], {
     'recordings.read': () =>
-      isLocked ? Promise.reject(new VelmarchError('LOCKED', 'Velmarch is locked')) : answerOf(castOf()),
+      isLocked ? Promise.reject(internalError('LOCKED', 'Velmarch is locked')) : answerOf(castOf()),
   })
   await option('web').click()
   await expect.element(page.getByText('Velmarch is locked')).toBeVisible()
@@ -134,7 +138,7 @@ test('an export warns, asks for a file, and shows why it failed', async () => {
   const { main } = await open([recordingOf('web 01', { part: 2, input: true })], {
     'recordings.read': () => answerOf(castOf()),
     'dialog.saveFile': ({ defaultPath }) => ({ canceled: false, path: `/home/ada/${defaultPath}` }),
-    'recordings.export': () => Promise.reject(new VelmarchError('POLICY_LOCKED', 'Ops blocks exports')),
+    'recordings.export': () => Promise.reject(internalError('POLICY_LOCKED', 'Ops blocks exports')),
   })
   await option('web 01').click()
   await button('Export .cast…').click()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { RecordingStateView } from '#contract/ipc/views/recordings'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { forThisTest } from '../../../../test/window/frame.tsx'
 import { dialogButton } from '../../../../test/window/records.ts'
@@ -50,7 +50,7 @@ test('a session is recorded from its menu, optionally with typed text, until it 
 
 test('a recording that cannot start shows the reason, and can be started again', async () => {
   const main = await openTerminal({
-    'session.recording.start': () => Promise.reject(new VelmarchError('INTERNAL', 'The disk is full')),
+    'session.recording.start': () => Promise.reject(internalError('INTERNAL', 'The disk is full')),
   })
   await openMenu()
   await entry('Record this session…').click()

@@ -57,7 +57,7 @@ export function SessionsScreen() {
               aria-label={t('view.label')}
               value={view}
               options={[
-                { value: 'active', label: t('view.active', { count: rows.length }) },
+                { value: 'active', label: t('view.active') },
                 { value: 'history', label: t('view.history') },
               ]}
               onChange={(chosen) => useSessionsUi.setState({ view: chosen })}
@@ -191,8 +191,9 @@ function SessionRowItem({ row, host, now }: { row: SessionRow; host?: EntityView
 
 function stateText(t: TFunction<'sessions'>, row: SessionRow, now: number): string {
   const { state, isWaiting, error, connectedAt } = row
-  if (isWaiting) return i18n.t('terminal:status.awaiting')
   if (state === 'failed' && error) return t('state.failedWith', { message: error })
+  if (row.stateLabel) return row.stateLabel
+  if (isWaiting) return i18n.t('terminal:status.awaiting')
   if (connectedAt === undefined) return t(`state.${state}`)
   const total = Math.floor((now - connectedAt) / MINUTE_MS)
   const [hours, minutes] = [Math.floor(total / 60), total % 60]

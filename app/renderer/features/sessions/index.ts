@@ -2,9 +2,9 @@ import { lazyNamed } from '../../frame/lazy.ts'
 import { readAhead } from '../../frame/lists-ahead.ts'
 import { registerNav } from '../../frame/registry.ts'
 import { SessionsIcon } from '../../kit/icons.tsx'
-import { countSessions } from '../../frame/navigation.ts'
 import { entitiesQuery } from '../../state/queries.ts'
-import { useTabsStore } from '../../workspace/tabs-store.ts'
+import { useFileConnections } from '../../workspace/files/connections.ts'
+import { statusDot, useWorkspaceStatus } from '../../workspace/status.ts'
 
 registerNav({
   id: 'sessions',
@@ -14,5 +14,14 @@ registerNav({
   component: lazyNamed(() => import('./SessionsScreen.tsx'), 'SessionsScreen'),
   lists: [readAhead(entitiesQuery('connection_history'))],
   workspace: true,
-  useBadge: () => useTabsStore(({ panes }) => countSessions(panes)),
+  useBadge: useRunningCount,
 })
+
+/** Like the counts of the other destinations, without what has ended. */
+function useRunningCount(): number {
+  const terminals = useWorkspaceStatus(
+    ({ panes }) => Object.values(panes).filter((status) => !/none|error/.test(statusDot(status))).length,
+  )
+  const files = useFileConnections((all) => Object.values(all).filter((state) => state === 'connected').length)
+  return terminals + files
+}

@@ -5,11 +5,10 @@ import type { FwdStatus } from '#contract/ipc/views/forwards'
 import type { TabColorName } from '#core-model/appearance/appearance'
 import { faultText } from '#core-model/connect/connect-fault'
 import type { SessionProtocol } from '#core-model/connect/session-request'
-import { bracketAddress } from '#core-model/hosts/host-address'
 import { effectiveTabColor, hostTabColor } from '#core-model/hosts/tab-color'
 import { isForeign } from '#core-model/records/vault-records'
 import { errorText, translateConnect } from '../../format/connect.ts'
-import { listeningEnd, ruleMapping } from '../../format/forwards.ts'
+import { ruleMapping, stateLabel } from '../../format/forwards.ts'
 import { byId, useGroups, useHosts } from '../../state/entities.ts'
 import { useEntities } from '../../state/queries.ts'
 import type { RuleFields } from '../../validation/forward-rule.ts'
@@ -53,6 +52,8 @@ export interface SessionRow extends SessionRef {
   key: string
   protocol: SessionProtocol | 'sftp' | 'forward'
   state: RowState
+  /** What a forward's state is called on its own screen. */
+  stateLabel?: string
   /** It cannot go on without the person, whatever its state. */
   isWaiting?: boolean
   ruleId?: string
@@ -144,11 +145,8 @@ const failureOf = ({ error }: PaneStatus): string | undefined =>
 function forwardRow(rule: Rule, { t, forwards, hostLabel }: SessionRowsInput): SessionRow | undefined {
   const status = forwards[rule.id]
   if (!status || status.state === 'stopped') return undefined
-  const { id: ruleId, hostId, bindAddress, bindPort, destHost = '', destPort = '' } = rule
-  const host = hostLabel(hostId)
-  // A remote forward listens on its host, so that the address alone would name a port of this computer.
-  const bind = rule.kind === 'remote' ? listeningEnd(t, rule, host) : `${bracketAddress(bindAddress)}:${bindPort}`
-  const route = rule.kind === 'dynamic' ? bind : `${bind} → ${bracketAddress(destHost)}:${destPort}`
+  const { id: ruleId, hostId, label } = rule
+  const mapping = ruleMapping(t, rule, hostLabel(hostId))
   return {
     key: `fwd:${ruleId}`,
     kind: 'forward',
@@ -156,12 +154,13 @@ function forwardRow(rule: Rule, { t, forwards, hostLabel }: SessionRowsInput): S
     ruleId,
     hostId,
     sessionId: null,
-    title: rule.label || route,
+    title: label || mapping,
     state: FORWARD_STATES[status.state] ?? 'connecting',
+    stateLabel: stateLabel(t, status.state, status),
     isWaiting: status.state === 'needs-input' || status.state === 'needs-approval',
     color: null,
     tabPanes: 1,
-    detail: ruleMapping(t, rule, host),
+    detail: label ? mapping : undefined,
     error: status.error && errorText(status.error),
   }
 }

@@ -48,7 +48,8 @@ test('terminals and running forwards are listed with their states, and with the 
   main.emit('session.state', { sessionId: 's2', state: 'error', error: { code: 1, kind: 'X', message: 'No route' } })
   showSessionsOverview()
 
-  await expect.element(page.getByRole('radio', { name: 'Current (3)' })).toBeChecked()
+  await expect.element(row(/^Sessions\s*1/)).toBeVisible()
+  await expect.element(row(/^localhost:8080 → db:5432 via .*Active/)).toBeVisible()
   expect(await seriousFindings()).toEqual([])
   expect(await menuOf('ada@web #2')).toEqual([
     'Open',
@@ -59,7 +60,7 @@ test('terminals and running forwards are listed with their states, and with the 
     'Close',
   ])
   await userEvent.keyboard('{Escape}')
-  expect(await menuOf('127.0.0.1:8080 → db:5432')).toEqual(['Open', 'Stop forward'])
+  expect(await menuOf('localhost:8080 → db:5432 via (deleted host)')).toEqual(['Open', 'Stop forward'])
   await page.getByRole('menuitem', { name: 'Stop forward' }).click()
   await expect.element(page.getByRole('region', { name: 'Port forwards' })).not.toBeInTheDocument()
 
@@ -94,7 +95,9 @@ test.each([
 })
 
 test.each([
-  [{ kind: 'remote', destHost: 'localhost', destPort: 3000 }, 'web:8080 → localhost:3000 via this computer'],
+  [{ kind: 'remote', destHost: 'localhost', destPort: 3000 }, 'web:8080 → localhost:3000'],
+  [{ kind: 'remote', destHost: 'db', destPort: 3000 }, 'web:8080 → db:3000 via this computer'],
+  [{ kind: 'local', destHost: '::1', destPort: 5432 }, 'localhost:8080 → web:5432'],
   [{ kind: 'dynamic' }, 'localhost:8080 → SOCKS proxy via web'],
 ] as const)('a forward says where it listens and leads (%j)', async (fields, text) => {
   const host = hostIn(vaultWith('owner'), { label: 'web' })

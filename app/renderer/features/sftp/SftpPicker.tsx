@@ -1,7 +1,9 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useShallow } from 'zustand/react/shallow'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { type HostContext, searchHosts } from '#core-model/hosts/host-search'
+import { findIn } from '#core-model/records/vault-records'
 import type { Settings } from '#core-model/settings/settings'
 import { byLabel } from '../../format/collate.ts'
 import { navigateTo } from '../../frame/navigation.ts'
@@ -11,6 +13,7 @@ import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { HostGlyph } from '../../kit/display/HostGlyph.tsx'
+import { StateDot } from '../../kit/display/StateDot.tsx'
 import { ComputerIcon, PlusIcon, SftpIcon } from '../../kit/icons.tsx'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
@@ -20,6 +23,8 @@ import { useHostContext } from '../../state/host-resolver.ts'
 import { requestIntent } from '../../state/intents.ts'
 import { useSettings } from '../../state/settings.ts'
 import { openSftpForHost, sftpTitle } from '../../workspace/open-sftp.ts'
+import { hostIdOf } from '../../workspace/panes.ts'
+import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
@@ -27,7 +32,7 @@ const ROW_HEIGHT = 50
 
 /** The first screen of a new SFTP tab. The pane then connects to the chosen host. */
 export function SftpPicker({ paneId }: { paneId: string }) {
-  const { t } = useTranslation('sftp')
+  const { t } = useTranslation(['sftp', 'hosts'])
   const { hosts, isPending, isSuccess } = useSortedHosts()
   const remembered = useSettings(({ settings }) => settings.lastSftpPaths)
   const panes = useTabsStore((workspace) => workspace.panes)
@@ -42,6 +47,11 @@ export function SftpPicker({ paneId }: { paneId: string }) {
     indexOf: (key) => found.findIndex(({ id }) => id === key),
   })
 
+  const connected = useWorkspaceStatus(
+    useShallow((status) => Object.keys(status.panes).filter((paneId) => status.panes[paneId]?.state === 'ready')),
+  )
+  const isConnected = ({ id }: PickerHost) =>
+    connected.some((paneId) => panes[paneId] && hostIdOf(panes[paneId]) === id)
   const isOpen = ({ id }: PickerHost) => Object.values(panes).some((pane) => pane.kind === 'sftp' && pane.hostId === id)
 
   function choose(host: PickerHost): void {
@@ -112,9 +122,14 @@ export function SftpPicker({ paneId }: { paneId: string }) {
                 density="dense"
                 leading={<HostGlyph host={row} />}
                 title={row.label}
-                subtitle={context.targetOf(row)}
+                subtitle={placeOf(row, context)}
                 monoSubtitle
-                badge={isOpen(row) && <Badge>{t('start.open')}</Badge>}
+                badge={
+                  <>
+                    {isConnected(row) && <StateDot compact tone="on" label={t('hosts:list.connected')} />}
+                    {isOpen(row) && <Badge>{t('start.open')}</Badge>}
+                  </>
+                }
                 onSelect={() => choose(row)}
               />
             </div>
@@ -123,6 +138,11 @@ export function SftpPicker({ paneId }: { paneId: string }) {
       />
     </div>
   )
+}
+
+function placeOf(host: PickerHost, { groups, targetOf }: HostContext): string {
+  const group = findIn(host.vaultId, groups, host.parentGroupId)?.name
+  return [targetOf(host), group].filter(Boolean).join(' · ')
 }
 
 export function useSortedHosts() {

@@ -2,7 +2,7 @@ import { describe, expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { PreviewInfo } from '#contract/ipc/views/files'
 import type { FsEntry } from '#core-model/files/fs-entry'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { defaultSettings } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../test/window/axe.ts'
@@ -41,7 +41,7 @@ const remote = page.getByRole('listbox', { name: 'Files on web' })
 const row = (name: string) => page.getByRole('option', { name, exact: true })
 const listing = ({ path }: { path: string }) => ({ path, entries: FOLDERS[path] ?? [] })
 const refuse = (code: string, message: string, details?: object) => () => {
-  throw new VelmarchError(code, message, details)
+  throw internalError(code, message, details)
 }
 
 async function openFiles(answers: Answers = {}) {
@@ -195,6 +195,19 @@ describe('a file pane', () => {
     expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
   })
 
+  test('a folder that the account may not list is opened as administrator', async () => {
+    const { main, right } = await openHost()
+    const { 'fs.list': list } = main.answers
+    main.answers['fs.list'] = (input) =>
+      input.path === '/srv/www' && input.target.kind === 'sftp' && input.target.sftpId === 's1'
+        ? refuse('SFTP_PERMISSION_DENIED', 'denied')()
+        : list!(input)
+    await right.goTo('/srv/www')
+    await button('Open as administrator').click()
+    await expect.poll(() => right.state.folder?.path).toBe('/srv/www')
+    expect(main.asked('sftp.open').at(-1)).toMatchObject({ asRoot: true })
+  })
+
   test.each(['copies', 'edits', 'other pane'])('opens as administrator without ending the %s', async (work) => {
     const { main, right } = await openHost({ 'sftp.editInPlace': () => ({ tempPath: '/tmp/a.png' }) })
     const { left } = useBrowsers.getState()[right.owner]!
@@ -261,7 +274,7 @@ describe('a file pane', () => {
     const path = page.getByLabelText('Path').last()
     await path.click()
     await userEvent.keyboard('/a')
-    moving.reject(new VelmarchError('TRASH_MOVE_FAILED', 'no', { path: '/srv/b.png', reason: 'Other disk' }))
+    moving.reject(internalError('TRASH_MOVE_FAILED', 'no', { path: '/srv/b.png', reason: 'Other disk' }))
     await expect.element(page.getByRole('alert').getByText('Could not move “b.png” to the trash')).toBeVisible()
     await expect.element(path).toHaveFocus()
     await page.getByRole('alert').getByRole('button').first().click()
@@ -272,7 +285,7 @@ describe('a file pane', () => {
     const removal = Promise.withResolvers<{ removed: number }>()
     const { main } = await openHost({
       'fs.remove': () => removal.promise,
-      'files.stopRemoving': () => removal.reject(new VelmarchError('CANCELLED')),
+      'files.stopRemoving': () => removal.reject(internalError('CANCELLED')),
     })
     await userEvent.keyboard('{Control>}a{/Control}{Delete}')
     await dialogButton('Delete permanently').click()
@@ -421,7 +434,7 @@ describe('the editor', () => {
   test('asks before it overwrites what somebody else has changed', async () => {
     const main = await edit('one', {
       'sftp.writeText': ({ before }) => {
-        if (before !== undefined) throw new VelmarchError('FILE_CHANGED', 'changed')
+        if (before !== undefined) throw internalError('FILE_CHANGED', 'changed')
         return { size: 1 }
       },
     })
@@ -433,6 +446,29 @@ describe('the editor', () => {
     expect(main.asked('sftp.writeText').map(({ before }) => before)).toEqual(['one', 'one', undefined])
     expect(main.asked('window.setUnsaved')).toEqual([{ unsaved: true }, { unsaved: false }])
   })
+
+  test.each(['sftp.readText', 'sftp.writeText'] as const)(
+    'goes on as administrator after a refused %s',
+    async (step) => {
+      const denied = ({ sftpId }: { sftpId: string }) =>
+        sftpId === 's1' ? refuse('SFTP_PERMISSION_DENIED', 'denied')() : { text: 'one', size: 1, machine: ['here'] }
+      const { main } = await openHost({
+        'sftp.readText': () => ({ text: 'one', size: 1, machine: ['here'] }),
+        'sftp.writeText': () => ({ size: 1 }),
+        [step]: denied,
+      })
+      await userEvent.keyboard('{End}{Enter}')
+      if (step === 'sftp.writeText') {
+        await expect.element(text).toHaveFocus()
+        await userEvent.keyboard('x{Control>}s{/Control}')
+      }
+      await button('Open as administrator').click()
+      await expect.poll(() => main.asked('sftp.open').at(-1)).toMatchObject({ asRoot: true })
+      await expect.element(text).toHaveFocus()
+      await userEvent.keyboard('y{Control>}s{/Control}')
+      await expect.element(page.getByText('Saved c.txt', { exact: true })).toBeVisible()
+    },
+  )
 
   test('shows the questions of a new connection, since the pane is behind it', async () => {
     await edit('one')

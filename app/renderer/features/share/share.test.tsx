@@ -4,7 +4,7 @@ import type { ShareStateView } from '#contract/ipc/views/share'
 import type { AccountStatus } from '#core-model/account/account-records'
 import { utf8 } from '#core-model/bytes'
 import { DAY_MS } from '#core-model/expiry'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { forThisTest } from '../../../../test/window/frame.tsx'
@@ -101,7 +101,7 @@ test('a guest sees the terminal in the size of its host, types only with control
     size: { cols: 200, rows: 60 },
   }
   const { main } = await openSharing({
-    'share.join': () => Promise.reject(new VelmarchError('SHARE_CONNECT_FAILED', 'Could not reach the share relay')),
+    'share.join': () => Promise.reject(internalError('SHARE_CONNECT_FAILED', 'Could not reach the share relay')),
     'share.list': () => [share],
     'share.requestControl': () => {},
     'share.write': () => ({ accepted: true }),

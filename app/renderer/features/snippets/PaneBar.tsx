@@ -25,16 +25,20 @@ export function PaneBar({ look, title, children, action, onDismiss }: PaneBarPro
       <div
         role={isFailed ? 'alert' : 'status'}
         className={cn(
-          'pointer-events-auto flex max-w-full items-center gap-2.5 rounded-lg border bg-raised py-1 pr-1 pl-3 shadow-floating',
+          'pointer-events-auto flex max-w-full items-center gap-x-2.5 rounded-lg border bg-raised py-1 pl-3 shadow-floating',
+          isFailed || action ? 'pr-1' : 'pr-3',
           isFailed && 'border-danger/35',
         )}
       >
         {look === 'busy' ? <Spinner className="text-primary" /> : <SeverityIcon severity={SEVERITIES[look]} />}
-        <div className="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2.5 py-1">
-          <span className={cn('font-semibold wrap-anywhere', isFailed && 'text-danger')}>{title}</span>
-          {children}
+        {/* In a narrow pane, the buttons stand below the text. */}
+        <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2.5 gap-y-1">
+          <div className="flex min-w-0 flex-wrap items-baseline gap-x-2.5 py-1">
+            <span className={cn('font-semibold wrap-anywhere', isFailed && 'text-danger')}>{title}</span>
+            {children}
+          </div>
+          {action}
         </div>
-        {action}
         {isFailed && (
           <IconButton size="sm" label={t('bar.dismiss')} onClick={onDismiss}>
             <CloseIcon />

@@ -49,11 +49,10 @@ export function SnippetDetail({ row, context, onBack }: SnippetDetailProps) {
       </DetailTitle>
       {viewOnly && <ViewOnlyNotice />}
       <DetailSection title={t('detail.runSection')}>
-        <HelpText>{target ? t('detail.runIn', { name: target.label }) : t('detail.noTarget')}</HelpText>
+        <HelpText>{target ? t('detail.runIn', { name: target.label }) : t('detail.noTargetHint')}</HelpText>
         <div className="mt-1.5 flex flex-col">
           <DetailActions actions={sendingEntries(t, snippet, context)} primaryId={isNote(snippet) ? 'paste' : 'run'} />
         </div>
-        {!target && <HelpText>{t('detail.noTargetHint')}</HelpText>}
         {isNote(snippet) && <HelpText>{t('detail.noteHint')}</HelpText>}
       </DetailSection>
       <div className="flex flex-wrap items-start gap-2">

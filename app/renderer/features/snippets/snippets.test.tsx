@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
 import type { Snippet } from '#core-model/snippets/snippets'
 import { hostIn, packageIn, snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
@@ -13,6 +13,7 @@ import { openWorkspace, resolvedAlone } from '../../../../test/window/workspace.
 import { navigateTo } from '../../frame/navigation.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
+import '../prompts/index.ts'
 import { registerSnippetsFeature } from './register.ts'
 import { useFleetRuns } from './runs/store.ts'
 
@@ -152,7 +153,7 @@ test('a snippet cannot run in a terminal whose session has ended', async () => {
   await row('Prune').click()
   await expect.element(page.getByText(/^Run in /).first()).toBeVisible()
   main.emit('session.state', { sessionId: 's1', state: 'closed' })
-  await expect.element(page.getByText('No terminal to run it in')).toBeVisible()
+  await expect.element(page.getByText(/^To run it in a terminal/)).toBeVisible()
   for (const name of ['Run', 'Paste', 'Run in all tabs']) await expect.element(button(name)).toBeDisabled()
 })
 
@@ -266,7 +267,7 @@ test('a run that ends before its request is answered is shown as ended, with its
 })
 
 test('of the hosts of a run, its snippet remembers those of its own vault', async () => {
-  const { main } = await openSnippets({ 'fleet.run.start': () => Promise.reject(new VelmarchError('GONE', 'Not now')) })
+  const { main } = await openSnippets({ 'fleet.run.start': () => Promise.reject(internalError('GONE', 'Not now')) })
   await row('Prune').click()
   await button('Run on hosts…').click()
   await dialog.getByRole('radio', { name: 'Collect results' }).click()
@@ -301,7 +302,13 @@ test('cancelling a run skips the hosts that wait, and offers to stop the others 
   await button('Run on hosts…').click()
   await dialog.getByRole('radio', { name: 'Collect results' }).click()
   await inDialog('Run on 1 host').click()
-  await inDialog('Cancel run').click()
+  await expect.element(inDialog('Cancel run')).toBeVisible()
+  const payload = { keyRef: 'k', keyLabel: 'work', hopLabel: 'gate', attempt: 1 }
+  main.emit('prompt.request', { promptId: 'p', kind: 'passphrase', payload })
+  const question = page.getByRole('dialog', { name: /gate/ })
+  await expect.element(question.getByRole('checkbox')).toBeChecked()
+  await question.getByRole('button', { name: 'Cancel run' }).click()
+  expect(main.sent('prompt.respond')).toMatchObject([{ response: { cancel: true } }])
   await button('Let it finish').click()
   expect([main.asked('fleet.run.cancel').length, main.asked('fleet.run.stop')]).toEqual([1, []])
   await inDialog('Cancel run').click()
@@ -311,7 +318,7 @@ test('cancelling a run skips the hosts that wait, and offers to stop the others 
 
 test('a macro that started in a hidden pane has its bar, and a failed one shows the reason until it is closed', async () => {
   const { main, open } = await openSnippets({
-    'macro.cancel': () => Promise.reject(new VelmarchError('GONE', 'It has ended')),
+    'macro.cancel': () => Promise.reject(internalError('GONE', 'It has ended')),
     'macro.continue': () => {},
   })
   await open()

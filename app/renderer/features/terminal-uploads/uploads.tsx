@@ -1,7 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
 import type { EventPayload } from '#contract/ipc/messages'
-import { VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import {
   TERMINAL_PASTE_MAX_BYTES,
@@ -177,7 +176,7 @@ async function uploadItem(file: File) {
   if (path) return { path }
   if (file.size > TERMINAL_PASTE_MAX_BYTES) {
     const max = formatBytes(TERMINAL_PASTE_MAX_BYTES)
-    throw new VelmarchError('FILE_TOO_LARGE', i18n.t('terminal:upload.refused.pasteTooLarge', { max }))
+    throw new Error(i18n.t('terminal:upload.refused.pasteTooLarge', { max }))
   }
   return {
     name: file.name || `pasted.${file.type.split('/')[1] ?? 'bin'}`,

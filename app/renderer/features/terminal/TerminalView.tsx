@@ -98,7 +98,7 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
         ref={holder}
         onKeyDownCapture={onKeyDown}
         onPasteCapture={onPaste}
-        onContextMenu={() => markMenu(paneId)}
+        onContextMenu={(event) => markMenu(paneId, event)}
         className="absolute inset-0 isolate"
       />
       {isShown && <PaneSlot slot="overlay" pane={pane} tab={tab} isFocused={isFocused} />}

@@ -37,16 +37,16 @@ type Entry =
 
 /**
  * The main process shows the menu, since only it can paste. At a right click, the page leaves the entries in an
- * attribute.
+ * attribute. The menu key, and Ctrl with the right button, always mean the menu.
  */
-export function markMenu(paneId: string): void {
+export function markMenu(paneId: string, { button, ctrlKey }: Pick<MouseEvent, 'button' | 'ctrlKey'>): void {
   getController(paneId)?.focus()
   const items = entriesOf(paneId).map((entry) => {
     if (!('id' in entry)) return entry
     const { id, label, action, disabled, checked } = entry
     return { id, label, keys: action && shortcutHintOf(currentSettings(), action), disabled, checked }
   })
-  const mark: TerminalMenuMark = { paneId, at: Date.now(), items }
+  const mark: TerminalMenuMark = { paneId, at: Date.now(), isMenuWanted: ctrlKey || button < 0, items }
   document.documentElement.setAttribute(TERMINAL_MENU_MARK_ATTR, JSON.stringify(mark))
 }
 

@@ -1,6 +1,5 @@
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
-import type { WorkspaceTab } from '#core-model/records/workspace'
 import type { OpenTabs } from '#core-model/settings/settings-records'
 import { invoke, on } from '../../bridge.ts'
 import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
@@ -52,7 +51,9 @@ export async function restoreLastSession(): Promise<void> {
   const saved = await invoke('workspace.loadLastSession')
   const { view, activeNav } = useUiStore.getState()
   const openedMeanwhile = tabs.activeTabId()
-  const tabIds = openWorkspaceTabs(saved?.tabs ?? [])
+  const terminalTabs = saved?.tabs ?? []
+  const tmuxSessions = terminalTabs.flatMap((tab) => Object.entries(tab.tmuxSessions ?? {}))
+  const tabIds = openWorkspaceTabs(terminalTabs, Object.fromEntries(tmuxSessions))
   // Before any await: otherwise the runtime connects every pane that is not marked as waiting.
   for (const { paneId } of tabIds.flatMap((id) => tabOps.terminalPanesOf(id))) setPendingConnect(paneId, true)
   for (const { after, ...sftp } of saved?.sftpTabs ?? []) {
@@ -107,11 +108,11 @@ export function startAutoSave(delayMs = SAVE_DEBOUNCE_MS): () => void {
 
 function toLastSession(): OpenTabs {
   const { tabs: open, activeTabId } = useTabsStore.getState()
-  const kept: { id: string; saved: WorkspaceTab }[] = []
+  const kept: { id: string; saved: OpenTabs['tabs'][number] }[] = []
   const sftpTabs: OpenTabs['sftpTabs'] = []
   for (const { id, layout } of open) {
     const saved = toSavableWorkspaceTab(id)
-    if (saved) kept.push({ id, saved })
+    if (saved) kept.push({ id, saved: { ...saved, tmuxSessions: tmuxSessionsOf(id) } })
     for (const pane of leafIds(layout).map(tabs.getPane))
       if (pane?.kind === 'sftp' && pane.hostId)
         sftpTabs.push({ hostId: pane.hostId, title: pane.baseTitle, after: kept.length })
@@ -124,6 +125,13 @@ function toLastSession(): OpenTabs {
     ),
     sftpTabs,
   }
+}
+
+function tmuxSessionsOf(tabId: string): Record<string, string> | undefined {
+  const found = tabOps
+    .terminalPanesOf(tabId)
+    .flatMap(({ paneId, spec }) => (spec.tmuxSession ? [[paneId, spec.tmuxSession]] : []))
+  return found.length > 0 ? Object.fromEntries(found) : undefined
 }
 
 /** Updates open panes when the label of their host changes, or its id because it moves to another vault. */

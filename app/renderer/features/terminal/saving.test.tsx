@@ -35,7 +35,11 @@ const SPLIT: WorkspaceTab = {
 }
 const SERIAL: WorkspaceTab = {
   title: '/dev/ttyS0',
-  root: pane('line', { kind: 'serial', path: '/dev/ttyS0' }),
+  root: pane('line', {
+    kind: 'serial',
+    path: '/dev/ttyS0',
+    line: { baud: 9600, dataBits: 7, stopBits: '2', parity: 'even', flow: 'xonxoff' },
+  }),
   viewMode: 'split',
   focusedPaneId: 'line',
 }
@@ -240,6 +244,28 @@ test('a tab that was opened before the last session was restored stays active', 
   await restoreLastSession()
   await expect.element(page.getByRole('tab', { name: '/dev/ttyS0' })).toBeVisible()
   await expect.element(page.getByRole('tab', { selected: true })).toHaveAccessibleName('ada@web')
+})
+
+test('a terminal returns to its tmux session, which no workspace can choose', async () => {
+  const tab = { ...SERIAL, title: '', root: web(), focusedPaneId: 'web', tmuxSessions: { web: 'work' } }
+  const { main } = await openWorkspace({
+    'workspace.loadLastSession': () => ({ tabs: [tab], activeTabIndex: 0, sftpTabs: [] }),
+    'workspace.saveLastSession': () => {},
+    'workspace.restorePane': () => ({ scheduled: true }),
+  })
+  await restoreLastSession()
+  forThisTest(startAutoSave(0))
+  const other = pane('other', { kind: 'host', hostId: newId(), protocol: 'ssh' })
+  openWorkspaceTabs([{ ...tab, root: other, tmuxSessions: { other: 'work' } } as WorkspaceTab])
+  await button('Reconnect all (1)').click()
+  const sessions = () => main.asked('session.open').map(({ tmuxSession }) => tmuxSession)
+  await expect.poll(() => sessions().toSorted()).toEqual(['work', undefined])
+  const saved = () =>
+    main
+      .asked('workspace.saveLastSession')
+      .at(-1)
+      ?.layout.tabs.map((each) => each.tmuxSessions)
+  await expect.poll(saved).toEqual([{ web: 'work' }, undefined])
 })
 
 test('files are restored between the same terminals', async () => {

@@ -240,6 +240,31 @@ test('a selection that has gone does not come back at a new size', async () => {
   expect(isPainted()).toBe(false)
 })
 
+test('a selection ends when other text takes its place, by output or at a new width', async () => {
+  const { raw, element, print } = await openTerminal()
+  await print('\x1b[2Jtitle\r\nsome words')
+  raw.select(0, 1, 4)
+  await print('\x1b[Htitle!\r\nsome news')
+  expect(raw.getSelection()).toBe('some')
+  await print('\x1b[2Hmore news')
+  expect(raw.hasSelection()).toBe(false)
+  raw.selectAll()
+  await print('\x1b[2Hmore words')
+  expect(raw.getSelection()).toContain('more words')
+  raw.clearSelection()
+
+  const columns = raw.cols
+  await page.elementLocator(element).click({ position: { x: 300, y: 5 } })
+  raw.resize(10, raw.rows)
+  expect(raw.hasSelection()).toBe(false)
+  raw.resize(columns, raw.rows)
+  raw.select(0, 1, 4)
+  raw.resize(columns - 1, raw.rows)
+  expect(raw.getSelection()).toBe('more')
+  raw.resize(3, raw.rows)
+  expect(raw.hasSelection()).toBe(false)
+})
+
 test('counts in sequences and numbers of combining marks are limited to what a screen can show', async () => {
   const { raw, print } = await openTerminal()
   // Waits for the final size, since the expected numbers depend on it.

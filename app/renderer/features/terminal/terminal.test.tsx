@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { utf8 } from '#core-model/bytes'
 import { newId } from '#core-model/ids'
 import { defaultSettings } from '#core-model/settings/settings'
@@ -102,7 +102,7 @@ test.each([
 test('a connection error names the port; a new session is opened only if the main process has lost the old one', async () => {
   let code = 'LOCKED'
   const { main, open } = await openWorkspace({
-    'session.reconnect': () => Promise.reject(new VelmarchError(code)),
+    'session.reconnect': () => Promise.reject(internalError(code)),
   })
   await open()
   const fault = { kind: 'CONNECTION_REFUSED', host: 'web', port: 2222 }
@@ -121,7 +121,7 @@ test('a connection error names the port; a new session is opened only if the mai
       state: 'error',
       error: { code: 1, kind: gone.kind, message: 'gone', details: { fault: gone } },
     })
-    throw new VelmarchError('NOT_FOUND', 'No such host')
+    throw internalError('NOT_FOUND', 'No such host')
   }
   await button('Reconnect').click()
   await expect.element(page.getByText('This host no longer exists.')).toBeVisible()
@@ -253,7 +253,7 @@ test('a connected terminal closes only if the person agrees to end what runs in 
 
 test('the first shell of a new session starts below the text of the last one', async () => {
   const { main, open, print } = await openWorkspace({
-    'session.reconnect': () => Promise.reject(new VelmarchError('NOT_FOUND', 'No such session')),
+    'session.reconnect': () => Promise.reject(internalError('NOT_FOUND', 'No such session')),
   })
   const paneId = await open()
   await print('s1', 'old$ ')

@@ -25,8 +25,6 @@ export function PointerSwitch({ label, checked, onToggle }: { label: string; che
   return (
     <PointerButton
       role="switch"
-      // Its state is not repeated in the row.
-      aria-hidden={false}
       label={label}
       aria-checked={checked}
       className="group h-control w-10"

@@ -7,7 +7,7 @@ export type StateTone = keyof typeof SIGNS
  * What each state looks like, wherever it is shown. The shapes alone tell them apart, for those who see no colours.
  * There are:
  * - `on`: it works, such as a connected session or a running forward
- * - `off`: it does not run, and nothing is wrong
+ * - `off`: it has ended or waits to be started, and nothing is wrong
  * - `busy`: it will be on or off soon, by itself
  * - `waiting`: it cannot go on without the person
  * - `error`: it has failed
@@ -21,7 +21,8 @@ const SIGNS = {
   error: (
     <>
       <circle cx="6" cy="6" r="5.5" className="fill-danger" />
-      <path d="m4 4 4 4m0-4-4 4" strokeWidth="1.5" className="stroke-surface" />
+      {/* A cross would look like a button that closes the tab. */}
+      <path d="M6 3v3m0 3v0" strokeWidth="1.75" className="stroke-surface" />
     </>
   ),
   news: <path d="M1.5 2.5h9m-9 3.5h9m-9 3.5h5" strokeWidth="1.75" className="stroke-success" />,
@@ -43,7 +44,8 @@ export const StateSign = ({ tone }: { tone: StateTone }) => (
 )
 
 export interface StateDotProps {
-  tone: StateTone
+  /** Omitted for what is no state, such as when something was last used. */
+  tone?: StateTone | undefined
   label: string
   /** Shows only the sign; the label becomes the tooltip and is still read by screen readers. */
   compact?: boolean
@@ -57,8 +59,12 @@ export function StateDot({ tone, label, compact = false, className }: StateDotPr
       // Each positioned element costs a long list time.
       className={cn('inline-flex min-w-0 items-center gap-1.5', compact && 'relative', className)}
     >
-      <StateSign tone={tone} />
-      <span className={compact ? 'sr-only' : cn('truncate text-xs', tone === 'off' ? 'text-subtle' : 'font-medium')}>
+      {tone && <StateSign tone={tone} />}
+      <span
+        className={
+          compact ? 'sr-only' : cn('truncate text-xs', !tone || tone === 'off' ? 'text-subtle' : 'font-medium')
+        }
+      >
         {label}
       </span>
     </span>

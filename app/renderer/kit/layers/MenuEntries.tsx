@@ -16,10 +16,30 @@ interface MenuEntriesProps {
   onChoose: (entry: ActionEntry) => void
 }
 
-export const menuClass = `${floatingClass} max-h-(--radix-popper-available-height) min-w-40 preset:max-w-80 overflow-y-auto p-1`
+export const menuClass = `${floatingClass} max-h-(--radix-popper-available-height) min-w-40 preset:max-w-80 overflow-y-auto p-1 has-data-menu-end:scroll-pb-30`
 
-export function MenuEntries({ parts: Menu, items, onChoose }: MenuEntriesProps) {
-  return (typeof items === 'function' ? items() : items).map((entry) => {
+/** More would leave no room for the others. */
+const END_MAX = 4
+
+/** The last few entries, such as "Delete" or "Close", stay in reach when a menu is too long for the window. */
+export function MenuEntries({ items, ...props }: MenuEntriesProps) {
+  const entries = typeof items === 'function' ? items() : items
+  const at = entries.findLastIndex(isSeparator)
+  const hasEnd = at > 0 && entries.length - at - 1 <= END_MAX
+  return (
+    <>
+      <Entries {...props} items={hasEnd ? entries.slice(0, at) : entries} />
+      {hasEnd && (
+        <div data-menu-end className="sticky -bottom-1 -mx-1 -mb-1 bg-raised px-1 pb-1">
+          <Entries {...props} items={entries.slice(at)} />
+        </div>
+      )}
+    </>
+  )
+}
+
+function Entries({ parts: Menu, items, onChoose }: MenuEntriesProps & { items: readonly MenuEntry[] }) {
+  return items.map((entry) => {
     if (isSeparator(entry)) return <Menu.Separator key={entry.id} className="-mx-1 my-1 border-t" />
     const keys = 'shortcut' in entry ? entry.shortcut : undefined
     const item = {

@@ -353,6 +353,17 @@ describe('field help', () => {
 })
 
 describe('a menu', () => {
+  test('keeps its last entries in reach, however long it is', async () => {
+    const entry = (label: string): MenuEntry => ({ id: label, label, onSelect: () => {} })
+    const entries = Array.from({ length: 60 }, (_, at) => entry(`Entry ${at}`))
+    const items: MenuEntry[] = [...entries, { id: 'end', type: 'separator' }, entry('Delete')]
+    await draw(<Menu trigger={<Button>Actions</Button>} items={items} />)
+    await button('Actions').click()
+    await expect.element(page.getByRole('menuitem', { name: 'Delete' })).toBeInViewport()
+    await userEvent.keyboard('{ArrowUp}{ArrowUp}')
+    await expect.element(page.getByRole('menuitem', { name: 'Entry 59' })).toBeInViewport()
+  })
+
   test('can be used with the keyboard, skips disabled entries and opens submenus', async () => {
     await draw(<Menu trigger={<Button>Actions</Button>} items={MENU} />)
     await userEvent.keyboard('{Tab}')

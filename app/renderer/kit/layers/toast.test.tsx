@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { installFakeBridge } from '../../../../test/window/bridge.ts'
 import { button, draw } from '../../../../test/window/kit.tsx'
 import { copySecret } from '../clipboard.ts'
@@ -59,7 +59,7 @@ test('toasts stay clear of side panels until the last one closes, and never leav
 
 test('a failed action shows a toast, and returns false to the caller', async () => {
   await draw(null)
-  const refuse = () => Promise.reject(new VelmarchError('LOCKED', 'Velmarch is locked'))
+  const refuse = () => Promise.reject(internalError('LOCKED', 'Velmarch is locked'))
   const { answers } = installFakeBridge({ 'dialog.openFile': refuse, 'clipboard.writeSecret': refuse })
   expect([await attempt(refuse), await pickPath(), await copySecret('s', 'Copied')]).toEqual([false, undefined, false])
   expect(shown()).toEqual(['error Velmarch is locked 2', 'error Could not copy to the clipboard 1'])

@@ -60,9 +60,13 @@ export function toast({ variant = 'info', ...input }: ToastInput): number {
   return raised.id
 }
 
-/** For work without a dialog or button that shows its progress. */
-export async function withBusyToast<Result>(title: string, work: () => Promise<Result>): Promise<Result> {
-  const busy: Toast = { id: ++lastId, title, variant: 'busy', count: 1 }
+/** For work without a dialog or button that shows its progress. `action` may cancel it. */
+export async function withBusyToast<Result>(
+  title: string,
+  work: () => Promise<Result>,
+  action?: ToastInput['action'],
+): Promise<Result> {
+  const busy: Toast = { id: ++lastId, title, variant: 'busy', count: 1, action }
   const timer = setTimeout(() => useToastStore.setState(({ toasts }) => ({ toasts: [...toasts, busy] })), BUSY_AFTER_MS)
   try {
     return await work()

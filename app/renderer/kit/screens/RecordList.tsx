@@ -107,9 +107,9 @@ export function RecordList<Row extends { id: string }>(props: RecordListProps<Ro
     // Loads nothing until it is drawn.
     const whole = contents?.render(row)
     const unread = whole && (
-      <div className="grid min-h-40 flex-1 place-content-center rounded-md border">
-        <Button onClick={choose}>{contents?.show}</Button>
-      </div>
+      <Button className="self-start" onClick={choose}>
+        {contents?.show}
+      </Button>
     )
     return detail(row, () => list.setDetailOpen(false), row === single ? hasRested && whole : unread)
   }

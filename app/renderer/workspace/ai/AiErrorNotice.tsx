@@ -60,6 +60,7 @@ interface AiErrorView {
  * Codes whose message from the main process is shown as it is. The value tells whether the settings may be the cause.
  */
 const WORDED_BY_MAIN: Readonly<Record<string, boolean>> = {
+  AI_NOT_CONFIGURED: true,
   AI_UNREACHABLE: true,
   AI_BAD_RESPONSE: true,
   AI_REQUEST_FAILED: true,
@@ -74,15 +75,7 @@ const WORDED_BY_MAIN: Readonly<Record<string, boolean>> = {
 function describeAiError(t: TFunction<'terminal'>, error: unknown): AiErrorView {
   const message = messageOf(error)
   const code = isVelmarchError(error) ? error.code : ''
-  if (code === 'AI_NOT_CONFIGURED') {
-    const isWorded = message !== '' && message !== code
-    return { message: isWorded ? message : t('ai.errorNotConfigured'), needsSetup: true, retryable: true }
-  }
-  if (code === 'AI_DISABLED') {
-    // Only errors from a team's policy have details, and their message names the team.
-    const isByTeam = isVelmarchError(error) && Boolean(error.details)
-    return { message: isByTeam ? message : t('ai.errorDisabled'), needsSetup: false, retryable: false }
-  }
+  if (code === 'AI_DISABLED') return { message, needsSetup: false, retryable: false }
   const needsSetup = WORDED_BY_MAIN[code]
   if (needsSetup === undefined) return { message: t('ai.errorFailed', { message }), needsSetup: false, retryable: true }
   return { message, needsSetup: needsSetup && !passesByItself(error), retryable: true }

@@ -1,6 +1,6 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { type Answers, installFakeBridge } from '../../../../test/window/bridge.ts'
 import { transferView } from '../../../../test/window/files.ts'
@@ -104,7 +104,7 @@ describe('the channels of a window', () => {
   test('are replaced by the saved host after the session has ended, if there is one', async () => {
     await serve({
       'sftp.open': (input) => {
-        if ('sessionId' in input) throw new VelmarchError('NOT_FOUND')
+        if ('sessionId' in input) throw internalError('NOT_FOUND')
         return { sftpId: 'of the host', home: '/' }
       },
     })

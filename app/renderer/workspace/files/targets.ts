@@ -1,6 +1,6 @@
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import type { QuickTarget } from '#core-model/connect/session-request'
-import { VelmarchError, isVelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { invoke } from '../../bridge.ts'
 import { currentSettings, patchSettings, useSettings } from '../../state/settings.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
@@ -61,7 +61,7 @@ export const fsTargetsEqual = (a: FsTarget, b: FsTarget): boolean => sftpIdOf(a)
 
 /** All callers with the same target share a channel. */
 export async function openPaneTarget(target: PaneTarget, owner?: string): Promise<OpenedTarget> {
-  if (target.kind === 'none') throw new VelmarchError('VALIDATION', 'No target chosen')
+  if (target.kind === 'none') throw internalError('VALIDATION', 'No target chosen')
   if (target.kind === 'local') {
     const { path } = await invoke('fs.home', { target: LOCAL })
     return { fsTarget: LOCAL, home: path, transport: 'local', asRoot: false }

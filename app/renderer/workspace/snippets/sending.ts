@@ -1,5 +1,4 @@
 import type { EntityView } from '#contract/ipc/views/entities'
-import { VelmarchError } from '#core-model/errors'
 import { builtinsIn, parseVariables, snippetNeedsRender } from '#core-model/snippets/snippet-template'
 import { invoke } from '../../bridge.ts'
 import { i18n } from '../../i18n/i18n.ts'
@@ -42,7 +41,7 @@ export async function sendSnippet(
 ): Promise<boolean> {
   const sessionId = paneId && paneStatus(paneId).state === 'ready' && sessionOfPane(paneId)
   // The caller keeps what the person has filled in.
-  if (!sessionId) throw new VelmarchError('NOT_CONNECTED', i18n.t('terminal:errors.notConnected'))
+  if (!sessionId) throw new Error(i18n.t('terminal:errors.notConnected'))
   const { id: snippetId, script } = snippet
   if (isMacro(snippet)) {
     if (mode === 'run') await invoke('macro.start', { snippetId, script, sessionId, values })

@@ -1,5 +1,5 @@
 import { useShallow } from 'zustand/react/shallow'
-import { useIsConnected } from '../status.ts'
+import { useWorkspaceStatus } from '../status.ts'
 import { activeTab, useTabsStore } from '../tabs-store.ts'
 
 /** The terminal that a snippet would be sent to. */
@@ -8,12 +8,17 @@ export interface RunTarget {
   label: string
 }
 
+/** The terminal that had the focus last or, if that is not connected, the only one that is. */
 export function useRunTarget(): RunTarget | null {
-  const focused = useTabsStore(
+  const connected = useWorkspaceStatus(
+    useShallow(({ panes }) => Object.keys(panes).filter((paneId) => panes[paneId]?.state === 'ready')),
+  )
+  return useTabsStore(
     useShallow((workspace) => {
-      const pane = workspace.panes[activeTab(workspace)?.focusedPaneId ?? '']
+      const focusedId = activeTab(workspace)?.focusedPaneId ?? ''
+      const only = connected.length === 1 ? connected[0]! : ''
+      const pane = workspace.panes[connected.includes(focusedId) ? focusedId : only]
       return pane?.kind === 'terminal' ? { paneId: pane.paneId, label: pane.title } : null
     }),
   )
-  return useIsConnected(focused?.paneId) ? focused : null
 }

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { importId } from './data.ts'
 import { Id, Ts } from '#core-model/base'
 import { CloudSyncConfig } from '#core-model/hosts/hosts'
 import { type InvokeTable, Nothing } from '../conventions.ts'
@@ -26,5 +27,8 @@ export const cloudInvokes = {
     out: z.object({ configured: z.boolean(), refreshedAt: Ts.optional() }),
   },
   'cloud.credentials.clear': { in: OneGroup, out: Nothing },
-  'cloud.group.sync': { in: OneGroup, out: z.object({ added: z.array(Id), removed: z.array(Id) }) },
+  'cloud.group.sync': {
+    in: OneGroup.extend({ importId }),
+    out: z.object({ added: z.array(Id), removed: z.array(Id) }),
+  },
 } satisfies InvokeTable

@@ -19,6 +19,8 @@ import {
 const Path = z.string().min(1)
 const texts = z.record(z.string(), z.string())
 const inVault = { vaultId: Id.optional() }
+/** With this id, `import.cancel` ends the import. It then saves nothing. */
+export const importId = Id.optional()
 const VaultFile = z.object({ path: Path, ...inVault })
 const OneSnapshot = z.object({ id: z.string().min(1) })
 const OneLog = z.object({ logId: Id })
@@ -30,7 +32,7 @@ const Sealed = z.object({ path: Path, password: z.string().min(1) })
 export const dataInvokes = {
   'knownHosts.importFile': {
     /** `extras` has the ids of those that the person allows. */
-    in: VaultFile.extend({ extras: RestoreChoices.shape.extras.optional() }),
+    in: VaultFile.extend({ importId, extras: RestoreChoices.shape.extras.optional() }),
     /** With `extras`, nothing was saved: the person has to decide about them first. */
     out: ImportReport.extend({ extras: z.array(FileExtra).optional() }),
   },
@@ -48,6 +50,7 @@ export const dataInvokes = {
         mapping: texts.optional(),
         /** Files outside the usual folders that the person allows to be read. */
         allowFiles: z.array(z.string()).optional(),
+        importId,
       })
       .refine(({ content, path, registry }) => content !== undefined || path !== undefined || registry === true, {
         message: 'Nothing to import from',
@@ -55,6 +58,7 @@ export const dataInvokes = {
     out: ImportPreviewView,
   },
   'import.commit': { in: z.object({ previewId: z.string(), choices: ImportChoices }), out: ImportReport },
+  'import.cancel': { in: z.object({ importId: Id }), out: Nothing },
   'import.backupPreview': { in: Sealed, out: BackupPreview },
   'import.backup': { in: RestoreChoices.extend({ previewId: z.string() }), out: ImportReport },
   'tailscale.devices': {

@@ -72,6 +72,8 @@ export type TerminalMenuEntry = z.infer<typeof TerminalMenuEntry>
 export const TerminalMenuMark = z.object({
   paneId: boundedText(200).min(1),
   at: z.number(),
+  /** Whether the menu opens even if a right click pastes. */
+  isMenuWanted: z.boolean().optional(),
   items: z.array(TerminalMenuEntry).max(40),
 })
 export type TerminalMenuMark = z.infer<typeof TerminalMenuMark>

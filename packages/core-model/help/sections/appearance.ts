@@ -3,13 +3,13 @@ import { section } from '../entry.ts'
 
 export const settingsAppearance = section('Settings: Appearance', 'Settings › Appearance', {
   'settings.appTheme': {
-    summary: 'Light or dark colours for the app itself. "System" follows the setting of your computer or phone.',
+    summary: 'Light or dark colors for the app itself. "System" follows the setting of your computer or phone.',
     default: 'System.',
     choices: { system: 'System', light: 'Light', dark: 'dark' },
   },
   'settings.appThemeName': {
     summary:
-      'The colours of the app itself: Velmarch is deep blue, Arctic cool blue-grey, Solar warm cream and teal, Graphite neutral grey, Forest green, and High contrast black and white with strong colours. Each keeps text readable and has a light and a dark version; "App theme" picks which. The terminal has a theme of its own.',
+      'The colors of the app itself: Velmarch is deep blue, Arctic cool blue-gray, Solar warm cream and teal, Graphite neutral gray, Forest green, and High contrast black and white with strong colors. Each keeps text readable and has a light and a dark version; "Light or dark" picks which. The terminal has a theme of its own.',
     default: 'Velmarch.',
     choices: {
       velmarch: 'Velmarch',
@@ -22,8 +22,8 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
   },
   'settings.appAccent': {
     summary:
-      'The colour of buttons, links, the selected row and the outline around what has the keyboard. "Theme colour" uses the colour theme\'s own; a swatch or "Custom colour" replaces it. A colour that would be hard to read is made just light or dark enough.',
-    default: 'Theme colour.',
+      'The color of buttons, links, the selected row and the outline around what has the keyboard. "Theme color" uses the color theme\'s own; a swatch or "Custom color" replaces it. A color that would be hard to read is made just light or dark enough.',
+    default: 'Theme color.',
   },
   'settings.language': {
     summary:
@@ -60,11 +60,11 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
   },
   'settings.terminalThemeId': {
     summary:
-      'The colours of terminals that have no theme of their own. "Match app theme" follows the app\'s light or dark look. A host or group can set its own theme, and one picked inside a session wins for that session.',
-    default: 'Match app theme.',
+      'The colors of terminals that have no theme of their own. "Same as the app" follows its light or dark look. A host or group can set its own theme, and one picked inside a session wins for that session.',
+    default: 'Same as the app.',
   },
   'settings.keepTextReadable': {
-    summary: `Text whose colour is too close to the one behind it is lifted until it can be read (a contrast of ${READABLE_CONTRAST_RATIO}:1). That helps in a theme such as Solarized, whose black and bright black are tones of its background. Readable colours and the theme itself are not changed. Off, every colour shows exactly as the theme defines it.`,
+    summary: `Text whose color is too close to the one behind it is lifted until it can be read (a contrast of ${READABLE_CONTRAST_RATIO}:1). That helps in a theme such as Solarized, whose black and bright black are tones of its background. Readable colors and the theme itself are not changed. Off, every color shows exactly as the theme defines it.`,
     default: 'On.',
   },
   'theme.name': {
@@ -73,16 +73,16 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
     example: 'Midnight',
   },
   'theme.color': {
-    label: 'Colour',
+    label: 'Color',
     summary:
-      'One colour of the theme, as a hex value. Background and foreground are required. A colour left at "Default" is worked out from those two (the cursor takes the foreground) or comes from the standard 16-colour palette.',
+      'One color of the theme, as a hex value. Background and foreground are required. A color left at "Default" is worked out from those two (the cursor takes the foreground) or comes from the standard 16-color palette.',
     example: '#1a2b3c',
-    altLabels: ['Hex colour'],
+    altLabels: ['Hex color'],
   },
   'theme.paste': {
     label: 'Paste JSON',
     summary:
-      'Paste a theme to import it: JSON exported from the app, or the XML of an iTerm2 .itermcolors file. Its colours are checked first, and it is added to your custom themes without replacing one of the same name.',
+      'Paste a theme to import it: JSON exported from the app, or the XML of an iTerm2 .itermcolors file. Its colors are checked first, and it is added to your custom themes without replacing one of the same name.',
     apps: 'mobile',
   },
 })

@@ -1,4 +1,4 @@
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { ReportId, TeamReport } from '#core-model/account/team-reports'
 import type { TeamAttestationWire } from '#contract/api/team-chain'
@@ -23,7 +23,7 @@ const logger = createLogger('core-sync')
 export async function teamReports(state: TrustState, teamId: string, ids?: readonly ReportId[]): Promise<TeamReport[]> {
   await state.load()
   const verified = state.headV3(teamId)
-  if (!verified) throw new VelmarchError('VALIDATION', 'Reports need a team on statement version 3')
+  if (!verified) throw internalError('VALIDATION', 'Reports need a team on statement version 3')
   const { statement: head, hash } = verified
   const { now, userId, ports } = state
   const team = { params: { id: teamId } }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { keyIn, vaultWith } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import type { Answers } from '../../../../../test/window/bridge.ts'
@@ -13,7 +13,7 @@ const dialogButton = (name: string) => page.getByRole('dialog').getByRole('butto
 const field = (name: string) => page.getByRole('textbox', { name, exact: true })
 const shows = (text: string | RegExp) => expect.element(page.getByText(text)).toBeVisible()
 const isClosed = () => expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-const refuse = (code: string, details?: unknown) => () => Promise.reject(new VelmarchError(code, 'Refused', details))
+const refuse = (code: string, details?: unknown) => () => Promise.reject(internalError(code, 'Refused', details))
 
 const KIT = {
   printable: 'A1B2-C3D4',
@@ -152,7 +152,7 @@ test('a passkey is added after the password and a code if needed, and can be can
     'Security and account',
     {
       'account.passkeys.add': () => waiting.promise,
-      'account.passkeys.cancelAdd': () => waiting.reject(new VelmarchError('PASSKEY_CANCELLED', 'Cancelled')),
+      'account.passkeys.cancelAdd': () => waiting.reject(internalError('PASSKEY_CANCELLED', 'Cancelled')),
     },
     true,
   )
@@ -170,7 +170,7 @@ test('a passkey is added after the password and a code if needed, and can be can
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
   waiting = Promise.withResolvers()
   await dialogButton('Continue').click()
-  waiting.reject(new VelmarchError('INVALID_CREDENTIALS', 'Refused'))
+  waiting.reject(internalError('INVALID_CREDENTIALS', 'Refused'))
   await shows('The password is not correct.')
   const input = { name: 'Phone', password: ' secret ', recoveryCode: 'a1b2c-d3e4f', timeoutMs: 300_000 }
   expect(main.asked('account.passkeys.add')).toEqual([input, input])
@@ -211,7 +211,7 @@ test('resetting the account needs a typed word, and the password if it was not e
   dialogButton('Delete all data')
     .element()
     .dispatchEvent(new MouseEvent('click', { bubbles: true }))
-  answer.reject(new VelmarchError('LOCKED', 'Locked'))
+  answer.reject(internalError('LOCKED', 'Locked'))
   await field('Password').fill('old password')
   expect(main.asked('account.reset')).toEqual([{ confirm: 'DELETE' }])
   main.answers['account.reset'] = refuse('NETWORK')

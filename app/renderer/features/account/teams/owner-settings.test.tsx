@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AuditEventView, TeamSamlView } from '#contract/api/teams'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { openAccountPage } from '../../../../../test/window/account.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { dialogButton, field } from '../../../../../test/window/records.ts'
@@ -31,7 +31,7 @@ test('the audit log shows each event as a sentence, in pages', async () => {
   const first = [...told, ...Array.from({ length: 46 }, (_, index) => event(index + 4))]
   const main = await openAccountPage('teams', {
     'teams.audit': ({ before }) => {
-      if (before) throw new VelmarchError('OFFLINE', 'The server cannot be reached.')
+      if (before) throw internalError('OFFLINE', 'The server cannot be reached.')
       return { events: first }
     },
   })

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { field } from '../../../../../test/window/records.ts'
 import { openTeamPart } from '../../../../../test/window/team.tsx'
 import { useStepUp } from './step-up.tsx'
@@ -10,7 +10,7 @@ import { useStepUp } from './step-up.tsx'
 async function openTwoChanges() {
   const server = { isConfirmed: false, made: [] as string[] }
   async function change(name: string) {
-    if (!server.isConfirmed) throw new VelmarchError('STEP_UP_REQUIRED', 'who are you?')
+    if (!server.isConfirmed) throw internalError('STEP_UP_REQUIRED', 'who are you?')
     server.made.push(name)
     return `made ${name}`
   }
@@ -30,7 +30,7 @@ async function openTwoChanges() {
   let answer = () => {}
   const main = await openTeamPart(() => <Changes />, {
     'account.stepUp': async ({ ...proof }) => {
-      if (!('password' in proof) || proof.password !== 'right') throw new VelmarchError('INVALID_CREDENTIALS')
+      if (!('password' in proof) || proof.password !== 'right') throw internalError('INVALID_CREDENTIALS')
       await new Promise<void>((resolve) => (answer = resolve))
       server.isConfirmed = true
       return { until: 1 }

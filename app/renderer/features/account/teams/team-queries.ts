@@ -1,8 +1,8 @@
 import { queryOptions, skipToken, useQuery } from '@tanstack/react-query'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import type { TeamTrustView } from '#core-model/account/team-views'
-import { VelmarchError } from '#core-model/errors'
 import { invoke } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
 import { queryClient, queryKeys, TEAMS_KEY, useAccountStatus } from '../../../state/queries.ts'
 
 const TEAM_TRUST_KEY = ['teams', 'trust'] as const
@@ -54,7 +54,7 @@ export function useSignedEpoch(teamId: string): number | null | undefined {
  */
 export async function readTeamState(teamId: string): Promise<TeamTrustView> {
   const view = (await invoke('teams.trust')).find((team) => team.teamId === teamId)
-  if (!view) throw new VelmarchError('NOT_FOUND', 'The team is not on this device')
+  if (!view) throw new Error(i18n.t('errors:NOT_FOUND_record'))
   return view
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { TeamProposalView } from '#core-model/account/team-views'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { openAccountPage, signedInAs, teamVault } from '../../../../../test/window/account.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { dialogButton, field } from '../../../../../test/window/records.ts'
@@ -19,7 +19,7 @@ test('a person without a team creates one, or pastes an invite link', async () =
     'teams.trust': () => [],
     'teams.create': ({ name }) => (teams.push(TEAM, { ...otherTeam, name }), teams[1]!),
     'teams.accept': ({ token }) => {
-      if (token === 'used') throw new VelmarchError('CONFLICT', 'That invite was used.')
+      if (token === 'used') throw internalError('CONFLICT', 'That invite was used.')
       return TEAM
     },
   })
@@ -51,8 +51,8 @@ test('the owner invites several members one after the other, and removes one fro
     'teams.list': () => [{ ...TEAM, members, require2fa: true }],
     'teams.invite': ({ email }) => ({ token: email, link: `https://x/invite/${email}`, expiresAt: 1 }),
     'teams.removeMember': ({ mode, userId }) => {
-      if (mode === 'convert') throw new VelmarchError('TEAM_OWNER_PRIORITY', 'refused')
-      if (!isConfirmed) throw new VelmarchError('STEP_UP_REQUIRED', 'refused')
+      if (mode === 'convert') throw internalError('TEAM_OWNER_PRIORITY', 'refused')
+      if (!isConfirmed) throw internalError('STEP_UP_REQUIRED', 'refused')
       members = members.filter((member) => member.userId !== userId)
       return { rotated: 1, errors: [{ code: 'TEAM_ROTATION_LIMIT', message: 'refused' }] }
     },
@@ -184,11 +184,11 @@ test('a failed request can be repeated, and a switch shows the value that the se
   let isDown = true
   await openAccountPage('teams', {
     'teams.list': () => {
-      if (isDown) throw new VelmarchError('OFFLINE', 'The server cannot be reached.')
+      if (isDown) throw internalError('OFFLINE', 'The server cannot be reached.')
       return [TEAM]
     },
     'teams.update': () => {
-      throw new VelmarchError('TEAM_POLICY_SIGNED', 'refused')
+      throw internalError('TEAM_POLICY_SIGNED', 'refused')
     },
   })
   await says('The server cannot be reached.')

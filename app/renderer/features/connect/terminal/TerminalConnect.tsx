@@ -184,7 +184,7 @@ function SessionEndBox({ pane, isFocused }: { pane: TerminalPane; isFocused: boo
           {view.raw && !isRetrying && <OutsideText>{view.raw}</OutsideText>}
           {when && <p className="text-sm text-subtle">{when}</p>}
         </div>
-        <div ref={buttons} className="group mt-2 flex flex-wrap items-center gap-2">
+        <div ref={buttons} className="group mt-2 flex flex-wrap items-center gap-2 *:last:basis-full">
           {view.actions.map((action, place) => (
             <Button
               key={place}

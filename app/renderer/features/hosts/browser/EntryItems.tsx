@@ -7,6 +7,7 @@ import { resolveOs } from '#core-model/hosts/os-catalogue'
 import { hostTabColor } from '#core-model/hosts/tab-color'
 import { cn } from '../../../kit/cn.ts'
 import { Badge } from '../../../kit/display/Badge.tsx'
+import { DottedName } from '../../../kit/display/DottedName.tsx'
 import { GlyphTile } from '../../../kit/display/GlyphTile.tsx'
 import { HostGlyph } from '../../../kit/display/HostGlyph.tsx'
 import { StateDot } from '../../../kit/display/StateDot.tsx'
@@ -94,7 +95,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
   const target = library.targetOf(host)
   const system = resolveOs(host)?.label
   const path = props.showsPath ? groupPath(host.parentGroupId, library.index) : null
-  const where = joined(path, ...tagNamesOf(host, library.tagsById))
+  const where = joined(path, ...tagNamesOf(host, library.tagsById).map((name) => `#${name}`))
   const name = (
     <>
       <TabColorMark color={hostTabColor(host, library.index.byId)} />
@@ -144,8 +145,8 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
           <HostGlyph host={host} />
           <span className="-mt-0.5 flex min-h-19 min-w-0 flex-1 flex-col">
             <span className="flex items-center gap-1.5 pr-5">{name}</span>
-            <span aria-hidden title={target} className="line-clamp-2 font-mono text-sm break-all text-muted">
-              {target}
+            <span aria-hidden title={target} className="line-clamp-2 font-mono text-sm wrap-anywhere text-muted">
+              <DottedName>{target}</DottedName>
             </span>
             {where && (
               <span title={where} className="mt-0.5 truncate text-xs text-muted">

@@ -15,6 +15,7 @@ const LIVE_SIGNS = {
   connected: { tone: 'on', key: 'hosts:list.connected' },
   connecting: { tone: 'busy', key: 'hosts:list.connecting' },
   waiting: { tone: 'waiting', key: 'terminal:status.awaiting' },
+  failed: { tone: 'error', key: 'terminal:status.error' },
 } as const
 
 /** Whether a host is connected, or when it was last used. */
@@ -22,8 +23,8 @@ export function usageOf(
   live: LiveState | undefined,
   lastUsedAt: number | undefined,
   now: number,
-): { tone: StateTone; label: string } {
+): { tone?: StateTone; label: string } {
   if (live) return { tone: LIVE_SIGNS[live].tone, label: i18n.t(LIVE_SIGNS[live].key) }
-  if (lastUsedAt === undefined) return { tone: 'off', label: i18n.t('hosts:list.neverUsed') }
-  return { tone: 'off', label: i18n.t('hosts:list.lastUsed', { ago: agoText(lastUsedAt, now) }) }
+  if (lastUsedAt === undefined) return { label: i18n.t('hosts:list.neverUsed') }
+  return { label: i18n.t('hosts:list.lastUsed', { ago: agoText(lastUsedAt, now) }) }
 }

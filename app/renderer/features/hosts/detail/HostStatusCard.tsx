@@ -56,10 +56,8 @@ export function HostStatusCard({ hostId, target, live, now }: HostStatusCardProp
         <h3 className={sectionTitleClass}>{t('status.title')}</h3>
         {isUp ? (
           <StateDot tone="on" label={t('status.up')} />
-        ) : reach === 'down' ? (
-          <StateDot tone="error" label={t('status.down')} />
         ) : (
-          <StateDot tone="off" label={t('status.upUnknown')} />
+          reach === 'down' && <StateDot tone="error" label={t('status.down')} />
         )}
         <Button
           variant="link"

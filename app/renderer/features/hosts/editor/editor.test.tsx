@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { EntityView } from '#contract/ipc/views/entities'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
@@ -268,7 +268,7 @@ test('a group cannot be moved into its own subgroup', async () => {
 })
 
 test('retrying a cloud group after refused credentials does not create a second one', async () => {
-  const refuse = () => Promise.reject(new VelmarchError('INTERNAL', 'Disk full'))
+  const refuse = () => Promise.reject(internalError('INTERNAL', 'Disk full'))
   const { main, save, saved } = await edit({ group: null }, { 'cloud.credentials.set': refuse })
   await page.getByRole('textbox', { name: 'Name' }).fill('AWS')
   await page.getByRole('switch').click()

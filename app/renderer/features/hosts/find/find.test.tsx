@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
 import { groupIn, hostIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
@@ -77,7 +77,7 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
   main.answers['import.preview'] = () => slow.promise
   await add('Import SSH config…')
   await expect.element(page.getByText('Importing hosts…')).toBeVisible()
-  slow.reject(new VelmarchError('VALIDATION', 'Too large'))
+  slow.reject(internalError('VALIDATION', 'Too large'))
   await expect.element(page.getByText('Importing hosts…')).not.toBeInTheDocument()
   await expect.poll(lastToast).toMatchObject({ title: 'Could not import: Too large', variant: 'error' })
   missing?.action?.onSelect()
@@ -159,7 +159,7 @@ test('devices of a tailnet are saved only once, even if the import fails half wa
   const main = await openHostsScreen([tag, ...saved], {
     'tailscale.devices': () => ({ devices, loginName: 'al' }),
     'entities.save': ({ entity }) =>
-      ++requests === 2 ? Promise.reject(new VelmarchError('INTERNAL', 'Disk full')) : viewOf(entity),
+      ++requests === 2 ? Promise.reject(internalError('INTERNAL', 'Disk full')) : viewOf(entity),
   })
   await add('Import from Tailscale…')
   await button('Load devices').click()
@@ -183,7 +183,7 @@ test('devices of a tailnet are saved only once, even if the import fails half wa
 
 test('a Headscale server needs no tailnet name, and is remembered after it has answered; the lock clears its key', async () => {
   const main = await openHostsScreen([], {
-    'tailscale.devices': () => Promise.reject(new VelmarchError('TAILSCALE_AUTH_FAILED', '')),
+    'tailscale.devices': () => Promise.reject(internalError('TAILSCALE_AUTH_FAILED', '')),
   })
   await add('Import from Tailscale…')
   await page.getByRole('radio', { name: 'Tailscale API' }).click()
@@ -208,7 +208,7 @@ test('a Headscale server needs no tailnet name, and is remembered after it has a
 test('a cloud group can be synced from its menu', async () => {
   const cloudSync = { enabled: true, provider: 'aws-ec2' as const, refreshMinutes: 60 }
   await openHostsScreen([groupIn(PERSONAL, { name: 'AWS', cloudSync })], {
-    'cloud.group.sync': () => Promise.reject(new VelmarchError('CLOUD_API_ERROR', 'Refused')),
+    'cloud.group.sync': () => Promise.reject(internalError('CLOUD_API_ERROR', 'Refused')),
   })
   await chooseInMenu('AWS', 'Sync now')
   await expect.poll(lastToast).toMatchObject({ title: 'Could not sync the cloud hosts', description: 'Refused' })

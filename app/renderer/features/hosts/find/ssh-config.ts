@@ -13,6 +13,7 @@ import { leaveDialogs } from '../../../kit/layers/leave-dialogs.ts'
 import { toast, withBusyToast } from '../../../kit/layers/toast.ts'
 import { requestIntent } from '../../../state/intents.ts'
 import { askToImport } from '../../../workspace/dialogs.ts'
+import { importBusily } from '../../../workspace/imports.ts'
 
 /** `skipped` counts only hosts that were already saved; `refused` those that no record can hold. */
 type Report = InvokeAnswer<'import.commit'> & { refused: number }
@@ -40,10 +41,11 @@ export async function importSshConfig(vault: Vault): Promise<void> {
 }
 
 async function importFile(path: string, vault: Vault): Promise<Report | undefined> {
-  const busily = <Result>(work: () => Promise<Result>) => withBusyToast(t('import.running'), work)
-  const { previewId, draft, conflicts, extras } = await busily(() =>
-    invoke('import.preview', { kind: 'ssh_config', path }),
+  const preview = await importBusily(t('import.running'), (importId) =>
+    invoke('import.preview', { importId, kind: 'ssh_config', path }),
   )
+  if (!preview) return undefined
+  const { previewId, draft, conflicts, extras } = preview
   // The report's own count includes patterns and forwarding rules.
   const skipped = conflicts.length
   const count = draft.stats.hosts - skipped
@@ -56,7 +58,7 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
 
   const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
   const choices = { perConflict, targetVaultId: vault.id, extras: allowed }
-  const report = await busily(() => invoke('import.commit', { previewId, choices }))
+  const report = await withBusyToast(t('import.running'), () => invoke('import.commit', { previewId, choices }))
   return { ...report, skipped, refused: count - (report.created['host'] ?? 0) }
 }
 

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
 import { hostIn, tagIn } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
@@ -90,7 +90,7 @@ test('a push that ends before its request is answered is shown as ended, and so 
 
 test('a tag rule is sent as a rule, and its hosts are selected when switching back', async () => {
   const main = await openPush()
-  main.answers['push.start'] = () => Promise.reject(new VelmarchError('VALIDATION', 'No host has these tags now'))
+  main.answers['push.start'] = () => Promise.reject(internalError('VALIDATION', 'No host has these tags now'))
   await page.getByRole('radio', { name: 'By tag rule' }).click()
   await expect.element(button('Push to 0 hosts')).toBeDisabled()
   await dialog.getByRole('button', { name: 'prod' }).click()
@@ -160,6 +160,22 @@ test('a pull that continues after its dialog has closed is forgotten when it end
   expect([main.asked('pull.forget'), main.asked('pull.cancel')]).toEqual([[], []])
   main.emit('pull.state', pullView({ status: 'done', totalBytes: 1 }, 'written'))
   expect(main.asked('pull.forget')).toEqual([{ pullId: 'own' }])
+  expect(lastToast()).toMatchObject({ description: 'Saved to /log.zip', variant: 'success' })
+})
+
+test('an archive that could not be written can be written again, and is an error after the dialog has closed', async () => {
+  const main = await openPull()
+  const failed = pullView({ status: 'done', totalBytes: 1 }, 'failed')
+  await button('Pull from 1 host').click()
+  await expect.element(button('Cancel pull')).toBeVisible()
+  main.emit('pull.state', failed)
+  await expect.element(dialog.getByRole('alert')).toMatchTextContent('Could not write /log.zip')
+  main.answers['pull.retry'] = () => pullView({ status: 'done', totalBytes: 1 }, 'waiting')
+  await button('Try again').click()
+  await button('Close').click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  main.emit('pull.state', failed)
+  expect(lastToast()).toMatchObject({ variant: 'error' })
 })
 
 test('the inventory is exported as CSV without formulas', () => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { InverseOp } from '#contract/ipc/views/entities'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import { groupIn, hostIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
@@ -26,7 +26,7 @@ const RECORDS = [web, db, tagIn(TEAM, 'mail'), own, shared, groupIn(VIEWED, { na
 const INVERSE: InverseOp = { kind: 'setParent', changes: [{ id: a.id, from: null, to: null, clear: [] }] }
 
 const dialog = page.getByRole('dialog').last()
-const refuse = (details?: unknown) => () => Promise.reject(new VelmarchError('INTERNAL', 'no', details))
+const refuse = (details?: unknown) => () => Promise.reject(internalError('INTERNAL', 'no', details))
 
 async function select(first: string, second: string): Promise<void> {
   await entry(first).click()
@@ -114,6 +114,7 @@ test('a bulk edit sends only the changed fields', async () => {
   await button('web (on all)').click()
   await button('db (on some)').click()
   await pick('Identity', 'None')
+  await pick('Key', 'Inherit from the group')
   await pick('SSH port', 'Set a port')
   await dialog.getByRole('spinbutton').fill('65536')
   await expect.element(button('Apply')).toBeDisabled()
@@ -121,7 +122,10 @@ test('a bulk edit sends only the changed fields', async () => {
   await button('Apply').click()
   await expect.poll(() => lastToast()?.action?.label).toBe('Undo')
   expect(main.asked('entities.bulkEditHosts')).toEqual([
-    { ids: [a.id, b.id], edit: { addTagIds: [db.id], removeTagIds: [web.id], identityId: null, sshPort: 65_535 } },
+    {
+      ids: [a.id, b.id],
+      edit: { addTagIds: [db.id], removeTagIds: [web.id], identityId: null, keyId: 'inherit', sshPort: 65_535 },
+    },
   ])
 })
 

@@ -61,20 +61,22 @@ export function HostsHeader({ screen, searchRef, isEmpty }: HostsHeaderProps) {
       title={t('title')}
       actions={<Actions isEmpty={isEmpty} />}
       toolbar={
-        <>
-          <SearchField
-            ref={searchRef}
-            aria-label={t('toolbar.search')}
-            placeholder={t('toolbar.searchPlaceholder')}
-            className="max-w-80 flex-1 basis-32"
-            value={screen.query}
-            onChange={(query) => screen.set({ query })}
-            onKeyDown={enterList}
-          />
-          <HostFilter library={library} tagIds={tagIds} tagMatch={tagMatch} />
-          <ViewControls vaults={vaults} vaultId={vaultId} sort={sort} view={view} />
-          <ActiveFilters screen={screen} />
-        </>
+        !isEmpty && (
+          <>
+            <SearchField
+              ref={searchRef}
+              aria-label={t('toolbar.search')}
+              placeholder={t('toolbar.searchPlaceholder')}
+              className="max-w-80 flex-1 basis-32"
+              value={screen.query}
+              onChange={(query) => screen.set({ query })}
+              onKeyDown={enterList}
+            />
+            <HostFilter library={library} tagIds={tagIds} tagMatch={tagMatch} />
+            <ViewControls vaults={vaults} vaultId={vaultId} sort={sort} view={view} />
+            <ActiveFilters screen={screen} />
+          </>
+        )
       }
     />
   )

@@ -35,7 +35,7 @@ export const openDialog = (screen: Screen, dialog: OpenDialog): void => screen.s
 export function activate(screen: Screen, entry: Group | Host): void {
   if (entry.type === 'group') return openFolder(screen, entry.id)
   const live = screen.live.get(entry.id)
-  if (live) tabs.focusPane(live.paneId)
+  if (live && live.state !== 'failed') tabs.focusPane(live.paneId)
   else void openHosts([entry])
 }
 

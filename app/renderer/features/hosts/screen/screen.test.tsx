@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
 import { makeLibrary } from '../../../../../test/profile/library.ts'
 import { groupIn, hostIn, snippetIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
@@ -285,7 +285,7 @@ test('the status card logs in only on request, and shows why that failed', async
   const main = await openHostsScreen(RECORDS, { 'hosts.status': () => ({ state: 'not-connected' }) })
   await entry('a').click()
   await expect.poll(() => main.asked('hosts.status')).toEqual([{ hostId: jump.id }])
-  main.answers['hosts.status'] = () => Promise.reject(new VelmarchError('INTERNAL', 'refused'))
+  main.answers['hosts.status'] = () => Promise.reject(internalError('INTERNAL', 'refused'))
   await button('Refresh').click()
   await expect.element(detail.getByRole('alert')).toMatchTextContent('Could not read the status: refused')
   main.answers['hosts.status'] = ({ connect }) => (connect ? { state: 'ok', status } : { state: 'not-connected' })
@@ -337,7 +337,7 @@ test('a host says when the person last connected to it, also after a new connect
 test('a snippet that is chosen for several hosts is shown, and runs on these', async () => {
   const uptime = snippetIn(PERSONAL, { name: 'Uptime', script: 'uptime -p' })
   const main = await openHostsScreen([jump, inner, uptime], {
-    'fleet.run.start': () => Promise.reject(new VelmarchError('INTERNAL', 'not now')),
+    'fleet.run.start': () => Promise.reject(internalError('INTERNAL', 'not now')),
   })
   await userEvent.keyboard('{Control>}a{/Control}')
   await expect.element(detail.getByRole('list', { name: 'Hosts' })).toMatchTextContent('agate')
@@ -368,7 +368,7 @@ test.each(['grid', 'list'] as const)(
 
 test('a failed request shows its error and can be repeated', async () => {
   const main = await openHostsScreen([], {
-    'entities.list': () => Promise.reject(new VelmarchError('INTERNAL', 'disk full')),
+    'entities.list': () => Promise.reject(internalError('INTERNAL', 'disk full')),
   })
   await expect.element(page.getByText('disk full')).toBeVisible()
   main.answers['entities.list'] = () => []

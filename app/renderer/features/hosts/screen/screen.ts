@@ -11,7 +11,7 @@ import { useUiStore } from '../../../state/ui.ts'
 import { useLeftBehind } from '../../../workspace/left-behind.ts'
 import { type Panes, hostIdOf, sessionIdOf } from '../../../workspace/panes.ts'
 import { useFileConnections } from '../../../workspace/files/connections.ts'
-import { type PaneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
+import { type PaneStatus, statusDot, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { type BrowseInput, browse, libraryOf, prepareSearch } from '../model/browse.ts'
 import { type Entries, type EntryKey, entryIndex, hostsWithIds } from '../model/entries.ts'
@@ -147,7 +147,7 @@ export function patchHostsView(patch: Partial<Pick<Settings, 'hostsSort' | 'host
 /** The host that was last looked at. */
 let lastShownId: string | undefined
 
-export type LiveState = 'connected' | 'connecting' | 'waiting'
+export type LiveState = 'connected' | 'connecting' | 'waiting' | 'failed'
 
 /** The terminal of this window for each host, by host id. */
 type LiveSessions = ReadonlyMap<string, { paneId: string; state: LiveState }>
@@ -158,6 +158,7 @@ const LIVE_STATES: Partial<Record<PaneStatus['state'], LiveState>> = {
   authenticating: 'connecting',
   reconnecting: 'connecting',
 }
+const RANKS: Record<LiveState, number> = { connected: 2, connecting: 1, waiting: 1, failed: 0 }
 
 /** A host is also connected while only its files are open. */
 export const liveStateOf = ({ live, withFiles }: Screen, hostId: string): LiveState | undefined =>
@@ -181,18 +182,19 @@ function useLiveSessions(): LiveSessions {
 }
 
 /**
- * The newest pane of a host is used, but a connected one is preferred to one that is connecting. One that is still
- * connected to where the host led before it was edited does not count.
+ * The newest pane of a host is used, but a connected one is preferred to one that is connecting, and that to one that has
+ * failed. One that is still connected to where the host led before it was edited does not count.
  */
 function liveSessions(panes: Panes, statuses: Record<string, PaneStatus>, leftBehind: readonly string[]): LiveSessions {
   const live = new Map<string, { paneId: string; state: LiveState }>()
   for (const pane of Object.values(panes)) {
     const hostId = pane.kind === 'terminal' ? hostIdOf(pane) : null
     const status = statuses[pane.paneId]
-    const state = status?.asking ? 'waiting' : LIVE_STATES[status?.state ?? 'idle']
+    const hasFailed = statusDot(status) === 'error'
+    const state = hasFailed ? 'failed' : status?.asking ? 'waiting' : LIVE_STATES[status?.state ?? 'idle']
     if (hostId === null || !state || leftBehind.includes(sessionIdOf(pane) ?? '')) continue
-    if (state === 'connected' || live.get(hostId)?.state !== 'connected')
-      live.set(hostId, { paneId: pane.paneId, state })
+    const other = live.get(hostId)?.state ?? state
+    if (RANKS[state] >= RANKS[other]) live.set(hostId, { paneId: pane.paneId, state })
   }
   return live
 }

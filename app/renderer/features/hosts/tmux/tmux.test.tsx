@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { hostIn } from '../../../../../test/profile/records.ts'
 import { PERSONAL, chooseInMenu, openHostsScreen } from '../../../../../test/window/hosts.ts'
 import { button } from '../../../../../test/window/kit.tsx'
@@ -69,7 +69,7 @@ test('ending a session asks first; the list is then refreshed, and stays if that
   await inSession('work', 'Close').click()
   await button('Cancel').click()
   await inSession('work', 'End').click()
-  main.answers['tmux.list'] = () => Promise.reject(new VelmarchError('INTERNAL', 'timed out'))
+  main.answers['tmux.list'] = () => Promise.reject(internalError('INTERNAL', 'timed out'))
   await page.getByRole('dialog', { name: 'End work?' }).getByRole('button', { name: 'End' }).click()
   await expect.element(page.getByRole('alert')).toMatchTextContent('Could not list the tmux sessions: timed out')
   await expect.element(inSession('work', 'Attach')).toBeVisible()

@@ -149,6 +149,7 @@ export class CastScreen implements CastSink {
     const room = this.#area.offsetWidth - 2 * PADDING - SCROLL_BAR_WIDTH
     const fitting = Math.floor(room / widthPerSize)
     raw.options.fontSize = Math.min(currentSettings().fontSize, Math.max(MIN_FONT_SIZE, fitting))
+    if (!this.#hasFound) this.#showCursor(terminal)
   }
 
   /** Joins it with the following output up to the next resize, and stops at a reset, which would erase it. */

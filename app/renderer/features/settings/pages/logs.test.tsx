@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { button } from '../../../../../test/window/kit.tsx'
 import { dialogButton } from '../../../../../test/window/records.ts'
 import { openSettings } from '../../../../../test/window/settings.ts'
@@ -33,7 +33,7 @@ test('reducing the space for recordings also reduces the size limit of one', asy
 test('the activity is saved to a chosen file, and an error keeps the dialog open', async () => {
   const main = await openSettings('logs', {
     'dialog.saveFile': ({ defaultPath }) => ({ canceled: false, path: `/home/ada/${defaultPath}` }),
-    'activity.export': () => Promise.reject(new VelmarchError('INTERNAL', 'The disk is full')),
+    'activity.export': () => Promise.reject(internalError('INTERNAL', 'The disk is full')),
   })
   await page.getByText('Export my activity…').click()
   await page.getByRole('combobox', { name: 'File format' }).click()

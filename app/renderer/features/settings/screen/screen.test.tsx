@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { errorWithText } from '#core-model/error-text'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { defaultSettings, settingsSchema } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { LOCKED, UNLOCKED, openWindow } from '../../../../../test/window/frame.tsx'
@@ -16,7 +16,7 @@ import { type SummaryInputs, summaries } from './summaries.ts'
 
 const t = i18n.getFixedT(null, 'settings')
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-const refuse = (code: string) => () => Promise.reject(new VelmarchError(code, 'Refused'))
+const refuse = (code: string) => () => Promise.reject(internalError(code, 'Refused'))
 
 test('every setting has one row, or a documented reason for having none', () => {
   const named = [...Object.values(SETTINGS_PAGES), DESKTOP_UNEXPOSED].flatMap((table) => Object.keys(table))
@@ -191,9 +191,9 @@ test('summaries insert values into a sentence', () => {
   expect(
     lines({ 'ssh.keepaliveIntervalSec': 0, 'security.autoLockMinutes': 7, terminalThemeId: 'gone' }),
   ).toMatchObject({
-    background: 'Keepalive every off · 3 missed allowed',
-    security: 'App lock off · auto-lock Custom: 7 min',
-    appearance: 'System app theme · gone',
+    background: 'Keepalive: off',
+    security: 'App lock off',
+    appearance: 'System · terminal: gone',
   })
-  expect(lines({ 'ssh.keepaliveIntervalSec': 120 }).background).toBe('Keepalive every 2 min · 3 missed allowed')
+  expect(lines({ 'ssh.keepaliveIntervalSec': 120 }).background).toBe('Keepalive: 2 min')
 })

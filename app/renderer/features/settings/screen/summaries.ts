@@ -4,17 +4,9 @@ import type { SettingsView } from '#contract/ipc/views/settings'
 import { formatFontSize } from '#core-model/appearance/fonts'
 import { shortcutOverrides } from '#core-model/settings/shortcuts'
 import { syncReason } from '../../../format/sync-reason.ts'
-import { i18n } from '../../../i18n/i18n.ts'
 import { MATCH_APP_THEME_ID, themeChoices } from '../../../workspace/themes.ts'
 import type { CategoryId } from '../categories.ts'
-import {
-  APP_THEME_KEY,
-  AUTO_LOCK_MINUTES,
-  CONFLICT_KEY,
-  CURSOR_KEY,
-  KEEPALIVE_SECONDS,
-  optionLabel,
-} from '../presets.ts'
+import { APP_THEME_KEY, AUTO_LOCK_MINUTES, KEEPALIVE_SECONDS, optionLabel } from '../presets.ts'
 
 type T = TFunction<'settings'>
 type SyncState = InvokeAnswer<'sync.status'>
@@ -45,25 +37,21 @@ export function summaries(t: T, inputs: SummaryInputs, now = Date.now()): Record
     terminal: t('summary.terminal', {
       font: settings.fontFamily,
       size: formatFontSize(settings.fontSize),
-      cursor: nounInline(t(CURSOR_KEY[settings.cursorStyle])),
     }),
     ssh: t('summary.ssh', {
       timeout: settings['ssh.connectTimeoutSec'],
-      reconnect: onOff(settings['ssh.autoReconnect']),
     }),
     background: t('summary.background', {
       every: inline(optionLabel(KEEPALIVE_SECONDS(t), settings['ssh.keepaliveIntervalSec'])),
-      count: settings['ssh.keepaliveCountMax'],
     }),
     notifications: notificationsSummary(t, settings),
-    sftp: t('summary.sftp', {
-      hidden: onOff(settings['sftp.showHidden']),
-      conflict: t(CONFLICT_KEY[settings['sftp.conflictDefault']]).toLowerCase(),
-    }),
-    security: t('summary.security', {
-      lock: onOff(hasAppLock),
-      autoLock: inline(optionLabel(AUTO_LOCK_MINUTES(t), settings['security.autoLockMinutes'])),
-    }),
+    sftp: t('summary.sftp', { hidden: onOff(settings['sftp.showHidden']) }),
+    security: hasAppLock
+      ? t('summary.security', {
+          lock: onOff(true),
+          autoLock: inline(optionLabel(AUTO_LOCK_MINUTES(t), settings['security.autoLockMinutes'])),
+        })
+      : t('summary.securityOff'),
     cli: t('summary.cli'),
     ai: t('summary.ai', { assistant: onOff(settings.aiEnabled), provider: providerName(t, settings) }),
     shortcuts:
@@ -112,6 +100,3 @@ function providerName(t: T, { 'ai.provider': provider }: SettingsView): string {
 
 /** Lower-cases a label inside a sentence: "Off" becomes "off", but "Custom: 45 s" stays. */
 const inline = (label: string): string => (/\d/.test(label) ? label : label.toLowerCase())
-
-/** The same for a noun, which stays capitalized in German. */
-const nounInline = (label: string): string => (i18n.language === 'de' ? label : label.toLowerCase())

@@ -1,6 +1,6 @@
 import type { FsEntry } from '#core-model/files/fs-entry'
 import type { AnyError } from '#core-model/error-text'
-import { VelmarchError, isVelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { TRASH_MOVE_FAILED, isInTrash } from '#core-model/files/trash'
 import { newId } from '#core-model/ids'
 import { invoke, on } from '../../../bridge.ts'
@@ -19,6 +19,7 @@ import { offerFileDialog, openFileDialog } from '../dialogs/file-dialog.ts'
 import { reportFailure } from '../failures.ts'
 import type { PermissionChange } from '../permissions.ts'
 import { pathsOf } from './entries.ts'
+import { adminAction } from './pane-actions.ts'
 import type { PaneModel } from './pane-model.ts'
 import type { Folder } from './pane-state.ts'
 
@@ -109,7 +110,7 @@ export function canTrash({ state: { home } }: PaneModel, { target }: Folder, ent
 /** Offers to delete what cannot be moved to the trash. */
 export const moveToTrash = (pane: PaneModel, folder: Folder, entries: FsEntry[]) =>
   run(pane, folder, 'sftp:error.trash', async (target) => {
-    if (target.kind !== 'sftp') throw new VelmarchError('VALIDATION', 'This pane has no trash')
+    if (target.kind !== 'sftp') throw internalError('VALIDATION', 'This pane has no trash')
     try {
       const views = entries.map(({ path, name, type, size }) => ({ path, name, type, size }))
       await invoke('sftp.trash.move', { sftpId: target.sftpId, entries: views })
@@ -148,7 +149,7 @@ async function run(
     const title = await pane.showWork(change(target))
     if (title) toast({ title, variant: 'success' })
   } catch (error) {
-    reportFailure(i18n.t(failure), error)
+    reportFailure(i18n.t(failure), error, adminAction(pane, error))
   }
   // Also after an error, since earlier entries have changed.
   await pane.refresh()

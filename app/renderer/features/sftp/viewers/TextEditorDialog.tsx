@@ -1,7 +1,7 @@
 import type { EditorState, Text } from '@codemirror/state'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { VelmarchError, isVelmarchError, messageOf } from '#core-model/errors'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
 import { invoke } from '../../../bridge.ts'
 import { shownName } from '#core-model/text/shown-name'
@@ -14,6 +14,7 @@ import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { basename } from '../../../workspace/files/paths.ts'
 import { sftpIdOf } from '../../../workspace/files/targets.ts'
 import { PaneError, UnderConnect, useSftpConnectUp } from '../pane/FilePane.tsx'
+import { adminAction } from '../pane/pane-actions.ts'
 import { type PaneModel, usePane } from '../pane/pane-model.ts'
 import { Opening } from './Opening.tsx'
 import { TextEditor } from './TextEditor.tsx'
@@ -67,9 +68,9 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
       }
     >
       {/* The pane's own button and questions are behind this dialog, which cannot be closed without losing the text. */}
-      {isCutOff && file.state && <PaneError pane={pane} />}
-      {file.state ? (
-        <UnderConnect pane={pane} isActive>
+      {isCutOff && <PaneError pane={pane} />}
+      <UnderConnect pane={pane} isActive>
+        {file.state ? (
           <TextEditor
             label={t('editor.content', { name })}
             state={file.state}
@@ -77,12 +78,12 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
             onChange={file.setState}
             onSave={save}
           />
-        </UnderConnect>
-      ) : file.loadError ? (
-        <ErrorText className="m-auto max-w-md text-center">{file.loadError}</ErrorText>
-      ) : (
-        <Opening>{t('editor.loading')}</Opening>
-      )}
+        ) : file.loadFailure ? (
+          <LoadFailure pane={pane} error={file.loadFailure.error} />
+        ) : (
+          <Opening>{t('editor.loading')}</Opening>
+        )}
+      </UnderConnect>
       <ConfirmDialog
         open={file.isChangedOnHost}
         destructive
@@ -96,6 +97,22 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
   )
 }
 
+function LoadFailure({ pane, error }: { pane: PaneModel; error: unknown }) {
+  const { t } = useTranslation('sftp')
+  const wayOn = usePane(pane, ({ status }) => status !== 'connecting') && adminAction(pane, error)
+  const message = isVelmarchError(error, 'FILE_TOO_LARGE')
+    ? t('editor.tooLarge')
+    : isVelmarchError(error, 'NOT_TEXT')
+      ? t('editor.notText')
+      : messageOf(error)
+  return (
+    <div className="m-auto flex max-w-md flex-col items-center gap-3 text-center">
+      <ErrorText>{message}</ErrorText>
+      {wayOn && <Button onClick={wayOn.onSelect}>{wayOn.label}</Button>}
+    </div>
+  )
+}
+
 function CloseButton() {
   const { t } = useTranslation()
   return <Button onClick={useRequestClose()}>{t('actions.close')}</Button>
@@ -105,15 +122,19 @@ function CloseButton() {
 function useRemoteText(pane: PaneModel, path: string) {
   const [saved, setSaved] = useState<Text>()
   const [state, setState] = useState<EditorState>()
-  const [loadError, setLoadError] = useState<string>()
+  const [loadFailure, setLoadFailure] = useState<{ error: unknown }>()
   const [isSaving, setSaving] = useState(false)
   /** The file's own text when it was last read or written, with its line ends, and the machine that it is on. */
   const onHost = useRef<{ text: string; machine?: readonly string[] }>({ text: '' })
   const [isChangedOnHost, setChangedOnHost] = useState(false)
 
+  const channel = usePane(pane, ({ fsTarget }) => sftpIdOf(fsTarget))
+  const isRead = state !== undefined
+  // What could not be read is tried again through another channel, such as the administrator's.
   useEffect(() => {
+    if (isRead || channel === null) return
     let isWanted = true
-    read(pane, path).then(
+    invoke('sftp.readText', { sftpId: channel, path }).then(
       (loaded) => {
         if (!isWanted) return
         const opened = editableText(loaded.text)
@@ -121,10 +142,10 @@ function useRemoteText(pane: PaneModel, path: string) {
         setState(opened)
         setSaved(opened.doc)
       },
-      (error: unknown) => isWanted && setLoadError(loadFailure(error)),
+      (error: unknown) => isWanted && setLoadFailure({ error }),
     )
     return () => void (isWanted = false)
-  }, [pane, path])
+  }, [channel, path, isRead])
 
   const bytes = state?.field(byteCount) ?? 0
   // What is being saved may fail to arrive, even if the person has typed the old text again.
@@ -146,7 +167,11 @@ function useRemoteText(pane: PaneModel, path: string) {
       toast({ title: i18n.t('sftp:editor.saved', { name: shownName(basename(path)) }), variant: 'success' })
     } catch (error) {
       if (isVelmarchError(error, 'FILE_CHANGED')) setChangedOnHost(true)
-      else toast({ title: i18n.t('sftp:editor.saveFailed'), description: messageOf(error), variant: 'error' })
+      else {
+        const action = adminAction(pane, error)
+        const title = i18n.t('sftp:editor.saveFailed')
+        toast({ title, description: messageOf(error), variant: 'error', ...(action && { action }) })
+      }
     }
     setSaving(false)
     // Also after an error, so that the pane notices a lost channel.
@@ -157,7 +182,7 @@ function useRemoteText(pane: PaneModel, path: string) {
     state,
     setState,
     bytes,
-    loadError,
+    loadFailure,
     isDirty,
     isOverLimit,
     isSaving,
@@ -168,15 +193,8 @@ function useRemoteText(pane: PaneModel, path: string) {
   }
 }
 
-const read = async (pane: PaneModel, path: string) => invoke('sftp.readText', { sftpId: channelOf(pane), path })
-
 function channelOf(pane: PaneModel): string {
   const sftpId = sftpIdOf(pane.state.fsTarget)
-  if (!sftpId) throw new VelmarchError('NOT_CONNECTED', 'Pane not connected')
+  if (!sftpId) throw new Error(i18n.t('terminal:errors.notConnected'))
   return sftpId
-}
-
-function loadFailure(error: unknown): string {
-  if (isVelmarchError(error, 'FILE_TOO_LARGE')) return i18n.t('sftp:editor.tooLarge')
-  return isVelmarchError(error, 'NOT_TEXT') ? i18n.t('sftp:editor.notText') : messageOf(error)
 }

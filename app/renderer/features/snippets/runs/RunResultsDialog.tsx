@@ -23,6 +23,7 @@ import { attempt } from '../../../kit/layers/toast.ts'
 import { Table } from '../../../kit/screens/Table.tsx'
 import { codeClass } from '../../../kit/styles.ts'
 import { useNow } from '../../../state/clock.ts'
+import { useCancelInQuestions } from '../../../state/prompts.ts'
 import { type RunHost, failedCount, progressText } from './progress.ts'
 import { askForRun, useFleetRuns } from './store.ts'
 
@@ -67,6 +68,8 @@ function Results({ run, onShow, onClose }: ResultsProps) {
     setIsStopping(false)
     for (const { hostId } of begun) void attempt(() => invoke('fleet.run.stop', { runId, hostId }))
   }
+
+  useCancelInQuestions(running, t('fleetRun.cancel'), cancel)
 
   const footer = (
     <>
@@ -143,7 +146,7 @@ function Cells({ runId, host, onShow }: CellsProps) {
           {errorText(error)}
         </span>
       ) : (
-        <span role="cell" title={preview.join('\n')} className="font-mono text-sm">
+        <span role="cell" title={preview.join('\n')} className="font-mono text-sm whitespace-pre">
           {preview.at(-1) ??
             (durationMs !== null && <span className="font-sans text-muted">{t('fleetRun.noOutput')}</span>)}
         </span>

@@ -1,5 +1,4 @@
 import { useTranslation } from 'react-i18next'
-import { VelmarchError } from '#core-model/errors'
 import type { HelpId } from '#core-model/help/field-help'
 import { invoke } from '../../../bridge.ts'
 import type { QueuedProps } from '../../../frame/registry.ts'
@@ -42,7 +41,7 @@ export function SaveHostDialog({ target, close }: QueuedProps<'saveHost'>) {
   const { username, address, port, jump = [], keyFiles: [filePath] = [], legacyAlgorithms } = target
 
   async function save(label: string): Promise<void> {
-    if (target.viaProxy || jump[0]?.viaProxy) throw new VelmarchError('VALIDATION', t('saveHost.viaProxy'))
+    if (target.viaProxy || jump[0]?.viaProxy) throw new Error(t('saveHost.viaProxy'))
     const record = await newPersonalRecord()
     const key = filePath && (await invoke('keys.import', { filePath, vaultId: record.vaultId }))
     const hostChain = jump.length > 0 && (await invoke('hosts.saveJumpHosts', { vaultId: record.vaultId, jump }))

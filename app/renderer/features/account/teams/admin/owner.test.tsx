@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { TeamChainStatus } from '#contract/api/team-chain'
 import type { TeamProposalView, TeamTrustView, TeamUpgradePreflightView } from '#core-model/account/team-views'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { seriousFindings } from '../../../../../../test/window/axe.ts'
 import type { Answers } from '../../../../../../test/window/bridge.ts'
 import { dialogButton, field } from '../../../../../../test/window/records.ts'
@@ -130,7 +130,7 @@ test('the owner signs a proposed change after confirming their identity, and dec
       return { until: 1 }
     },
     'teams.proposals.resolve': ({ proposalId }) => {
-      if (!isConfirmed) throw new VelmarchError('STEP_UP_REQUIRED', 'refused')
+      if (!isConfirmed) throw internalError('STEP_UP_REQUIRED', 'refused')
       proposals = proposals.filter((open) => open.proposalId !== proposalId)
     },
   })

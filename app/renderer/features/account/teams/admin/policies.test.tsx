@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import { seriousFindings } from '../../../../../../test/window/axe.ts'
 import type { Answers } from '../../../../../../test/window/bridge.ts'
@@ -25,7 +25,7 @@ test('refused changes stay in the editor with the reason after the others have b
   let isRefused = true
   const main = await openPolicies({
     'teams.policy.set': ({ key, value: signed, mode, reason }) => {
-      if (isRefused && key === 'lock.maxMinutes') throw new VelmarchError('TEAM_OWNER_PRIORITY', 'refused')
+      if (isRefused && key === 'lock.maxMinutes') throw internalError('TEAM_OWNER_PRIORITY', 'refused')
       main.trust.epoch! += 1
       main.trust.policy = [{ key, value: signed!, mode: mode!, reason }, ...(main.trust.policy ?? [])]
     },
@@ -96,7 +96,7 @@ test('an admin relaxes a policy through a proposal to the owner, and can edit on
   const main = await openPolicies(
     {
       'teams.policy.set': () => {
-        throw new VelmarchError('TEAM_CHANGE_NOT_ALLOWED', 'refused', { rule: 'R-P2' })
+        throw internalError('TEAM_CHANGE_NOT_ALLOWED', 'refused', { rule: 'R-P2' })
       },
       'teams.proposals.propose': () => ({ proposalId: '1' }),
     },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { REPORT_COLUMNS, type ReportId, type TeamReport } from '#core-model/account/team-reports'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { seriousFindings } from '../../../../../../test/window/axe.ts'
 import { BEN, TEAM, TEAM_ID, openTeamPart } from '../../../../../../test/window/team.tsx'
 import { refreshTeams } from '../team-queries.ts'
@@ -40,7 +40,7 @@ test('a report is exported as shown, and no cell is a formula', async () => {
     'dialog.saveFile': () => ({ canceled: path === '', path }),
     'teams.reports.exportCsv': ({ csv }) => ({ bytes: csv.length }),
     'teams.reports.exportPdf': () => {
-      throw new VelmarchError('REPORT_TOO_LARGE', 'refused')
+      throw internalError('REPORT_TOO_LARGE', 'refused')
     },
   })
   await says('Nothing to report.')

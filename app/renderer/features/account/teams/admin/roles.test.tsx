@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { seriousFindings } from '../../../../../../test/window/axe.ts'
 import { dialogButton, field } from '../../../../../../test/window/records.ts'
 import { BEN, CLEO, TEAM_ID, TRUST, openTeamPart } from '../../../../../../test/window/team.tsx'
@@ -60,7 +60,7 @@ test('a member can sign changes only after this device has verified them', async
     ),
     {
       'teams.setRole': () => {
-        throw new VelmarchError('TEAM_CHANGE_NOT_ALLOWED', 'refused')
+        throw internalError('TEAM_CHANGE_NOT_ALLOWED', 'refused')
       },
     },
     { roles: [AUDITOR, SUPPORT], members: held },

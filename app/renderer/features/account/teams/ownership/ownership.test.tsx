@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { openAccountPage, signedInAs, teamVault } from '../../../../../../test/window/account.ts'
 import { seriousFindings } from '../../../../../../test/window/axe.ts'
 import { dialogButton, field } from '../../../../../../test/window/records.ts'
@@ -26,7 +26,7 @@ test('a team is deleted after its name was typed, and Enter in the backup passwo
     'dialog.saveFile': () => ({ canceled: false, path: '/home/ada/ops' }),
     'export.backup': () => {},
     'teams.delete': () => {
-      throw new VelmarchError('TEAM_OWNER_PRIORITY', 'refused')
+      throw internalError('TEAM_OWNER_PRIORITY', 'refused')
     },
   })
   await button('Delete team').click()
@@ -98,7 +98,7 @@ test('a member can leave without anybody else', async () => {
   const main = await openAccountPage('teams', {
     'account.status': () => signedInAs(BEN),
     'teams.removeMember': () => {
-      throw new VelmarchError('OFFLINE', 'The server cannot be reached.')
+      throw internalError('OFFLINE', 'The server cannot be reached.')
     },
   })
   await button('Leave team').click()
@@ -117,7 +117,7 @@ test('the chosen new owner accepts, or learns that the offer was withdrawn', asy
     'teams.list': () => [{ ...team }],
     'teams.transfer.accept': () => Object.assign(team, { ownerId: BEN, pendingOwnerId: null }),
     'teams.transfer.decline': () => {
-      throw new VelmarchError('FORBIDDEN', 'refused')
+      throw internalError('FORBIDDEN', 'refused')
     },
   })
   const offer = page.getByRole('region', { name: 'Take over Platform?' })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { TeamTrustMemberView, TeamTrustView } from '#core-model/account/team-views'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { NO_POLICIES } from '#core-model/policy/policy-catalogue'
 import { openAccountPage, signedInAs, teamVault } from '../../../../../../test/window/account.ts'
 import { seriousFindings } from '../../../../../../test/window/axe.ts'
@@ -30,7 +30,7 @@ const production = teamVault('Production')
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const says = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible()
 const isClosed = () => expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-const refuse = (code: string) => () => Promise.reject(new VelmarchError(code, `Refused: ${code}`))
+const refuse = (code: string) => () => Promise.reject(internalError(code, `Refused: ${code}`))
 
 /** Opens the teams page. The test can change the trust state that it shows. */
 async function openTeams(view: TeamTrustView, answers: Answers = {}) {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { VaultMemberView } from '#contract/api/vaults'
 import { DAY_MS } from '#core-model/expiry'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { openAccountPage, signedInAs, teamVault } from '../../../../../../test/window/account.ts'
 import { dialogButton, field } from '../../../../../../test/window/records.ts'
 import { BEN, CLEO, TRUST } from '../../../../../../test/window/team.tsx'
@@ -34,7 +34,7 @@ test('changing an access keeps its end date, and an expired one is given again w
     'teams.trust': () => [{ ...TRUST, version: undefined, rotationDue: [vault.id], endsSigned: false }],
     'teams.vaultMembers': () => members,
     'teams.setVaultMember': ({ userId, permission }) => {
-      if (userId === CLEO && permission) throw new VelmarchError('TEAM_GRANT_TOO_LONG', 'refused')
+      if (userId === CLEO && permission) throw internalError('TEAM_GRANT_TOO_LONG', 'refused')
       members = members.map((member) => (member.userId === userId && permission ? { ...member, permission } : member))
     },
   })
@@ -122,7 +122,7 @@ test('a signer deletes a vault after confirming their identity, or proposes it t
     'vaults.list': () => [vault],
     'teams.trust': () => [{ ...TRUST, mine: false, myPerms: ['vaults.delete'], governance }],
     'teams.vaults.delete': () => {
-      if (!isConfirmed) throw new VelmarchError('STEP_UP_REQUIRED', 'refused')
+      if (!isConfirmed) throw internalError('STEP_UP_REQUIRED', 'refused')
       return { proposed: true }
     },
     'account.stepUp': () => ((isConfirmed = true), { until: 1 }),

@@ -2,6 +2,7 @@ import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ImportPreviewView } from '#contract/ipc/views/data'
 import { messageOf } from '#core-model/errors'
+import { newId } from '#core-model/ids'
 import type { ImportChoices, ImportReport } from '#core-model/records/import-records'
 import { invoke } from '../../../../bridge.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
@@ -21,6 +22,7 @@ import { SuccessIcon } from '../../../../kit/icons.tsx'
 import { PageFrame } from '../../../../kit/screens/PageFrame.tsx'
 import { useScreenIntent } from '../../../../state/intents.ts'
 import { useCloseOnLock } from '../../../../state/lock.ts'
+import { cancelImport, unlessCancelled } from '../../../../workspace/imports.ts'
 import { Warnings } from '../../Warnings.tsx'
 import { ExportBackup } from './ExportBackup.tsx'
 import { PreviewStep } from './PreviewStep.tsx'
@@ -52,11 +54,13 @@ type Step =
   | { name: 'done'; report: ImportReport }
 
 function ImportSection() {
-  const { t } = useTranslation('settings')
+  const { t } = useTranslation(['settings', 'common'])
   const { values: source, change } = useDraft<Source>({ kind: 'ssh_config', mode: 'file', ...NOTHING_ENTERED })
   const [step, setStep] = useState<Step>({ name: 'source' })
   const [targetVaultId, setTargetVaultId] = useState<string>()
   const [busy, setBusy] = useState(false)
+  /** The id of the import that is being read. */
+  const [reading, setReading] = useState<string>()
   const [error, setError] = useState<string>()
 
   function changeSource(changes: Partial<Source>) {
@@ -64,6 +68,7 @@ function ImportSection() {
     change(changes)
   }
   function backToSource() {
+    if (reading) cancelImport(reading)
     setError(undefined)
     setStep({ name: 'source' })
   }
@@ -75,19 +80,30 @@ function ImportSection() {
   })
 
   /** After an error, the step stays and shows the message. */
-  function advance(request: () => Promise<Step>) {
+  function advance(request: () => Promise<Step | undefined>) {
     setError(undefined)
     setBusy(true)
     request()
-      .then(setStep, (failure: unknown) => setError(messageOf(failure)))
-      .finally(() => setBusy(false))
+      .then(
+        (next) => next && setStep(next),
+        (failure: unknown) => setError(messageOf(failure)),
+      )
+      .finally(() => {
+        setBusy(false)
+        setReading(undefined)
+      })
   }
 
   function runPreview(allowFiles: string[]) {
     const problem = sourceProblem(source)
     if (problem) return setError(t(problem))
     const request = previewRequest(source, allowFiles)
-    advance(async () => ({ name: 'preview', preview: await invoke('import.preview', request), allowFiles }))
+    const importId = newId()
+    setReading(importId)
+    advance(async () => {
+      const preview = await unlessCancelled(invoke('import.preview', { ...request, importId }))
+      return preview && { name: 'preview', preview, allowFiles }
+    })
   }
 
   const commit = (previewId: string, choices: ImportChoices) =>
@@ -101,9 +117,12 @@ function ImportSection() {
           <>
             <SourceFields source={source} onChange={changeSource} />
             {failure}
-            <Button variant="primary" className="self-start" busy={busy} onClick={() => runPreview([])}>
-              {t('importExport.preview')}
-            </Button>
+            <div className="flex gap-2">
+              <Button variant="primary" busy={busy} onClick={() => runPreview([])}>
+                {t('importExport.preview')}
+              </Button>
+              {reading && <Button onClick={() => cancelImport(reading)}>{t('common:actions.cancel')}</Button>}
+            </div>
           </>
         )}
         {step.name === 'preview' && (
@@ -112,6 +131,7 @@ function ImportSection() {
             preview={step.preview}
             targetVaultId={targetVaultId}
             busy={busy}
+            canCancel={!busy || reading !== undefined}
             failure={failure}
             onTargetVault={setTargetVaultId}
             onAllow={(files) => runPreview([...new Set([...step.allowFiles, ...files])])}

@@ -27,6 +27,7 @@ interface PreviewStepProps {
   /** Undefined until the person chooses: the default is the first writable vault. */
   targetVaultId: string | undefined
   busy: boolean
+  canCancel: boolean
   failure: ReactNode
   onTargetVault: (id: string) => void
   onAllow: (files: string[]) => void
@@ -35,7 +36,7 @@ interface PreviewStepProps {
 }
 
 export function PreviewStep(props: PreviewStepProps) {
-  const { preview, targetVaultId, busy, failure, onTargetVault, onAllow, onCommit, onCancel } = props
+  const { preview, targetVaultId, busy, canCancel, failure, onTargetVault, onAllow, onCommit, onCancel } = props
   const { draft, conflicts, extras, outsideFiles = [], knownHostKeys = 0 } = preview
   const { t } = useTranslation(['settings', 'common'])
   const id = useId()
@@ -159,7 +160,7 @@ export function PreviewStep(props: PreviewStepProps) {
         <Button variant="primary" busy={busy} disabled={!vault} onClick={commit}>
           {t('importExport.commit')}
         </Button>
-        <Button disabled={busy} onClick={onCancel}>
+        <Button disabled={!canCancel} onClick={onCancel}>
           {t('common:actions.cancel')}
         </Button>
       </div>

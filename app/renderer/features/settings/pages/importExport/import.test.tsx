@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ImportPreviewView } from '#contract/ipc/views/data'
-import { VelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { Answers } from '../../../../../../test/window/bridge.ts'
 import { LOCKED } from '../../../../../../test/window/frame.tsx'
@@ -75,7 +75,7 @@ test('of 20,000 conflicts a few are rendered and all are answered; a shared vaul
 test('allowed files stay allowed, and a failed preview keeps the previous one', async () => {
   const previews = [previewOf(0, ['/etc/a']), previewOf(0, ['/etc/b'])]
   const main = await preview({
-    'import.preview': () => previews.shift() ?? Promise.reject(new VelmarchError('VALIDATION', 'Too large')),
+    'import.preview': () => previews.shift() ?? Promise.reject(internalError('VALIDATION', 'Too large')),
   })
   await button('Read these files too').click()
   await expect.element(page.getByText('/etc/b')).toBeVisible()
@@ -132,7 +132,7 @@ test('restoring a backup first shows what it would do, and allows only what is t
 test('a mistyped backup password is named as the reason, and can be corrected until the lock clears it', async () => {
   const main = await openSettings('importExport', {
     'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
-    'import.backupPreview': () => Promise.reject(new VelmarchError('CRYPTO_DECRYPT_FAILED', 'AEAD decryption failed')),
+    'import.backupPreview': () => Promise.reject(internalError('CRYPTO_DECRYPT_FAILED', 'AEAD decryption failed')),
   })
   await page.getByLabelText('Password of the backup to restore', { exact: true }).fill('x')
   await button('Restore from backup').click()

@@ -1,6 +1,6 @@
 import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { messageOf } from '#core-model/errors'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import type { CustomTerminalTheme } from '#core-model/settings/settings-records'
 import { cn } from '../../../../kit/cn.ts'
 import { Button, type ButtonProps } from '../../../../kit/controls/Button.tsx'
@@ -63,7 +63,8 @@ export function CustomThemesPanel({ onBack }: { onBack: () => void }) {
       create(await readThemeFile(file))
     } catch (error) {
       const title = t('customThemes.importFailed', { name: file.name })
-      toast({ title, description: messageOf(error), variant: 'error' })
+      const description = isVelmarchError(error, 'INVALID_THEME') ? t('customThemes.notATheme') : messageOf(error)
+      toast({ title, description, variant: 'error' })
     }
   }
 

@@ -1,5 +1,5 @@
 import { THEME_COLOURS, toHex } from '#core-model/appearance/colours'
-import { VelmarchError, messageOf } from '#core-model/errors'
+import { internalError, messageOf } from '#core-model/errors'
 import { TerminalTheme } from '#core-model/settings/settings-records'
 import { toUnit } from '../../../../theme/colour.ts'
 import type { ColorField, ThemeDraft } from '../../../../theme/theme-colours.ts'
@@ -62,5 +62,4 @@ function parseJsonTheme(text: string): TerminalTheme {
   return data
 }
 
-const invalid = (message: string, details?: Record<string, unknown>) =>
-  new VelmarchError('INVALID_THEME', message, details)
+const invalid = (message: string, details?: Record<string, unknown>) => internalError('INVALID_THEME', message, details)
