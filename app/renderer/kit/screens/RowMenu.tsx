@@ -76,7 +76,8 @@ export function RowMenu(props: RowMenuProps) {
         className={className}
         onContextMenu={openAtPointer}
         {...(moreOnHover !== undefined && {
-          onMouseEnter: () => setPointed(true),
+          // React misses that the pointer enters if another row has just made room for this one.
+          onMouseOver: () => setPointed(true),
           onMouseLeave: () => setPointed(false),
         })}
       >
