@@ -126,7 +126,7 @@ describe('a file pane', () => {
     const { main, right } = await openHost()
     main.answers['fs.list'] = refuse('SFTP_PERMISSION_DENIED', 'Permission denied')
     await row('www').dblClick()
-    await expect.element(page.getByRole('alert')).toHaveTextContent('Permission denied')
+    await expect.element(page.getByRole('alert')).toHaveTextContent('Permission deniedOpen as administrator')
 
     main.answers['fs.list'] = refuse('CONNECTION_LOST', 'The connection was lost')
     main.emit('sftp.state', { sftpId: 's1', isOpen: false })
