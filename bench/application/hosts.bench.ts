@@ -1,12 +1,11 @@
 // The hosts screen with 20,000 hosts in 500 groups, as cards and as rows: opening it, a letter of its search, a step of
 // its cursor and of the mouse wheel.
 import { rm } from 'node:fs/promises'
-import { setTimeout as delay } from 'node:timers/promises'
 import { invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
 import { showHosts } from '../../test/application/window-steps.ts'
 import { makeLargeProfile } from '../shared/application.ts'
-import { busyTimer, repeated, report } from '../shared/window.ts'
+import { busyTimer, repeated, report, type Timer, untilIdle } from '../shared/window.ts'
 
 const QUERIES = ['web-001', 'db gru', 'example', 'w123', '10.0.4']
 const REPEATS = 20
@@ -19,7 +18,8 @@ const showOther = () => page.getByTestId('sidebar').getByRole('button', { name: 
 try {
   const shownAt = await page.waitForFunction(() => document.querySelector('[role=option]') && performance.now())
   console.log(`the first page lists them after ${Math.round(Number(await shownAt.jsonValue()))} ms`)
-  await delay(2000)
+  const timed = await busyTimer(page)
+  await untilIdle(timed)
   // The size of a first window, and one that shows more.
   for (const size of [
     { width: 1280, height: 800 },
@@ -29,7 +29,7 @@ try {
     await page.setViewportSize(size)
     for (const hostsView of ['grid', 'list'] as const) {
       await invokeIn(page, 'settings.set', { patch: { hostsView } })
-      await measure(hostsView)
+      await measure(hostsView, timed)
     }
   }
 } finally {
@@ -37,8 +37,7 @@ try {
   await rm(paths.dir, { recursive: true, force: true })
 }
 
-async function measure(view: string): Promise<void> {
-  const timed = await busyTimer(page)
+async function measure(view: string, timed: Timer): Promise<void> {
   report(`${view}: open`, await repeated(timed, 5, () => showHosts(page), showOther), 300)
 
   await page.getByRole('textbox', { name: 'Quick connect' }).focus()

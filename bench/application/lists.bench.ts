@@ -10,7 +10,7 @@ import buildPage from '../../test/application/build-page.ts'
 import { loaded } from '../../test/application/window-steps.ts'
 import { makeLargeProfile } from '../shared/application.ts'
 import { fillLists } from '../shared/lists.ts'
-import { busyTimer, repeated, type Timer } from '../shared/window.ts'
+import { busyTimer, repeated, type Timer, untilIdle } from '../shared/window.ts'
 
 interface List {
   destination: string
@@ -40,8 +40,8 @@ try {
   await page.setViewportSize({ width: 1600, height: 1000 })
   await page.locator('[role=option]').first().waitFor()
   await loaded(page)
-  await delay(3000)
   const timed = await busyTimer(page)
+  await untilIdle(timed)
   console.log('median and worst, in ms'.padEnd(24) + COLUMNS.map((name) => name.padStart(14)).join(''))
   for (const list of LISTS) await measure(list, timed)
 

@@ -1,4 +1,4 @@
-// What people wait for in an open profile with 20,000 hosts: each letter of a search, a save, a connection.
+// What people wait for in an open profile with 20,000 hosts: a save, a connection.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -21,13 +21,6 @@ async function timeEach<Input>(what: string, inputs: readonly Input[], run: (inp
   console.log(`${what}: ${median.toFixed(2)} ms, the slowest ${slowest.toFixed(1)} ms`)
 }
 
-const typed = ['web-00120 fra', 'root db', 'wf12', 'nothing'].flatMap((query) =>
-  Array.from(query, (_, index) => query.slice(0, index + 1)),
-)
-await timeEach('the first search, with no empty one before it (16 ms at most)', typed.slice(0, 1), (query) =>
-  app.hosts.search(query),
-)
-await timeEach('each further letter (16 ms at most)', typed.slice(1), (query) => app.hosts.search(query))
 await timeEach('a saved host (2 ms at most)', hosts.slice(0, 500), (host) =>
   app.entities.save({ ...host, label: 'new' }),
 )

@@ -32,6 +32,12 @@ export async function busyTimer(page: Page): Promise<Timer> {
   }
 }
 
+/** Waits until the window has read all lists ahead, since that would be measured, too. */
+export async function untilIdle(timed: Timer): Promise<void> {
+  let idleSeconds = 0
+  while (idleSeconds < 3) idleSeconds = (await timed(() => delay(1000))) < 20 ? idleSeconds + 1 : 0
+}
+
 export async function repeated(
   timed: Timer,
   count: number,

@@ -74,18 +74,23 @@ async function open(streams: Streams, request: Params<'serial.open'>, signal: Ab
 
 const BY_ERRNO: Record<string, ConnectFault['variant']> = { EBUSY: 'busy', ENOENT: 'missing', EACCES: 'denied' }
 
-/** The library reports no error codes, so the port is opened once more to get the system's. */
 async function openError(path: string, message: string): Promise<RpcError> {
-  const { O_RDWR, O_NOCTTY, O_NONBLOCK } = fs.constants
-  const { code = '' }: { code?: string } = await fs.promises
-    .open(path, O_RDWR | O_NOCTTY | O_NONBLOCK)
-    .then((file) => file.close())
-    .then(Object, (error: NodeJS.ErrnoException) => error)
-  // Programs that lock the port still let it be opened.
-  const variant = message.endsWith('Cannot lock port') ? 'busy' : BY_ERRNO[code]
+  const variant = message.endsWith('Cannot lock port') ? 'busy' : BY_ERRNO[await errnoOf(path)]
   if (variant) return new RpcError('SERIAL_OPEN_FAILED', message, { variant })
   // The library puts a word of its own before the system's.
   return withWords('SERIAL_OPEN_FAILED', 'The port cannot be opened', message.replace(/^Error: /, ''))
+}
+
+/** The library reports no error codes, so the port is opened once more to get the system's. */
+async function errnoOf(path: string): Promise<string> {
+  const { O_RDWR, O_NOCTTY, O_NONBLOCK } = fs.constants
+  try {
+    const port = await fs.promises.open(path, O_RDWR | O_NOCTTY | O_NONBLOCK)
+    await port.close()
+    return ''
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code ?? ''
+  }
 }
 
 interface UnixPort {

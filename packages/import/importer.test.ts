@@ -146,6 +146,19 @@ test('PuTTY', async () => {
     ],
     skipped: 1,
   })
+
+  const section = '[HKEY_CURRENT_USER\\Software\\SimonTatham\\PuTTY\\Sessions\\old]\n"HostName"="h"'
+  const behind = section.replace('old', 'new').replace('"h"', '"x"\n"ProxyMethod"=dword:00000006\n"ProxyHost"="H"')
+  expect(outline(await parse('putty_reg', `${section}\n${behind}`)).hosts).toEqual({
+    old: { address: 'h' },
+    new: { address: 'x', via: 'old' },
+  })
+  const settings =
+    '"LineCodePage"="ISO-8859-15:1999 (Latin-9, \\"euro\\")"\n"AgentFwd"=dword:00000001\n"RemoteCommand"="top"'
+  expect(outline(await parse('putty_reg', `${section}\n${settings}\n"X11Forward"=dword:00000000`))).toMatchObject({
+    hosts: { old: { address: 'h', charset: 'ISO-8859-15', agentForwarding: 'auth-key' } },
+    warnings: ['Settings that are not imported: RemoteCommand'],
+  })
 })
 
 test('SecureCRT, as an export and as session files', async () => {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { InverseOp } from '#contract/ipc/views/entities'
 import { type Profile, openProfile } from '../../test/profile/profile.ts'
-import { groupIn, hostIn, identityIn, tagIn } from '../../test/profile/records.ts'
+import { groupIn, hostIn, identityIn, keyIn, tagIn } from '../../test/profile/records.ts'
 import { bulkEditHosts, moveToGroup, undo } from './host-edits.ts'
 
 let profile: Profile
@@ -14,16 +14,18 @@ test('a bulk edit can be undone exactly, and redone', async () => {
   const { entities, personal } = profile
   const [kept, dropped, added] = [tagIn(personal, 'kept'), tagIn(personal, 'dropped'), tagIn(personal, 'added')]
   const identity = identityIn(personal)
+  const key = keyIn(personal)
   const group = groupIn(personal)
   const one = hostIn(personal, { tagIds: [dropped.id, kept.id], config: { sshPort: 2222, password: 'hunter2' } })
   const two = hostIn(personal, { config: { identityId: identity.id } })
-  await profile.save(kept, dropped, added, identity, group, one, two)
+  await profile.save(kept, dropped, added, identity, key, group, one, two)
   const before = await library()
 
   const inverse = await bulkEditHosts(entities, [one.id, two.id, one.id], {
     addTagIds: [added.id, dropped.id],
     removeTagIds: [dropped.id],
     identityId: null,
+    keyId: key.id,
     sshPort: 'inherit',
     parentGroupId: group.id,
   })
@@ -31,8 +33,8 @@ test('a bulk edit can be undone exactly, and redone', async () => {
   expect(
     (await entities.listAll('host')).map(({ tagIds, config, parentGroupId }) => [tagIds, config, parentGroupId]),
   ).toEqual([
-    [[kept.id, added.id], { identityId: null, password: 'hunter2' }, group.id],
-    [[added.id], { identityId: null }, group.id],
+    [[kept.id, added.id], { identityId: null, keyId: key.id, password: 'hunter2' }, group.id],
+    [[added.id], { identityId: null, keyId: key.id }, group.id],
   ])
   expect(JSON.stringify(inverse)).not.toContain('hunter2')
 

@@ -1,5 +1,5 @@
-import { errorWithText } from '#core-model/error-text'
 import { isDeepStrictEqual } from 'node:util'
+import { errorWithText } from '#core-model/error-text'
 import type { BulkHostEdit, InverseOp } from '#contract/ipc/views/entities'
 import { Port } from '#core-model/base'
 import { validateGroupParent } from '#core-model/records/entity-rules'
@@ -125,15 +125,16 @@ function without(config: ConfigOverrides, fields: readonly RouteField[]): Config
 
 async function checkEdit(entities: EntityService, vaultId: string, edit: BulkHostEdit): Promise<void> {
   assertWritable(await getVault(entities.context, vaultId))
-  const check = async (type: 'tag' | 'identity' | 'group', id: string) => {
+  const check = async (type: 'tag' | 'identity' | 'key' | 'group', id: string) => {
     const record = await entities.get(id)
-    const what = { tag: 'Tag', identity: 'Identity', group: 'Group' }[type]
+    const what = { tag: 'Tag', identity: 'Identity', key: 'Key', group: 'Group' }[type]
     if (record?.type !== type) throw internalError('VALIDATION', `${what} not found`, { id })
     if (record.vaultId !== vaultId) throw errorWithText('CROSS_VAULT_REF', { id })
   }
-  const { addTagIds = [], removeTagIds = [], identityId, parentGroupId, sshPort } = edit
+  const { addTagIds = [], removeTagIds = [], identityId, keyId, parentGroupId, sshPort } = edit
   for (const id of [...addTagIds, ...removeTagIds]) await check('tag', id)
   if (identityId && identityId !== 'inherit') await check('identity', identityId)
+  if (keyId && keyId !== 'inherit') await check('key', keyId)
   if (parentGroupId) await check('group', parentGroupId)
   if (typeof sshPort === 'number' && !Port.safeParse(sshPort).success)
     throw internalError('VALIDATION', 'Port must be 1 to 65535')
@@ -141,17 +142,18 @@ async function checkEdit(entities: EntityService, vaultId: string, edit: BulkHos
 
 function edited(fields: HostFields, edit: BulkHostEdit): HostFields {
   const { addTagIds = [], removeTagIds = [], parentGroupId = fields.parentGroupId } = edit
-  const { identityId = fields.identityId, sshPort = fields.sshPort } = edit
+  const { identityId = fields.identityId, keyId = fields.keyId, sshPort = fields.sshPort } = edit
   return {
     tagIds: [...new Set([...fields.tagIds, ...addTagIds])].filter((id) => !removeTagIds.includes(id)),
     parentGroupId,
     identityId: identityId === 'inherit' ? undefined : identityId,
+    keyId: keyId === 'inherit' ? undefined : keyId,
     sshPort: sshPort === 'inherit' ? undefined : sshPort,
   }
 }
 
-function hostFieldsOf({ tagIds, parentGroupId, config: { identityId, sshPort } }: Host): HostFields {
-  return { tagIds: [...tagIds], parentGroupId, identityId, sshPort }
+function hostFieldsOf({ tagIds, parentGroupId, config: { identityId, keyId, sshPort } }: Host): HostFields {
+  return { tagIds: [...tagIds], parentGroupId, identityId, keyId, sshPort }
 }
 
 async function applyHostFields(entities: EntityService, changes: HostChange[]): Promise<InverseOp> {
@@ -162,7 +164,12 @@ async function applyHostFields(entities: EntityService, changes: HostChange[]): 
     const now = hostFieldsOf(host)
     const next = <Name extends keyof HostFields>(name: Name) => (now[name] === from[name] ? to[name] : now[name])
     const parentGroupId = next('parentGroupId')
-    const config = { ...host.config, identityId: next('identityId'), sshPort: next('sshPort') }
+    const config = {
+      ...host.config,
+      identityId: next('identityId'),
+      keyId: next('keyId'),
+      sshPort: next('sshPort'),
+    }
     const moved = {
       ...host,
       parentGroupId,

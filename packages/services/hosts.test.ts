@@ -9,7 +9,6 @@ import {
   identityIn,
   keyIn,
   snippetIn,
-  tagIn,
 } from '../../test/profile/records.ts'
 import { HostService, loadResolveSnapshot } from './hosts.ts'
 
@@ -74,22 +73,6 @@ test('resolving a single host gives the same result as resolving all', async () 
     expect(alone).toEqual(all.resolve(host))
     expect(alone).toMatchObject({ effectiveKeyId: { value: key.id }, missingRefs: [] })
   }
-})
-
-test('a search can be limited to a group with its subgroups, and to hosts with all given tags', async () => {
-  const { entities, personal, team } = await openProfile()
-  const outer = groupIn(personal)
-  const inner = groupIn(personal, { parentGroupId: outer.id })
-  const [one, two] = [tagIn(personal, 'one'), tagIn(personal, 'two')]
-  const deep = hostIn(personal, { parentGroupId: inner.id, tagIds: [one.id, two.id] })
-  const top = hostIn(personal, { tagIds: [one.id] })
-  const elsewhere = hostIn(team)
-  for (const record of [outer, inner, one, two, deep, top, elsewhere]) await entities.save(record)
-  const hosts = new HostService(entities)
-  expect(await hosts.search('web')).toEqual([deep.id, top.id, elsewhere.id])
-  expect(await hosts.search('', [], { groupId: outer.id })).toEqual([deep.id])
-  expect(await hosts.search('', [], { vaultId: team.id })).toEqual([elsewhere.id])
-  expect(await hosts.search('one', [one.id, two.id])).toEqual([deep.id])
 })
 
 test('a shared host that refers to personal records gets no access to them', async () => {

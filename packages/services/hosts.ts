@@ -3,24 +3,21 @@ import type { EntityType } from '#core-model/base'
 import type { Certificate, Identity, PersonalCredential, SshKey } from '#core-model/keys/credentials'
 import { validateHostChain } from '#core-model/records/entity-rules'
 import { internalError, VelmarchError } from '#core-model/errors'
-import { type HostContext, searchHosts } from '#core-model/hosts/host-search'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import {
   type ConnectContext,
   type ConnectLeg,
   hostResolver,
-  placeResolver,
   type MissingRef,
   type Resolvable,
   type ResolvedHostConfig,
   holderOf,
 } from '#core-model/hosts/resolve-host'
-import { placeOf, placeText, routeOf } from '#core-model/hosts/route'
+import { routeOf } from '#core-model/hosts/route'
 import type { Vault } from '#core-model/records/entities'
 import { findIn } from '#core-model/records/vault-records'
 import type { Snippet } from '#core-model/snippets/snippets'
-import { hostsForTagRule } from '#core-model/records/tags'
-import { getVault, isPersonalKind, throwIfInvalid, withoutHeld } from './vault-rules.ts'
+import { getVault, isPersonalKind, throwIfInvalid } from './vault-rules.ts'
 import type { RecordOf, StoredRecord } from '#store/types'
 import type { EntityService } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'
@@ -112,8 +109,6 @@ async function snapshotOf(
 
 export class HostService {
   readonly #entities: EntityService
-  /** Reused for the next key press, because the search index is cached for these objects. */
-  #searched: { records: readonly StoredRecord[]; hosts: readonly Host[]; context: HostContext } | undefined
 
   constructor(entities: EntityService) {
     this.#entities = entities
@@ -122,44 +117,6 @@ export class HostService {
   async resolve(hostId: string): Promise<ResolvedHostConfig> {
     const snapshot = await loadSnapshotAround(this.#entities, hostId)
     return snapshot.resolve(hostOf(snapshot, hostId))
-  }
-
-  /**
-   * The ids of the hosts that have all these tags and match the query, best match first. The first search in a list
-   * takes longest, so a search field sends an empty query when it opens.
-   */
-  async search(
-    query: string,
-    tagIds: string[] = [],
-    { vaultId, groupId }: { vaultId?: string; groupId?: string } = {},
-  ): Promise<string[]> {
-    const { context } = this.#entities
-    // The stored records without their passwords remain the same objects until they change, which the search index
-    // relies on.
-    const hosts = await withoutHeld(context, await context.store.listItems({ type: 'host', vaultId }))
-    const group = groupId === undefined ? undefined : await this.#entities.get(groupId)
-    const groupIds = group && subtreeOf(group.id, await this.#entities.list('group', group.vaultId))
-    const inScope = groupIds
-      ? hosts.filter(({ parentGroupId, vaultId }) => vaultId === group.vaultId && groupIds.has(parentGroupId))
-      : hosts
-    const [tags, groups] = [byId(await this.#entities.listAll('tag')), byId(await this.#entities.listAll('group'))]
-    const identities = byId(await this.#entities.listAll('identity'))
-    const tagged = tagIds.length > 0 ? hostsForTagRule(inScope, { tagIds, match: 'all' }, tags) : inScope
-    const records = [...tagged, ...tags.values(), ...groups.values(), ...identities.values()]
-    const last = this.#searched
-    if (last?.records.length !== records.length || !records.every((record, at) => record === last.records[at])) {
-      const credentials = await personalCredentialsOf(this.#entities)
-      const resolve = placeResolver({
-        groupsById: groups,
-        identitiesById: identities,
-        keysById: new Map(),
-        defaults: context.settings(),
-        personalCredentialFor: (hostId) => credentials.get(hostId),
-      })
-      const targetOf = (host: Host) => placeText(placeOf(host, resolve(host)))
-      this.#searched = { records, hosts: tagged, context: { tags, groups, targetOf } }
-    }
-    return searchHosts(query, this.#searched!.hosts, this.#searched!.context).items.map(({ id }) => id)
   }
 
   /** Everything that a connection to the host needs, including secrets in plain text. */

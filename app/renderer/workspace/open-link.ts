@@ -58,7 +58,9 @@ async function lookUp(paneId: string, link: ConnectLink): Promise<SessionTarget 
       await chooseProtocol(paneId, { id: target.hostId, label })
     } else {
       patchPane(paneId, { state: 'idle' })
-      tabs.setTarget(paneId, target)
+      // The name in the ssh config says more than the address that it stands for.
+      const isAlias = 'quick' in target && target.quick.address !== link.address
+      tabs.setTarget(paneId, target, isAlias ? link.address : undefined)
     }
     return target
   } catch (error) {

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { asksForLogin, isSecretPromptLine, isShellPrompt, withoutSequences } from './last-line.ts'
+import { lineBeforeCursor } from './terminal-text.ts'
 
 /**
  * Why nothing is typed into a terminal on the person's behalf. "login": it is not at a shell's prompt yet; "line": the
@@ -33,6 +34,24 @@ const PROMPT_SIGN = /^[❯›»➜λ]+/
 const NAME = /^[\w.-]+/
 /** An account's shells end their prompts in one of these, and those of the administrator in the last. */
 const POSIX_ENDS = ['$', '%', '#']
+
+/** What zsh sends before each prompt. */
+export const ZSH_PROMPT = '\x1b[0m\x1b[27m\x1b[24m\x1b[J'
+/** What other shells send before each prompt that has a line editor, and all of them when that ends. */
+const [EDITOR_ON, EDITOR_OFF] = ['\x1b[?2004h', '\x1b[?2004l']
+
+/**
+ * The cursor's line up to the cursor. In a narrow terminal, a prompt can fill its row, and the cursor then stands at the
+ * beginning of the next one.
+ */
+export function promptBeforeCursor(output: string): string {
+  const line = lineBeforeCursor(output)
+  const editorAt = output.lastIndexOf(EDITOR_ON)
+  if (line.trim() !== '' || editorAt <= output.lastIndexOf(EDITOR_OFF)) return line
+  const zshAt = output.lastIndexOf(ZSH_PROMPT)
+  const [prompt = ''] = /^[^]*\S ?/.exec(withoutSequences(output.slice(zshAt < 0 ? editorAt : zshAt))) ?? []
+  return lineBeforeCursor(prompt)
+}
 
 /**
  * Whether a login has certainly ended at this line: a pager or a menu would take a command as keys, and leave its end to

@@ -1,4 +1,6 @@
 import { errorWithText } from '#core-model/error-text'
+import { Charset } from '#core-model/base'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { ProxySpec } from '#core-model/hosts/proxy'
 import type { ImportDraft } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
@@ -17,6 +19,8 @@ const PROXY_TYPES = new Map<number, ProxySpec['type']>([
   [2, 'socks5'],
   [3, 'http'],
 ])
+/** Settings that no record can hold, and without which a session does something else. */
+const UNUSED = ['RemoteCommand', 'Environment', 'X11Forward']
 const PROXY_NONE = 0
 const PROXY_SSH = 6
 
@@ -31,22 +35,27 @@ interface Session {
 export async function parsePuttyReg(input: ImportInput, readFile: ReadFile): Promise<ImportDraft> {
   const draft = new DraftBuilder('putty_reg', input, readFile)
   const byName = new Map<string, DraftHost>()
+  const hops = new HostsByTarget(draft)
   const jumps = new Map<DraftHost, Target>()
+  const unused = new Set<string>()
   for (const session of await readSessions(input.content)) {
     await yieldIfOverdue()
     if (session.name.toLowerCase() === 'default settings') continue
     const host = await addSession(draft, session, fileOf(input))
     if (!host) continue
     byName.set(session.name, host)
+    for (const name of UNUSED) if (session.texts.has(name) || session.numbers.get(name)) unused.add(name)
     const jump = jumpOf(session)
     const method = session.numbers.get('ProxyMethod') ?? PROXY_NONE
     if (jump) jumps.set(host, jump)
     else if (method !== PROXY_NONE && !host.config.proxy)
       draft.loseWay(host, session.texts.get('ProxyTelnetCommand') ?? `ProxyMethod ${method}`, fileOf(input))
+    else if (method === PROXY_NONE && !host.config.telnetPort)
+      hops.set({ host: host.address, port: host.config.sshPort, user: host.config.username ?? undefined }, host)
     addForwards(draft, host, session, fileOf(input))
   }
+  if (unused.size > 0) draft.warn(errorWithText('IMPORT_settings', { names: [...unused].join(', ') }), fileOf(input))
 
-  const hops = new HostsByTarget(draft)
   await mapInSlices(jumps, ([host, jump]) => {
     const hop = byName.get(jump.host) ?? hops.findOrAdd(jump)
     if (hop && hop !== host) host.chainDraftIds = [hop.draftId]
@@ -69,6 +78,8 @@ async function addSession(draft: DraftBuilder, session: Session, file: Place): P
     ...loginConfig({ user }),
     ...(protocol === 'telnet' ? { telnetPort: port ?? 23 } : port && { sshPort: port }),
     ...(proxy && { proxy }),
+    ...(numbers.get('AgentFwd') && { agentForwarding: 'auth-key' as const }),
+    ...charsetOf(texts.get('LineCodePage')),
   }
 
   const draftId = draft.nextId()
@@ -84,6 +95,13 @@ function proxyOf({ texts, numbers }: Session): ProxySpec | undefined {
   const port = numbers.get('ProxyPort')
   if (!type || !host || !port) return undefined
   return { type, host, port, ...(username && { username }), ...(password && { password }) }
+}
+
+/** From a name such as "ISO-8859-15:1999 (Latin-9, "euro")" or "Win1252 (Western)". */
+function charsetOf(codePage = ''): Pick<ConfigOverrides, 'charset'> {
+  const name = codePage.replace(/^Win(?=\d)/i, 'windows-').replace(/[: ].*/s, '')
+  const charset = Charset.options.find((known) => known.toLowerCase() === name.toLowerCase())
+  return charset && charset !== 'UTF-8' ? { charset } : {}
 }
 
 function jumpOf({ texts, numbers }: Session): Target | undefined {

@@ -21,8 +21,10 @@ export class HostsByTarget {
     this.#userKey = userKey
   }
 
+  /** Of several hosts with the same target, the first is found. */
   set(target: Target, host: DraftHost): void {
-    this.#hosts.set(this.#keyOf(target), host)
+    const key = this.#keyOf(target)
+    if (!this.#hosts.has(key)) this.#hosts.set(key, host)
   }
 
   /** Creates a host at the top level if there is none. Undefined if the draft is full. */

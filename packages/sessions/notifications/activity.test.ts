@@ -58,6 +58,12 @@ test.each([
     `\x1b[2m⏎\x1b(B\x1b[m${' '.repeat(79)}\r⏎ \r\x1b[K\x1b[92mme\x1b(B\x1b[m@web ~> \x1b[K\r\x1b[10C`,
     ['Command finished on web: Ran for 15 s'],
   ],
+  [
+    'ends at a prompt as wide as the terminal',
+    15,
+    '\x1b[?2004hme@web:~$  \r',
+    ['Command finished on web: Ran for 15 s'],
+  ],
   ['ends after 8 s', 8, '$ ', []],
 ])('a command without marks %s', (_, duration, prompt, expected) => {
   const { told, type, print } = watch('command')

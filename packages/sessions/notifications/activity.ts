@@ -1,7 +1,7 @@
 import { createDecoder, type TextStreamDecoder } from '#core-model/terminal/charsets'
 import { isShellPrompt } from '#core-model/terminal/last-line'
 import { PROMPT_MARK, parsePromptMark } from '#core-model/terminal/prompt-marks'
-import { lineBeforeCursor } from '#core-model/terminal/terminal-text'
+import { promptBeforeCursor } from '#core-model/terminal/prompt'
 import type { NotificationSeverity } from '#core-model/notifications/notification-kinds'
 import {
   type NotificationPrefs,
@@ -238,7 +238,7 @@ export class SessionActivity {
       this.#inspect(partial)
     }
     // Not the unfinished line: some shells return to its beginning once they have drawn their prompt.
-    if (!isAlternate && !this.#hasMarks && this.#command && isShellPrompt(lineBeforeCursor(this.#tail)))
+    if (!isAlternate && !this.#hasMarks && this.#command && isShellPrompt(promptBeforeCursor(this.#tail)))
       this.#endCommand(this.#lastOutputAt)
   }
 

@@ -1,14 +1,16 @@
 import { terminalCellWidth } from '#core-model/terminal/cell-width'
-import { asksForLogin, isSecretPromptLine, isShellPrompt, withoutSequences } from '#core-model/terminal/last-line'
+import { asksForLogin, isSecretPromptLine, isShellPrompt } from '#core-model/terminal/last-line'
 import {
   asksForOwnPassword,
   isFirstPrompt,
   leadsElsewhere,
   namesSameOwner,
   problemAtPrompt,
+  promptBeforeCursor,
   tellsLogin,
   tellsReturn,
   type TypingProblem,
+  ZSH_PROMPT,
 } from '#core-model/terminal/prompt'
 import { lineBeforeCursor } from '#core-model/terminal/terminal-text'
 import { keysIn } from './keys.ts'
@@ -18,10 +20,6 @@ import { TypedLine } from './typed-line.ts'
 
 /** How much output is kept to read the cursor's line. Colours can make a prompt of forty characters this long. */
 export const SHOWN_TAIL = 4096
-/** What zsh sends before each prompt. */
-const ZSH_PROMPT = '\x1b[0m\x1b[27m\x1b[24m\x1b[J'
-/** What other shells send before each prompt that has a line editor. */
-const TAKES_PASTE = '\x1b[?2004h'
 const CONTINUATION_PROMPT = '> '
 const ENDS_LINE = /[\r\n\x03\x04]/
 const CTRL_C = '\x03'
@@ -280,15 +278,7 @@ export class ShellLine {
   }
 
   get #shown(): string {
-    const line = lineBeforeCursor(this.#tail)
-    return line.trim() === '' && this.#modes.takesPaste ? this.#promptAbove : line
-  }
-
-  /** In a narrow terminal, a prompt can fill its row, and the cursor then stands at the beginning of the next one. */
-  get #promptAbove(): string {
-    const start = this.#tail.lastIndexOf(this.isZsh ? ZSH_PROMPT : TAKES_PASTE)
-    const [prompt = ''] = (start >= 0 && /^[^]*\S ?/.exec(withoutSequences(this.#tail.slice(start)))) || []
-    return lineBeforeCursor(prompt)
+    return promptBeforeCursor(this.#tail)
   }
 
   /** The entered line as the host has shown it, in part after the Enter. */

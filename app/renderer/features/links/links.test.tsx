@@ -62,6 +62,14 @@ test('a name whose way is not known leads nowhere, and not to the address of tha
   expect(titles()).toEqual([])
 })
 
+test('a terminal is called by the name that the ssh config has for its address', async () => {
+  const main = await openWithLinks('ssh://web')
+  main.answers['session.target'] = () => ({ target: { quick: { username: 'me', address: '10.0.0.7', port: 22 } } })
+  await dialog.getByRole('button', { name: 'Connect' }).click()
+  await expect.poll(titles).toEqual(['web'])
+  expect(tabOps.focusedPane()).toMatchObject({ spec: { target: { quick: { address: '10.0.0.7' } } } })
+})
+
 test('a deleted host that the command line wants to open shows a toast', async () => {
   const main = await openWithLinks()
   await expect.poll(() => main.asked('cli.take')).toHaveLength(1)

@@ -126,7 +126,7 @@ describe('a file pane', () => {
     const { main, right } = await openHost()
     main.answers['fs.list'] = refuse('SFTP_PERMISSION_DENIED', 'Permission denied')
     await row('www').dblClick()
-    await expect.element(page.getByRole('alert')).toHaveTextContent('Permission denied')
+    await expect.element(page.getByRole('alert')).toHaveTextContent('Permission deniedOpen as administrator')
 
     main.answers['fs.list'] = refuse('CONNECTION_LOST', 'The connection was lost')
     main.emit('sftp.state', { sftpId: 's1', isOpen: false })
@@ -193,6 +193,19 @@ describe('a file pane', () => {
     toggleAdmin(right)
     await expect.poll(() => right.state.folder?.path).toBe('/srv/www')
     expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
+  })
+
+  test('a folder that the account may not list is opened as administrator', async () => {
+    const { main, right } = await openHost()
+    const { 'fs.list': list } = main.answers
+    main.answers['fs.list'] = (input) =>
+      input.path === '/srv/www' && input.target.kind === 'sftp' && input.target.sftpId === 's1'
+        ? refuse('SFTP_PERMISSION_DENIED', 'denied')()
+        : list!(input)
+    await right.goTo('/srv/www')
+    await button('Open as administrator').click()
+    await expect.poll(() => right.state.folder?.path).toBe('/srv/www')
+    expect(main.asked('sftp.open').at(-1)).toMatchObject({ asRoot: true })
   })
 
   test.each(['copies', 'edits', 'other pane'])('opens as administrator without ending the %s', async (work) => {

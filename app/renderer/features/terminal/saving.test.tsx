@@ -255,11 +255,11 @@ test('a terminal returns to its tmux session, which no workspace can choose', as
   })
   await restoreLastSession()
   forThisTest(startAutoSave(0))
-  const other = pane('other', { kind: 'host', hostId, protocol: 'ssh' })
+  const other = pane('other', { kind: 'host', hostId: newId(), protocol: 'ssh' })
   openWorkspaceTabs([{ ...tab, root: other, tmuxSessions: { other: 'work' } } as WorkspaceTab])
   await button('Reconnect all (1)').click()
   const sessions = () => main.asked('session.open').map(({ tmuxSession }) => tmuxSession)
-  await expect.poll(sessions).toEqual([undefined, 'work'])
+  await expect.poll(() => new Set(sessions())).toEqual(new Set(['work', undefined]))
   const saved = () =>
     main
       .asked('workspace.saveLastSession')

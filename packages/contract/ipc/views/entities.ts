@@ -73,11 +73,12 @@ export const MoveCopyInput = z.object({
 })
 export type MoveCopyInput = z.infer<typeof MoveCopyInput>
 
+/** The host's settings are omitted if it inherits them. */
 const bulkFields = z.object({
   tagIds: z.array(Id),
   parentGroupId: Id.nullable(),
-  /** Omitted if the host inherits it. */
   identityId: Id.nullable().optional(),
+  keyId: Id.nullable().optional(),
   sshPort: Port.optional(),
 })
 /** Fields that the record has only since it left its group. */
@@ -101,6 +102,10 @@ export const BulkHostEdit = z.object({
   addTagIds: z.array(Id).optional(),
   removeTagIds: z.array(Id).optional(),
   identityId: z
+    .union([Id, z.literal('inherit')])
+    .nullable()
+    .optional(),
+  keyId: z
     .union([Id, z.literal('inherit')])
     .nullable()
     .optional(),

@@ -33,6 +33,13 @@ export const hostDialogs = section('Hosts: quick connect, moving and tags', 'The
       'The identity every selected host logs in with. "Inherit from the group" takes each host\'s own identity off, so that it inherits from its group; "None" means no identity. A host\'s own user name, password and key are kept: unused while an identity is chosen, and in use again once it is taken off.',
     default: 'Leave as is.',
   },
+  'hostBulk.key': {
+    label: 'Key',
+    summary:
+      'The key every selected host logs in with. "Inherit from the group" takes each host\'s own key off, so that it inherits from its group; "None" means no key.',
+    default: 'Leave as is.',
+    caution: 'A host refuses a key that it does not know yet. Install it there first, from the Keychain.',
+  },
   'hostBulk.port': {
     label: 'SSH port',
     summary:

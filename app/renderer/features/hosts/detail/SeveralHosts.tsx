@@ -19,7 +19,7 @@ import type { Screen } from '../screen/screen.ts'
 
 /** Names the selected hosts, and offers what the selection bar does not. */
 export function SeveralHosts({ screen }: { screen: Screen }) {
-  const { t } = useTranslation('hosts')
+  const { t } = useTranslation(['hosts', 'snippets'])
   const { selected, selection, library, sort, lastUsed } = screen
   // Sorted once for each list, and not at every change of the selection, which may hold thousands of hosts.
   const sorted = inOrder(library.hosts, sort, lastUsed)
@@ -49,6 +49,7 @@ export function SeveralHosts({ screen }: { screen: Screen }) {
         options={snippets.map(({ id, name }) => ({ value: id, label: name }))}
         onValueChange={run}
       />
+      {data && snippets.length === 0 && <HelpText>{t('snippets:empty.description')}</HelpText>}
       <VirtualList
         role="list"
         aria-label={t('fleet.hosts')}

@@ -6,6 +6,7 @@ import { FleetTargetPicker } from '../../../fleet/FleetTargetPicker.tsx'
 import { HOST_MARKS } from '../../../fleet/marks.tsx'
 import { fleetHostIds, fleetRequest, hasTooMany, tickedTargets } from '../../../fleet/targets.ts'
 import { errorText } from '../../../format/connect.ts'
+import { i18n } from '../../../i18n/i18n.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ProgressBar } from '../../../kit/display/ProgressBar.tsx'
@@ -13,12 +14,16 @@ import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
+import { toast } from '../../../kit/layers/toast.ts'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
 import { useCancelInQuestions } from '../../../state/prompts.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { DialogFailure } from '../screen/DialogFailure.tsx'
 
 type Kind = 'push' | 'pull'
+
+/** The number of failed hosts that a toast has room for. */
+const HOSTS_NAMED = 3
 
 interface CopySetupProps<Values extends object> extends HostsDialogProps<'push'> {
   kind: Kind
@@ -63,6 +68,8 @@ interface CopyProgressProps {
   kind: Kind
   view: PushView | PullView
   description: string
+  /** What went wrong after the last host. */
+  failure?: string | undefined
   cancel: () => Promise<unknown>
   retry: () => Promise<unknown>
   onClose: () => void
@@ -71,8 +78,8 @@ interface CopyProgressProps {
 export const MIB = 2 ** 20
 
 /** The progress of a push or pull for each host. Closing it does not stop the job. */
-export function CopyProgress({ kind, view, description, cancel, retry, onClose }: CopyProgressProps) {
-  const { t } = useTranslation(['hosts', 'common'])
+export function CopyProgress({ kind, view, description, failure, cancel, retry, onClose }: CopyProgressProps) {
+  const { t } = useTranslation(['hosts', 'common', 'profile'])
   const lines: Line[] = view.hosts
   const count = lines.filter(({ status }) => status === 'failed' || status === 'cancelled').length
   const again = useSubmit(true, retry)
@@ -92,9 +99,9 @@ export function CopyProgress({ kind, view, description, cancel, retry, onClose }
       {view.running ? (
         <Button onClick={stop}>{cancelLabel}</Button>
       ) : (
-        count > 0 && (
+        (count > 0 || failure) && (
           <Button busy={again.isBusy} onClick={again.submit}>
-            {t(`${kind}.retry`, { count })}
+            {count > 0 ? t(`${kind}.retry`, { count }) : t('profile:retry')}
           </Button>
         )
       )}
@@ -106,7 +113,7 @@ export function CopyProgress({ kind, view, description, cancel, retry, onClose }
   const title = t(`${kind}.progressTitle`, { name: view.fileName })
   return (
     <Dialog open onOpenChange={onClose} size="lg" title={title} description={description} footer={footer}>
-      <DialogFailure message={again.error} />
+      <DialogFailure message={again.error ?? failure} />
       <VirtualList
         role="list"
         aria-label={t('fleet.hosts')}
@@ -169,6 +176,20 @@ function statusText(kind: Kind, line: Line, t: TFunction<'hosts'>): string {
   }
 }
 
+/** For a job that went on after its dialog was closed. */
+export function reportEnd(kind: Kind, view: PushView | PullView, summary: string, hasFailed = false): void {
+  const t = i18n.getFixedT(null, 'hosts')
+  const lines: Line[] = view.hosts
+  const failed = lines.filter(({ status }) => status === 'failed')
+  const named = failed.slice(0, HOSTS_NAMED).map((line) => `${line.label}: ${statusText(kind, line, t)}`)
+  const more = failed.length - named.length
+  toast({
+    title: t(`${kind}.progressTitle`, { name: view.fileName }),
+    description: [summary, ...named, ...(more > 0 ? [`+${more}`] : [])].join(' · '),
+    variant: hasFailed || failed.length > 0 ? 'error' : 'success',
+  })
+}
+
 /** A file may grow while it is copied. */
 const percentOf = ({ bytesDone, totalBytes }: Line): number => Math.min(100, Math.round((bytesDone * 100) / totalBytes))
 
@@ -177,8 +198,8 @@ export interface JobSource<View> {
   /** Returns the unsubscribe function. */
   listen: (listener: (view: View) => void) => () => void
   idOf: (view: View) => string
-  /** Called when the job has ended and no dialog shows it any more. */
-  forget?: (view: View) => void
+  /** Called when the job has ended and no dialog shows it any more. `isNews`: none has shown its end. */
+  forget: (view: View, isNews: boolean) => void
 }
 
 /** Starts or repeats the job. Undefined if nothing was started. */
@@ -203,6 +224,7 @@ class JobWatch<View extends { running: boolean }> {
   /** The newest state of each job while a request is pending, since a short job may end before its answer arrives. */
   #heard: Map<string, View> | undefined
   #isReleased = false
+  #isNews = false
 
   constructor(source: JobSource<View>, show: (view: View) => void) {
     this.#source = source
@@ -229,6 +251,7 @@ class JobWatch<View extends { running: boolean }> {
   /** A running job continues, and is watched until it ends. */
   release(): void {
     this.#isReleased = true
+    this.#isNews = this.#view?.running ?? false
     this.#endIfOver()
   }
 
@@ -240,6 +263,6 @@ class JobWatch<View extends { running: boolean }> {
   #endIfOver(): void {
     if (!this.#isReleased || this.#heard || this.#view?.running) return
     this.#unsubscribe()
-    if (this.#view) this.#source.forget?.(this.#view)
+    if (this.#view) this.#source.forget(this.#view, this.#isNews)
   }
 }

@@ -5,20 +5,23 @@ import { byteUnit } from '#core-model/i18n/messages'
 import { invoke, on } from '../../../bridge.ts'
 import { errorText } from '../../../format/connect.ts'
 import type { fleetRequest } from '../../../fleet/targets.ts'
-import { uiLocale } from '../../../i18n/i18n.ts'
+import { i18n, uiLocale } from '../../../i18n/i18n.ts'
 import { Select } from '../../../kit/controls/Select.tsx'
 import { pickSavePath } from '../../../kit/file-dialogs.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
-import { CopyProgress, CopySetup, type JobSource, MIB, useJob } from './CopyDialog.tsx'
+import { CopyProgress, CopySetup, type JobSource, MIB, reportEnd, useJob } from './CopyDialog.tsx'
 
 const PULLS: JobSource<PullView> = {
   listen: (listener) => on('pull.state', listener),
   idOf: ({ pullId }) => pullId,
-  // If this fails, the copies are deleted when the profile closes.
-  forget: ({ pullId }) => void invoke('pull.forget', { pullId }).catch(() => {}),
+  forget(view, isNews) {
+    if (isNews) reportEnd('pull', view, zipText(view), view.zip === 'failed')
+    // If this fails, the copies are deleted when the profile closes.
+    void invoke('pull.forget', { pullId: view.pullId }).catch(() => {})
+  },
 }
 const CAPS_MIB = [1, 10, 50, 200, 1024]
 
@@ -28,12 +31,13 @@ export function PullFileDialog(props: HostsDialogProps<'pull'>) {
   const { view, ask } = useJob(PULLS)
 
   if (view) {
-    const { pullId, zip, zipPath, zipError } = view
+    const { pullId, zip } = view
     return (
       <CopyProgress
         kind="pull"
         view={view}
-        description={t(`pull.zip.${zip}`, { path: zipPath, message: zipError ? errorText(zipError) : '' })}
+        description={zip === 'failed' ? '' : zipText(view)}
+        failure={zip === 'failed' ? zipText(view) : undefined}
         cancel={() => invoke('pull.cancel', { pullId })}
         retry={() => ask(() => invoke('pull.retry', { pullId }))}
         onClose={props.onClose}
@@ -77,6 +81,9 @@ export function PullFileDialog(props: HostsDialogProps<'pull'>) {
     </CopySetup>
   )
 }
+
+const zipText = ({ zip, zipPath, zipError }: PullView): string =>
+  i18n.t(`hosts:pull.zip.${zip}`, { path: zipPath, message: zipError ? errorText(zipError) : '' })
 
 const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1)
 

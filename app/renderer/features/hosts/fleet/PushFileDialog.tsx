@@ -2,6 +2,7 @@ import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PushView } from '#contract/ipc/views/fleet'
 import { invoke, on } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { SegmentedControl } from '../../../kit/controls/SegmentedControl.tsx'
 import { pickPath } from '../../../kit/file-dialogs.ts'
@@ -9,9 +10,13 @@ import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
-import { CopyProgress, CopySetup, type JobSource, useJob } from './CopyDialog.tsx'
+import { CopyProgress, CopySetup, type JobSource, reportEnd, useJob } from './CopyDialog.tsx'
 
-const PUSHES: JobSource<PushView> = { listen: (listener) => on('push.state', listener), idOf: ({ pushId }) => pushId }
+const PUSHES: JobSource<PushView> = {
+  listen: (listener) => on('push.state', listener),
+  idOf: ({ pushId }) => pushId,
+  forget: (view, isNews) => isNews && reportEnd('push', view, progressText(view)),
+}
 const FINAL = new Set(['done', 'skipped', 'failed', 'cancelled'])
 const HOME = '~'
 
@@ -21,13 +26,12 @@ export function PushFileDialog(props: HostsDialogProps<'push'>) {
   const { view, ask } = useJob(PUSHES)
 
   if (view) {
-    const { pushId, remoteDir: dir, hosts } = view
-    const done = hosts.filter(({ status }) => FINAL.has(status)).length
+    const { pushId } = view
     return (
       <CopyProgress
         kind="push"
         view={view}
-        description={t('push.progressBody', { dir, done, count: hosts.length })}
+        description={progressText(view)}
         cancel={() => invoke('push.cancel', { pushId })}
         retry={() => ask(() => invoke('push.retry', { pushId }))}
         onClose={props.onClose}
@@ -89,4 +93,9 @@ export function PushFileDialog(props: HostsDialogProps<'push'>) {
       )}
     </CopySetup>
   )
+}
+
+function progressText({ remoteDir: dir, hosts }: PushView): string {
+  const done = hosts.filter(({ status }) => FINAL.has(status)).length
+  return i18n.t('hosts:push.progressBody', { dir, done, count: hosts.length })
 }

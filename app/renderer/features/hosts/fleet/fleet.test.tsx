@@ -160,6 +160,22 @@ test('a pull that continues after its dialog has closed is forgotten when it end
   expect([main.asked('pull.forget'), main.asked('pull.cancel')]).toEqual([[], []])
   main.emit('pull.state', pullView({ status: 'done', totalBytes: 1 }, 'written'))
   expect(main.asked('pull.forget')).toEqual([{ pullId: 'own' }])
+  expect(lastToast()).toMatchObject({ description: 'Saved to /log.zip', variant: 'success' })
+})
+
+test('an archive that could not be written can be written again, and is an error after the dialog has closed', async () => {
+  const main = await openPull()
+  const failed = pullView({ status: 'done', totalBytes: 1 }, 'failed')
+  await button('Pull from 1 host').click()
+  await expect.element(button('Cancel pull')).toBeVisible()
+  main.emit('pull.state', failed)
+  await expect.element(dialog.getByRole('alert')).toMatchTextContent('Could not write /log.zip')
+  main.answers['pull.retry'] = () => pullView({ status: 'done', totalBytes: 1 }, 'waiting')
+  await button('Try again').click()
+  await button('Close').click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  main.emit('pull.state', failed)
+  expect(lastToast()).toMatchObject({ variant: 'error' })
 })
 
 test('the inventory is exported as CSV without formulas', () => {

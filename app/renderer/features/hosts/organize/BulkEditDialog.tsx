@@ -12,7 +12,8 @@ import { Field, type FieldProps } from '../../../kit/forms/Field.tsx'
 import { useForm } from '../../../kit/forms/form-state.ts'
 import { FormDialog } from '../../../kit/forms/FormDialog.tsx'
 import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
-import { useIdentities, useTags } from '../../../state/entities.ts'
+import { useIdentities, useKeysList, useTags } from '../../../state/entities.ts'
+import { useHostResolver } from '../../../state/host-resolver.ts'
 import { shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { without } from '../../../state/without.ts'
 import { isPortText } from '../../../validation/fields.ts'
@@ -66,6 +67,8 @@ function Fields(props: FieldsProps) {
   const { hosts, vaultId, choices, choose, check } = props
   const { t } = useTranslation('hosts')
   const identities = useIdentities().data?.filter((identity) => identity.vaultId === vaultId) ?? []
+  const keys = useKeysList().data?.filter((key) => key.vaultId === vaultId) ?? []
+  const { resolve } = useHostResolver()
   const groups = useTargetGroups(vaultId)
   const link = useSshConfigLink()
   const linked = linkedAmong(link, hosts)
@@ -73,6 +76,14 @@ function Fields(props: FieldsProps) {
   const unwritten = linked.find(({ readOnly }) => readOnly)
   const leave = { value: LEAVE, label: t('bulk.leave') } as const
   const inherit = { value: INHERIT, label: t('bulk.inherit') } as const
+  const none = { value: NONE, label: t('editor.none') } as const
+
+  function hasIdentity(host: Host): boolean {
+    const { identityId = host.config.identityId } = editOf(choices)
+    const config = { ...host.config, identityId: identityId === 'inherit' ? undefined : identityId }
+    return Boolean(resolve({ ...host, config }).identityId.value)
+  }
+
   return (
     <>
       <TagsField {...props} />
@@ -80,13 +91,21 @@ function Fields(props: FieldsProps) {
         <Select
           id="bulk-identity"
           value={choices.identity}
-          options={[
-            leave,
-            inherit,
-            { value: NONE, label: t('editor.none') },
-            ...identities.map(({ id, label }) => ({ value: id, label })),
-          ]}
+          options={[leave, inherit, none, ...identities.map(({ id, label }) => ({ value: id, label }))]}
           onValueChange={(identity) => choose({ identity })}
+        />
+      </Field>
+      <Field
+        label={t('editor.fields.keyId')}
+        htmlFor="bulk-key"
+        help="hostBulk.key"
+        hint={choices.key !== LEAVE && hosts.some(hasIdentity) && t('bulk.keyUnused')}
+      >
+        <Combobox
+          id="bulk-key"
+          value={choices.key}
+          options={[leave, inherit, none, ...keys.map(({ id, label }) => ({ value: id, label }))]}
+          onValueChange={(key) => choose({ key })}
         />
       </Field>
       <Field
@@ -173,12 +192,13 @@ interface BulkChoices {
   /** In the order in which they were first changed. */
   tags: Readonly<Partial<Record<string, TagChange>>>
   identity: string
+  key: string
   portMode: typeof LEAVE | typeof INHERIT | typeof SET
   port: string
   group: string
 }
 
-const UNCHANGED: BulkChoices = { tags: {}, identity: LEAVE, portMode: LEAVE, port: '', group: LEAVE }
+const UNCHANGED: BulkChoices = { tags: {}, identity: LEAVE, key: LEAVE, portMode: LEAVE, port: '', group: LEAVE }
 
 const isPortInvalid = ({ portMode, port }: BulkChoices): boolean => portMode === SET && !isPortText(port)
 
@@ -190,12 +210,15 @@ function stepTag(tags: BulkChoices['tags'], tagId: string, coverage: Coverage): 
 }
 
 /** Contains only what changes. */
-function editOf({ tags, identity, portMode, port, group }: BulkChoices): BulkHostEdit {
+function editOf({ tags, identity, key, portMode, port, group }: BulkChoices): BulkHostEdit {
   const edit: BulkHostEdit = {}
   for (const [tagId, change] of Object.entries(tags)) if (change) (edit[`${change}TagIds`] ??= []).push(tagId)
-  if (identity !== LEAVE) edit.identityId = identity === INHERIT ? 'inherit' : identity === NONE ? null : identity
+  if (identity !== LEAVE) edit.identityId = recordOf(identity)
+  if (key !== LEAVE) edit.keyId = recordOf(key)
   if (portMode === INHERIT) edit.sshPort = 'inherit'
   if (portMode === SET && isPortText(port)) edit.sshPort = Number(port)
   if (group !== LEAVE) edit.parentGroupId = group === TOP_LEVEL ? null : group
   return edit
 }
+
+const recordOf = (choice: string): string | null => (choice === INHERIT ? 'inherit' : choice === NONE ? null : choice)

@@ -114,6 +114,7 @@ test('a bulk edit sends only the changed fields', async () => {
   await button('web (on all)').click()
   await button('db (on some)').click()
   await pick('Identity', 'None')
+  await pick('Key', 'Inherit from the group')
   await pick('SSH port', 'Set a port')
   await dialog.getByRole('spinbutton').fill('65536')
   await expect.element(button('Apply')).toBeDisabled()
@@ -121,7 +122,10 @@ test('a bulk edit sends only the changed fields', async () => {
   await button('Apply').click()
   await expect.poll(() => lastToast()?.action?.label).toBe('Undo')
   expect(main.asked('entities.bulkEditHosts')).toEqual([
-    { ids: [a.id, b.id], edit: { addTagIds: [db.id], removeTagIds: [web.id], identityId: null, sshPort: 65_535 } },
+    {
+      ids: [a.id, b.id],
+      edit: { addTagIds: [db.id], removeTagIds: [web.id], identityId: null, keyId: 'inherit', sshPort: 65_535 },
+    },
   ])
 })
 

@@ -109,6 +109,8 @@ export function moreMenu(screen: Screen): MenuEntry[] {
     {
       ...entry('select-all', t('toolbar.selectAll'), () => selectAllHosts(screen)),
       shortcut: formatAccelerator('CmdOrCtrl+A', shortcutPlatform()),
+      // Folders cannot be selected.
+      disabled: screen.result.hosts.length === 0,
     },
   ]
 }

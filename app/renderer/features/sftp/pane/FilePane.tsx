@@ -19,6 +19,7 @@ import { type FailureAction, isLoginSupply } from '../../connect/texts.ts'
 import { otherPane, useOtherKind } from '../browsers.ts'
 import { ColumnHeaders, FileList, handleListKey } from './FileList.tsx'
 import { focusList, hasFocus, paneElementId } from './focus.ts'
+import { toggleAdmin } from './pane-actions.ts'
 import { type PaneModel, usePane } from './pane-model.ts'
 import { shownPath } from './pane-state.ts'
 import { PaneToolbar } from './PaneToolbar.tsx'
@@ -87,6 +88,7 @@ export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }
   // The folder of the last visit may be gone. Another connection would not bring it back.
   const isOnlyFolderMissing = usePane(pane, (state) => state.fsTarget !== null && !state.isChannelLost)
   const isReturning = usePane(pane, (state) => state.isChannelLost && state.isReturning)
+  const denied = usePane(pane, (state) => state.denied)
   const connectId = useSftpConnectUp(pane)
   if (error === null || connectId) return null
 
@@ -98,7 +100,10 @@ export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }
     ? { label: t('roots.goHome'), run: goHome }
     : { label: t('actions.reconnect'), run: () => pane.reconnect() }
   const failure = { message: isReturning ? t('sessions:state.reconnecting') : error, action: wayOn }
-  const { message, action }: LostNotice = isConnected ? { message: error } : (!isReturning && lost) || failure
+  const asAdministrator = denied === null ? undefined : { label: t('admin.open'), run: () => toggleAdmin(pane, denied) }
+  const { message, action }: LostNotice = isConnected
+    ? { message: error, action: asAdministrator }
+    : (!isReturning && lost) || failure
   return (
     <Notice
       tone={isReturning ? 'warning' : 'danger'}

@@ -19,6 +19,7 @@ import { offerFileDialog, openFileDialog } from '../dialogs/file-dialog.ts'
 import { reportFailure } from '../failures.ts'
 import type { PermissionChange } from '../permissions.ts'
 import { pathsOf } from './entries.ts'
+import { adminAction } from './pane-actions.ts'
 import type { PaneModel } from './pane-model.ts'
 import type { Folder } from './pane-state.ts'
 
@@ -148,7 +149,7 @@ async function run(
     const title = await pane.showWork(change(target))
     if (title) toast({ title, variant: 'success' })
   } catch (error) {
-    reportFailure(i18n.t(failure), error)
+    reportFailure(i18n.t(failure), error, adminAction(pane, error))
   }
   // Also after an error, since earlier entries have changed.
   await pane.refresh()

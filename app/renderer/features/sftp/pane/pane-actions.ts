@@ -22,7 +22,7 @@ import { offerFileDialog, openFileDialog } from '../dialogs/file-dialog.ts'
 import { reportFailure } from '../failures.ts'
 import { downloadFolder } from './download-folder.ts'
 import { isDirLike, isFileLike, pathsOf } from './entries.ts'
-import type { PaneModel } from './pane-model.ts'
+import { isForAdministrator, type PaneModel } from './pane-model.ts'
 import { type Folder, selectedEntries } from './pane-state.ts'
 
 // Actions for keys, menus and drops that do not change the entries. Those that do are in file-operations.ts.
@@ -76,7 +76,7 @@ export function copyPaths(entries: FsEntry[]): void {
 const edited = new Set<string>()
 
 /** The same files with the rights of the account or of root. */
-export function toggleAdmin(pane: PaneModel): void {
+export function toggleAdmin(pane: PaneModel, path = pane.lastPath): void {
   const { target, fsTarget } = pane.state
   if (!isRemote(target)) return
   const toggled = { ...target, asRoot: !target.asRoot }
@@ -84,15 +84,16 @@ export function toggleAdmin(pane: PaneModel): void {
   const isShared = () => sftpIdOf(otherPane(pane)?.state.fsTarget ?? null) === sftpId
   const isCopying = () => transfers.list().some((item) => isActive(item) && usesChannel(item, sftpId!))
   // Whatever uses the channel would end with it: it then closes with the tab.
-  if (sftpId !== null && (isShared() || edited.has(sftpId) || isCopying())) pane.show(toggled, pane.lastPath)
-  else pane.replace(toggled, pane.lastPath)
+  if (sftpId !== null && (isShared() || edited.has(sftpId) || isCopying())) pane.show(toggled, path)
+  else pane.replace(toggled, path)
 }
 
 /** The way on from a file that only root may read or change. */
 export function adminAction(pane: PaneModel, error: unknown): ToastInput['action'] {
-  const { target } = pane.state
-  if (!isVelmarchError(error, 'SFTP_PERMISSION_DENIED') || !isRemote(target) || target.asRoot) return undefined
-  return { label: i18n.t('sftp:admin.open'), onSelect: () => toggleAdmin(pane) }
+  // Asked again when it is chosen, since the pane may have changed by then.
+  const isWanted = () => isForAdministrator(pane.state.target, error)
+  if (!isWanted()) return undefined
+  return { label: i18n.t('sftp:admin.open'), onSelect: () => isWanted() && toggleAdmin(pane) }
 }
 
 /** Opens the file in a local program. If the system's default program is refused, the person has to choose one. */

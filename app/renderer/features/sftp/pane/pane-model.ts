@@ -153,7 +153,8 @@ export class PaneModel {
         // The core knows nothing more of a channel that has closed.
         const isGone = isVelmarchError(error, 'NOT_FOUND') && isRemote(target)
         const message = isGone ? i18n.t('sftp:connections.restoredTitle', { host: target.label }) : messageOf(error)
-        return { type: 'error', message, isChannelLost: isChannelLost(error) } as const
+        const denied = isForAdministrator(target, error) ? path : null
+        return { type: 'error', message, isChannelLost: isChannelLost(error), denied } as const
       },
     )
     if (number !== this.#latest) return
@@ -171,6 +172,10 @@ export const usePane = <Value>(pane: PaneModel, select: (state: SftpPaneState) =
 /** A missing file has a code of its own, so "NOT_FOUND" means the channel. */
 const isChannelLost = (error: unknown): boolean =>
   ['CONNECTION_LOST', 'NOT_CONNECTED', 'NOT_FOUND', 'CORE_CRASHED'].some((code) => isVelmarchError(error, code))
+
+/** Whether the administrator may do what the account was refused. */
+export const isForAdministrator = (target: PaneTarget, error: unknown): boolean =>
+  isVelmarchError(error, 'SFTP_PERMISSION_DENIED') && isRemote(target) && !target.asRoot
 
 async function listFolder(target: FsTarget, wanted: string, showHidden: boolean) {
   const { path, entries } = await invoke('fs.list', { target, path: wanted, showHidden })

@@ -44,6 +44,8 @@ export interface SftpPaneState {
   error: string | null
   /** The error means that the channel has closed, so only a new one helps. */
   isChannelLost: boolean
+  /** The folder that the error is about, if the host's administrator may list it. */
+  denied: string | null
   /** The lost channel will be open again without the person's doing. */
   isReturning: boolean
   /** The number of running requests other than listings. */
@@ -70,7 +72,7 @@ export type SftpPaneAction =
   | { type: 'loading'; path: string }
   /** `keepsDraft`: the person did not ask for another folder, so the typed path stays. */
   | ({ type: 'loaded'; keepsDraft?: boolean } & Listing)
-  | { type: 'error'; message: string; isChannelLost?: boolean; keepsDraft?: boolean }
+  | { type: 'error'; message: string; isChannelLost?: boolean; denied?: string | null; keepsDraft?: boolean }
   | { type: 'returning'; isReturning: boolean }
   | { type: 'working'; change: 1 | -1 }
   | { type: 'removing'; removing: Removing | null }
@@ -100,6 +102,7 @@ export const initialState = (showHidden = false): SftpPaneState => ({
   ...NO_DRAFT,
   error: null,
   isChannelLost: false,
+  denied: null,
   isReturning: false,
   working: 0,
   removing: null,
@@ -123,7 +126,7 @@ export function reducer(state: SftpPaneState, action: SftpPaneAction): SftpPaneS
     case 'loading': {
       const stays = shown?.path === action.path
       const folders = stays ? { folder: shown, leaving: null } : { folder: null, leaving: shown }
-      return { ...state, ...folders, status: 'loading', error: null, isChannelLost: false }
+      return { ...state, ...folders, status: 'loading', error: null, isChannelLost: false, denied: null }
     }
     case 'loaded': {
       const isSame = shown?.path === action.path
@@ -131,9 +134,10 @@ export function reducer(state: SftpPaneState, action: SftpPaneAction): SftpPaneS
       return { ...state, ...(!(isSame && action.keepsDraft) && NO_DRAFT), status: 'ready', folder, leaving: null }
     }
     case 'error': {
-      const { message: error, isChannelLost = false, keepsDraft } = action
+      const { message: error, isChannelLost = false, denied = null, keepsDraft } = action
       const status = shown ? 'ready' : 'error'
-      return { ...state, ...(!keepsDraft && NO_DRAFT), status, folder: shown, leaving: null, error, isChannelLost }
+      const failure = { error, isChannelLost, denied }
+      return { ...state, ...(!keepsDraft && NO_DRAFT), status, folder: shown, leaving: null, ...failure }
     }
     case 'returning':
       return { ...state, isReturning: action.isReturning }

@@ -146,7 +146,7 @@ function Cells({ runId, host, onShow }: CellsProps) {
           {errorText(error)}
         </span>
       ) : (
-        <span role="cell" title={preview.join('\n')} className="font-mono text-sm">
+        <span role="cell" title={preview.join('\n')} className="font-mono text-sm whitespace-pre">
           {preview.at(-1) ??
             (durationMs !== null && <span className="font-sans text-muted">{t('fleetRun.noOutput')}</span>)}
         </span>
