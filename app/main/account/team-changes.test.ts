@@ -119,6 +119,29 @@ async function upgradedTeam(authz: 1 | 2 = 2) {
   return { server, proxy, ada, ben, teamId, vault, view }
 }
 
+test.each([
+  { authz: 2, signers: 'admins sign, an admin who invites somebody that had left does not give back the access' },
+  { authz: 1, signers: 'only the owner signs, an admin cannot invite them before the owner has removed the access' },
+] as const)('where $signers', async ({ authz }) => {
+  const { server, ada, ben, teamId, vault, view } = await upgradedTeam(authz)
+  const eve = await personAt(server, 'eve')
+  await joinTeam(ada, teamId, eve)
+  await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: eve.userId, permission: 'edit' })
+  await ben.invoke('sync.now')
+  await eve.invoke('teams.removeMember', { teamId, userId: eve.userId, mode: 'convert' })
+
+  const invited = joinTeam(ben, teamId, eve)
+  if (authz === 1) await expect(invited).rejects.toThrow('still holds their access')
+  else {
+    await invited
+    await ada.invoke('sync.now')
+    expect((await view()).members).toContainEqual(expect.objectContaining({ userId: eve.userId, confirmed: false }))
+  }
+  expect(await ada.invoke('teams.vaultMembers', { vaultId: vault.id })).not.toContainEqual(
+    expect.objectContaining({ userId: eve.userId }),
+  )
+})
+
 const GOVERNANCE = { adminsMayDeleteVaults: true, deleteApproval: false, relaxApproval: false, relaxDelayMinutes: 15 }
 
 test('an admin creates a vault and relaxes a policy, which the owner reverts', async () => {
