@@ -59,6 +59,8 @@ export class RemoteFiles implements FileSystem {
   readonly #commands: Commands
   readonly #extensions: ReadonlySet<string>
   #isLinkFirst: Promise<boolean> | undefined
+  /** Whether the host has set permissions without following a link. */
+  #changesModes = false
 
   static async open(client: SftpClient, commands: Commands): Promise<RemoteFiles> {
     const files = new RemoteFiles(client, await client.greeted, commands)
@@ -205,17 +207,17 @@ export class RemoteFiles implements FileSystem {
     return this.#writing(path, this.#do(path, Request.SETSTAT, [wirePath(path), ...changeFields(changes)]))
   }
 
-  async changeFolder(path: string, changes: Changes): Promise<void> {
-    if (this.#extensions.has(CHANGE_ITSELF)) {
-      try {
-        const fields = [Buffer.from(CHANGE_ITSELF), wirePath(path), ...changeFields(changes)]
-        return await this.#do(path, Request.EXTENDED, fields)
-      } catch (error) {
-        // Older C libraries cannot set permissions in this way.
-        if (typeOf(await this.lstat(path)) !== 'dir') throw error
-      }
+  async changeItself(path: string, changes: Changes): Promise<void> {
+    if (!this.#extensions.has(CHANGE_ITSELF)) return this.change(path, changes)
+    try {
+      const fields = [Buffer.from(CHANGE_ITSELF), wirePath(path), ...changeFields(changes)]
+      await this.#writing(path, this.#do(path, Request.EXTENDED, fields))
+      this.#changesModes ||= changes.mode !== undefined
+    } catch (error) {
+      // Older C libraries cannot set permissions in this way. Where it has worked, the path was a link for a moment.
+      if (this.#changesModes || typeOf(await this.lstat(path)) === 'symlink') throw error
+      await this.change(path, changes)
     }
-    await this.change(path, changes)
   }
 
   async overwrite(from: string, to: string): Promise<boolean> {
