@@ -24,8 +24,8 @@ export interface Child {
 }
 
 /**
- * "create" fails if the file exists, "continue" if it does not. "continue" and "reread" are for files that we have made:
- * on this computer they follow no link, which somebody else may have put in their place.
+ * "create" fails if the file exists, "continue" if it does not. "continue" and "reread" are for files that we have made or
+ * found: they follow no link, which somebody else may have put in their place.
  */
 export type Opening = 'read' | 'reread' | 'create' | 'replace' | 'append' | 'continue'
 

@@ -45,7 +45,7 @@ const BY_PATH: Ways<Buffer> = fs
 const BY_HANDLE: Ways<number> = { truncate: fs.ftruncate, chown: fs.fchown, chmod: fs.fchmod, utimes: fs.futimes }
 
 /** Windows lacks the last two, which then count as 0. There, only administrators can create links. */
-const { O_RDONLY, O_RDWR, O_NONBLOCK, O_NOFOLLOW } = fs.constants
+const { O_RDONLY, O_WRONLY, O_NONBLOCK, O_NOFOLLOW } = fs.constants
 /** Finds a file without opening it, which needs no permission, and which no pipe or device notices. Node.js lacks it. */
 const O_PATH = 0o10_000_000
 const FLAGS: Record<Opening, string | number> = {
@@ -54,7 +54,7 @@ const FLAGS: Record<Opening, string | number> = {
   create: 'wx',
   replace: 'w',
   append: 'a',
-  continue: O_RDWR | O_NOFOLLOW,
+  continue: O_WRONLY | O_NOFOLLOW,
 }
 
 export const localFiles: FileSystem = {

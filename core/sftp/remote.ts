@@ -28,6 +28,7 @@ const COPY_DATA = 'copy-data'
 const READ_ONLY = 1
 /** Follows no link. */
 const CHANGE_ITSELF = 'lsetstat@openssh.com'
+const WINDOWS_HOME = /^\/?[a-z]:/i
 /** The size that every server accepts, and the largest that OpenSSH accepts. */
 const CHUNK_BYTES = { safe: 32 * 1024, largest: 255 * 1024 }
 /** A batch is empty if it holds only "." or invalid names. After this many, the listing counts as endless. */
@@ -135,6 +136,11 @@ export class RemoteFiles implements FileSystem {
     else if (!isRead) opened = this.#writing(path, opened)
     const handle = await opened
     const close = (): Promise<void> => this.#do(path, Request.CLOSE, [handle])
+    if (opening === 'continue' || opening === 'reread')
+      await this.#requireItself(path, handle).catch(async (error: unknown) => {
+        await close().catch(() => {})
+        throw error
+      })
     let failure: Promise<unknown> | undefined
     return {
       read: async (position, length) => {
@@ -145,7 +151,7 @@ export class RemoteFiles implements FileSystem {
         this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes).catch(async (error: unknown) => {
           throw await (failure ??= this.#explain(path, error, bytes.length))
         }),
-      stat: () => this.#get(path, Request.FSTAT, [handle], ResponseType.ATTRS, readFacts),
+      stat: () => this.#statOpen(path, handle),
       change: async (changes) => {
         const reply = await this.#client.ask(Request.FSETSTAT, [handle, ...changeFields(changes)])
         if (reply.status?.code === Status.UNSUPPORTED) await this.change(path, changes)
@@ -242,10 +248,28 @@ export class RemoteFiles implements FileSystem {
   async #withHandle<Value>(path: string, flags: number, work: (handle: Buffer) => Promise<Value>): Promise<Value> {
     const handle = await this.#get(path, Request.OPEN, [wirePath(path), flags, 0], ResponseType.HANDLE, readString)
     try {
+      await this.#requireItself(path, handle)
       return await work(handle)
     } finally {
       await this.#do(path, Request.CLOSE, [handle])
     }
+  }
+
+  /**
+   * The protocol always follows links. Somebody who may change the folder could put one there at any moment, also only
+   * while the file is opened: then it differs from the one that is there.
+   */
+  async #requireItself(path: string, handle: Buffer): Promise<void> {
+    // Some servers tell nothing about open files, and others something else.
+    const isExact = this.#extensions.has(CHANGE_ITSELF) && !WINDOWS_HOME.test(this.home)
+    const opening = isExact ? this.#statOpen(path, handle).catch(() => undefined) : undefined
+    const [opened, found] = await Promise.all([opening, this.lstat(path)])
+    const isSame = !opened || (['size', 'mode', 'uid', 'gid'] as const).every((fact) => opened[fact] === found[fact])
+    if (typeOf(found) === 'symlink' || !isSame) throw fileError('SFTP_NO_SUCH_FILE', path)
+  }
+
+  #statOpen(path: string, handle: Buffer): Promise<Facts> {
+    return this.#get(path, Request.FSTAT, [handle], ResponseType.ATTRS, readFacts)
   }
 
   async #learnHome(): Promise<void> {
