@@ -10,7 +10,10 @@ export function stdioTransport(): LineTransport {
   return {
     send(text) {
       checkMessage(text)
-      stdout.write(`${text}\n`)
+      const line = `${text}\n`
+      // What has to wait is kept outside the heap. A flood of output can be 4 MB ahead of the application, and each
+      // collection would copy that while all terminals wait.
+      stdout.write(stdout.writableLength > 0 ? Buffer.from(line) : line)
     },
     onMessage(callback) {
       const onOversize = (bytes: number): void => log('warn', 'dropped oversized message', { bytes })

@@ -7,10 +7,11 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { hopTo, startCore, startTransfer } from '../../test/core/core.ts'
 import { startFarLine, startServer } from '../../test/servers/servers.ts'
 import { type Login, makeFolder, startSshServer } from '../../test/servers/sshd.ts'
-import { loginArguments, throughCore, timeSftp, type } from '../shared/core-peers.ts'
+import { loginArguments, sharedSsh, throughCore, timeSftp, typeBeside } from '../shared/core-peers.ts'
 
 const MEGABYTES = 200
 const ROUNDS = 3
+const KEYS = 200
 const ROUND_TRIP_MS = 80
 const IN_OWN_NETWORK = 'in-own-network'
 
@@ -63,17 +64,15 @@ async function measure(name: string, port: number, isJump = false): Promise<void
       theirs = Math.min(theirs, await timeSftp(isJump ? server : first, `${way} ${from}/large ${dir}`, ...options))
     }
     const connId = await connect()
-    const typed = new AbortController()
-    const copying = (async () => {
-      while (!typed.signal.aborted) await byCore(way, dir, connId)
-    })()
-    const echo = await type(await throughCore(core, connId), 200)
-    typed.abort()
-    await copying
+    const echo = await typeBeside(await throughCore(core, connId), () => byCore(way, dir, connId), KEYS)
     await core.methods['conn.close']({ connId, force: true })
+    const control = `${server.folder}/control`
+    const shared = await sharedSsh(isJump ? server : first, control, ...options)
+    const copy = () => timeSftp(server, `${way} ${from}/large ${dir}`, '-o', `ControlPath=${control}`)
+    const theirEcho = await typeBeside(shared, copy, KEYS)
     rmSync(dir, { recursive: true })
     const times = `core ${ours.toFixed(0)} ms, sftp ${theirs.toFixed(0)} ms, ${(ours / theirs).toFixed(2)} times as long`
-    console.log(`${MEGABYTES} MB by ${way}, ${name}: ${times}; key to echo meanwhile: ${echo}`)
+    console.log(`${MEGABYTES} MB by ${way}, ${name}: ${times}; key to echo meanwhile: ${echo}; ssh ${theirEcho}`)
   }
 }
 

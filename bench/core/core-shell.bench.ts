@@ -1,10 +1,9 @@
 // A terminal through the core, compared with the `ssh` program on the same server.
-import { type ChildProcess, spawn } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { connectTo, startCore, startTransfer } from '../../test/core/core.ts'
 import { makeFolder, startSshServer } from '../../test/servers/sshd.ts'
-import { loginArguments, type Terminal, throughCore, timeSftp, type } from '../shared/core-peers.ts'
+import { sharedSsh, type Terminal, throughCore, throughSsh, timeSftp, type, typeBeside } from '../shared/core-peers.ts'
 
 const MEGABYTES = 200
 
@@ -13,16 +12,6 @@ const connId = await connectTo(core, server)
 const file = join(server.folder, 'printed')
 const line = `${'0123456789abcdef'.repeat(5).slice(0, 79)}\n`
 writeFileSync(file, line.repeat((MEGABYTES * 1e6) / line.length), { mode: 0o644 })
-
-function throughSsh(...options: string[]): Terminal {
-  const args = ['-tt', ...options, ...loginArguments(server)]
-  const child: ChildProcess = spawn('ssh', args, { stdio: ['pipe', 'pipe', 'ignore'] })
-  return {
-    write: (text) => void child.stdin!.write(text),
-    onData: (callback) => void child.stdout!.on('data', callback),
-    ended: new Promise((resolve) => child.once('close', resolve)),
-  }
-}
 
 /** In megabytes a second. */
 async function print(terminal: Terminal): Promise<number> {
@@ -37,12 +26,14 @@ async function print(terminal: Terminal): Promise<number> {
 }
 
 for (let round = 0; round < 3; round++) {
-  const [ours, theirs] = [await print(await throughCore(core, connId)), await print(throughSsh())]
+  const [ours, theirs] = [await print(await throughCore(core, connId)), await print(throughSsh(server))]
   console.log(
     `${MEGABYTES} MB printed: core ${ours.toFixed(0)} MB/s, ssh -tt ${theirs.toFixed(0)} MB/s, ratio ${(ours / theirs).toFixed(2)}`,
   )
 }
-console.log(`key to echo, idle: core ${await type(await throughCore(core, connId))}; ssh ${await type(throughSsh())}`)
+console.log(
+  `key to echo, idle: core ${await type(await throughCore(core, connId))}; ssh ${await type(throughSsh(server))}`,
+)
 
 const flood = await throughCore(core, connId)
 flood.onData(() => {})
@@ -50,17 +41,6 @@ flood.write(`while cat ${file}; do :; done\n`)
 console.log(`key to echo while the same connection prints: core ${await type(await throughCore(core, connId))}`)
 flood.write('\x03exit\n')
 await flood.ended
-
-async function typeBeside(terminal: Terminal, copy: () => Promise<unknown>): Promise<string> {
-  let isTyping = true
-  const copying = (async () => {
-    while (isTyping) await copy()
-  })()
-  const times = await type(terminal, 5000)
-  isTyping = false
-  await copying
-  return times
-}
 
 const dir = makeFolder(server)
 const { sftpId } = await core.methods['sftp.open']({ connId })
@@ -74,13 +54,11 @@ async function copyByCore(): Promise<void> {
   if (status !== 'ok') throw new Error(error?.message)
 }
 const control = join(server.folder, 'control')
-const shared = throughSsh('-M', '-S', control)
-// Before its first output, another program would open a connection of its own.
-await new Promise<unknown>((resolve) => shared.onData(resolve))
+const shared = await sharedSsh(server, control)
 const copyBySftp = () => timeSftp(server, `get ${file} ${dir}`, '-o', `ControlPath=${control}`)
 const [ours, theirs] = [
-  await typeBeside(await throughCore(core, connId), copyByCore),
-  await typeBeside(shared, copyBySftp),
+  await typeBeside(await throughCore(core, connId), copyByCore, 5000),
+  await typeBeside(shared, copyBySftp, 5000),
 ]
 console.log(`key to echo while the same connection copies a file: core ${ours}; ssh, beside sftp, ${theirs}`)
 

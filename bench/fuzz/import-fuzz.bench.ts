@@ -5,7 +5,7 @@ import { isVelmarchError } from '#core-model/errors'
 import { ImportDraft, ImportKind } from '#core-model/records/import-records'
 import { parseDescribeInstancesXml } from '#import/cloud/ec2'
 import { parseImport } from '#import/parse'
-import { addHostToConfig, editHostInConfig, removeHostFromConfig, SshConfigEditError } from '#import/ssh-config/edit'
+import { addHostToConfig, editHostInConfig, REFUSED, removeHostFromConfig } from '#import/ssh-config/edit'
 import { parseLinkedConfig } from '#import/ssh-config/linked'
 import { SAMPLES } from '../../test/import/samples.ts'
 import { random } from '../shared/random.ts'
@@ -81,7 +81,7 @@ for (let count = 0; count < 10 * CASES; count++) {
     assert.equal(removeHostFromConfig(text, alias), CONFIG)
     written++
   } catch (error) {
-    if (!(error instanceof SshConfigEditError)) throw error
+    if (!isVelmarchError(error, REFUSED)) throw error
   }
 }
 console.log(`editor: ${written} odd names and users were read back as they were written, the others refused`)

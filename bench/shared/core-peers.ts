@@ -1,5 +1,5 @@
 // Shared by the measurements of the core.
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import type { CoreClient } from '#rpc/client'
@@ -19,6 +19,24 @@ export async function throughCore(core: CoreClient, connId: string): Promise<Ter
     onData: (callback) => void stream.onData(callback),
     ended: stream.exited,
   }
+}
+
+export function throughSsh(server: Login, ...options: string[]): Terminal {
+  const args = ['-tt', ...options, ...loginArguments(server)]
+  const child: ChildProcess = spawn('ssh', args, { stdio: ['pipe', 'pipe', 'ignore'] })
+  return {
+    write: (text) => void child.stdin!.write(text),
+    onData: (callback) => void child.stdout!.on('data', callback),
+    ended: new Promise((resolve) => child.once('close', resolve)),
+  }
+}
+
+/** Other programs can use its connection, with `control` as their `ControlPath`. */
+export async function sharedSsh(server: Login, control: string, ...options: string[]): Promise<Terminal> {
+  const terminal = throughSsh(server, ...options, '-M', '-S', control)
+  // Before its first output, they would open connections of their own.
+  await new Promise<unknown>((resolve) => terminal.onData(resolve))
+  return terminal
 }
 
 /** The arguments with which `ssh` and `sftp` log in. */
@@ -67,4 +85,16 @@ export async function type(terminal: Terminal, keys = 2000): Promise<string> {
   await terminal.ended
   times.sort((a, b) => a - b)
   return `${times[keys / 2]!.toFixed(2)} ms, p99 ${times[Math.floor(keys * 0.99)]!.toFixed(2)} ms`
+}
+
+/** The same while a copy runs, again and again. */
+export async function typeBeside(terminal: Terminal, copy: () => Promise<unknown>, keys: number): Promise<string> {
+  let isTyping = true
+  const copying = (async () => {
+    while (isTyping) await copy()
+  })()
+  const times = await type(terminal, keys)
+  isTyping = false
+  await copying
+  return times
 }

@@ -1,5 +1,5 @@
-import { errorWithText } from '#core-model/error-text'
 import { isDeepStrictEqual } from 'node:util'
+import { errorWithText } from '#core-model/error-text'
 import type { BulkHostEdit, InverseOp } from '#contract/ipc/views/entities'
 import { Port } from '#core-model/base'
 import { validateGroupParent } from '#core-model/records/entity-rules'

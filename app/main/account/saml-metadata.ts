@@ -18,7 +18,7 @@ export async function fetchSamlMetadata(address: string, http: typeof fetch): Pr
     await response.body?.cancel()
   } catch (error) {
     if (error === tooLarge) throw error
-    throw errorWithText('NETWORK_metadata', { url, cause: error })
+    throw errorWithText('NETWORK_metadata', { url })
   }
-  throw errorWithText('NETWORK_metadata', { url, reason: `HTTP ${response.status}` })
+  throw errorWithText('NETWORK_unavailable', { host: url.host, status: response.status })
 }

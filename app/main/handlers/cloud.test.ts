@@ -118,7 +118,7 @@ test('an answer that is an error, truncated or no list deletes no host', async (
 
 test('a group that always fails does not delay the refresh of the others', async () => {
   const { aws, container, hosts } = await start()
-  const tick = () => expect(container.cloud().refreshDue()).rejects.toThrow('No cloud credentials set')
+  const tick = () => expect(container.cloud().refreshDue()).rejects.toThrow('This group has no credentials')
   await tick()
   await tick()
   aws.pages = [page('')]
@@ -147,7 +147,7 @@ test('credentials are stored only with a valid region, and until they are cleare
   const { invoke, groupId, keyless } = await start()
   const isConfigured = async (id: string) => (await invoke('cloud.credentials.status', { groupId: id })).configured
   const refused = invoke('cloud.credentials.set', { ...KEYS, groupId: keyless.id, region: 'evil.example/' })
-  await expect(refused).rejects.toThrow('Invalid AWS region')
+  await expect(refused).rejects.toThrow('There is no AWS region')
   expect([await isConfigured(keyless.id), await isConfigured(groupId)]).toEqual([false, true])
   await invoke('cloud.credentials.clear', { groupId })
   expect(await isConfigured(groupId)).toBe(false)

@@ -22,8 +22,7 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
     await writeWhole(saveGrants.take(senderId, path), text)
   })
   router.handle('snippets.importJson', async ({ path, vaultId }) => {
-    const limits = { maxBytes: SNIPPETS_FILE_MAX_BYTES, tooLarge: 'The file is too large for a snippets file' }
-    const text = new TextDecoder().decode(await readChosenFile(atHome(path), limits))
+    const text = new TextDecoder().decode(await readChosenFile(atHome(path), SNIPPETS_FILE_MAX_BYTES))
     return importSnippetsJson(container.app.entities.by('person'), text, vaultId)
   })
 

@@ -37,7 +37,7 @@ test('a key is imported from a file and exported with a passphrase, and no windo
   const publicKey = readFileSync(`${makeKey(at('id'))}.pub`, 'utf8')
   const other = readFileSync(`${makeKey(at('other'))}.pub`, 'utf8')
   await expect(invoke('keys.import', { filePath: '~/id', publicKey: other })).rejects.toThrow('not the public half')
-  await expect(invoke('keys.parse', { filePath: '/dev/zero' })).rejects.toThrow('not a device')
+  await expect(invoke('keys.parse', { filePath: '/dev/zero' })).rejects.toThrow('is not a file')
   // Looking for the end of the line once took minutes, in which nothing else answered.
   await expect(invoke('keys.parse', { data: `ssh-rsa ${' '.repeat(900_000)}x` })).rejects.toThrow('cannot be read')
   expect(await invoke('keys.parse', { data: publicKey })).toMatchObject({ kind: 'public', comment: 'test' })

@@ -1,5 +1,5 @@
-import { errorWithText } from '#core-model/error-text'
 import { basename } from 'node:path'
+import { errorWithText } from '#core-model/error-text'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import { newRecord } from '#core-model/base'
 import type { SshKey } from '#core-model/keys/credentials'
@@ -156,15 +156,9 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
   })
 }
 
-const KEY_FILE = {
-  maxBytes: KEY_INPUT_MAX_BYTES,
-  notAFile: 'Choose a key file, not a device or a folder',
-  tooLarge: 'That file is too large to be a key',
-}
-
 /** Without the indentation of a key that was copied out of another file, such as YAML: ssh and OpenSSL refuse it. */
 async function keyText({ data, filePath = '' }: InvokeInput<'keys.parse'>, home: string): Promise<string> {
-  const text = data ?? decodeText(await readChosenFile(expandHome(filePath, home), KEY_FILE))
+  const text = data ?? decodeText(await readChosenFile(expandHome(filePath, home), KEY_INPUT_MAX_BYTES))
   return text.replace(/^[ \t]+/gm, '')
 }
 

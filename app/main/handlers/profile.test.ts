@@ -80,7 +80,7 @@ test('a backup restores hosts and background image; with a wrong password nothin
   await expect(invoke('profile.restoreBackup', { ...backup, password: 'wrong' })).rejects.toMatchObject({
     code: 'CRYPTO_DECRYPT_FAILED',
   })
-  await expect(invoke('profile.restoreBackup', { ...backup, path: '/dev/null' })).rejects.toThrow('not a device')
+  await expect(invoke('profile.restoreBackup', { ...backup, path: '/dev/null' })).rejects.toThrow('is not a file')
   expect(readdirSync(dir).join()).not.toContain('unopened')
   await invoke('profile.restoreBackup', backup)
   expect(await invoke('profile.status')).toMatchObject({ recovered: { backup: 'restored' } })

@@ -169,8 +169,8 @@ test("a team's digest and single sign-on settings are read from the server, and 
   const read = async (url: string) => (await invoke('teams.saml.fetchMetadata', { url })).xml
   expect(await read(`${origin}/metadata`)).toBe('<EntityDescriptor/>')
   await expect(read(`${origin}/long`)).rejects.toThrow('The metadata is larger than 512 KiB')
-  await expect(read(`${origin}/gone`)).rejects.toThrow('The metadata URL answered HTTP 404')
+  await expect(read(`${origin}/gone`)).rejects.toThrow('HTTP 404')
   await expect(read(`${origin}/moved`)).rejects.toMatchObject({ code: 'NETWORK' })
   for (const url of ['http://10.0.0.1/metadata', 'file:///etc/passwd', 'metadata'])
-    await expect(read(url)).rejects.toThrow('The metadata URL must use https')
+    await expect(read(url)).rejects.toThrow('must begin with https')
 })

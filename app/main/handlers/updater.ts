@@ -15,6 +15,7 @@ export function registerUpdaterHandlers(router: Router, container: AppContainer,
       fetch: container.options.fetch,
       publicKey: UPDATE_PUBLIC_KEY,
       state: shell.updateFeedState,
+      errorText: (error) => container.options.language.errorText(error),
     })
   }
   router.handle('updater.check', check)

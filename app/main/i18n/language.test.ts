@@ -11,5 +11,5 @@ test("errors are told in the person's language, whichever catalogue has their te
       { code: 'FWD_BIND_IN_USE', details: { port: 8080 } },
       { code: 'NEWER', details: {} },
     ].map((error) => language.errorText({ message: 'in English', ...error })),
-  ).toEqual(['Die Verbindung zu web ist abgebrochen', 'Port 8080 ist schon belegt', 'in English'])
+  ).toEqual(['Die Verbindung zu web ist abgebrochen', 'Port 8080 ist schon belegt', 'Unerwarteter Fehler: in English'])
 })

@@ -1,12 +1,13 @@
 import { isUtf8 } from 'node:buffer'
 import { lstat, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { messageOf } from '#core-model/errors'
+import { type AnyError, errorWithText } from '#core-model/error-text'
 import type { Change } from '#import/ssh-config/edit'
 import { editLinkedConfig } from '#import/ssh-config/link/read'
 import type { ConfigReader } from '#import/ssh-config/linked'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
 import { replaceWhole } from '../disk/write-whole.ts'
+import { toIpcError } from '../ipc/errors.ts'
 import { globFiles, ifMissing } from './glob.ts'
 import { IMPORT_TEXT_MAX_BYTES } from './readers.ts'
 
@@ -39,15 +40,15 @@ export class UserConfigFile implements ConfigReader {
    * Applies the changes to the current main file. Returns the reason if some or all could not be written; throws only
    * when the file cannot be read.
    */
-  async edit(changes: Change[]): Promise<string | undefined> {
+  async edit(changes: Change[]): Promise<AnyError | undefined> {
     const bytes = (await this.#readMain()) ?? Buffer.alloc(0)
     const original = bytes.toString()
     const { text, refusal } = await editLinkedConfig(original, changes)
     if (text === original) return refusal
-    if (!isUtf8(bytes)) return `${this.path} is not UTF-8 text, and writing it would damage it`
+    if (!isUtf8(bytes)) return errorWithText('SSH_CONFIG_notText', { path: this.path })
     // Applying thousands of changes takes seconds, and the person may have saved the file meanwhile.
     if (((await this.read()) ?? '') !== original) return this.edit(changes)
-    return this.#write(text).then(() => refusal, messageOf)
+    return this.#write(text).then(() => refusal, toIpcError)
   }
 
   /**
@@ -56,7 +57,7 @@ export class UserConfigFile implements ConfigReader {
   async #readMain(): Promise<Buffer | undefined> {
     const bytes = await readBytes(this.path)
     if (bytes || !(await lstat(this.path).catch(ifMissing))?.isSymbolicLink()) return bytes
-    throw new Error(`${this.path} is a link to a file that is not there`)
+    throw errorWithText('SSH_CONFIG_lostLink', { path: this.path })
   }
 
   /** A symbolic link stays a link, and its target keeps its mode. */
@@ -70,11 +71,5 @@ export class UserConfigFile implements ConfigReader {
   }
 }
 
-function readBytes(path: string): Promise<Buffer | undefined> {
-  const limits = {
-    maxBytes: IMPORT_TEXT_MAX_BYTES,
-    tooLarge: `${path} is too large`,
-    notAFile: `${path} is not a file`,
-  }
-  return readChosenFile(path, limits).catch(ifMissing)
-}
+const readBytes = (path: string): Promise<Buffer | undefined> =>
+  readChosenFile(path, IMPORT_TEXT_MAX_BYTES).catch(ifMissing)

@@ -76,7 +76,7 @@ async function keysOf(
 async function readKey(path: string, certificates: readonly string[], home: string): Promise<KeyMaterial | undefined> {
   const read = (name: string) => {
     const file = name.replace(/%[du]/g, (token) => (token === '%d' ? home : loginName()))
-    return readChosenFile(expandHome(file, home), { maxBytes: KEY_INPUT_MAX_BYTES }).then(String, () => undefined)
+    return readChosenFile(expandHome(file, home), KEY_INPUT_MAX_BYTES).then(String, () => undefined)
   }
   const privateKey = await read(path)
   if (!privateKey) return undefined

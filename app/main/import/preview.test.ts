@@ -142,8 +142,8 @@ test('a folder of sessions is read; pipes, devices and huge files are refused', 
   expect(draft.stats).toEqual({ groups: 1, hosts: 1, rules: 0, skipped: 0 })
 
   for (const path of ['~/pipe', '~/Sessions', '/dev/zero'])
-    await expect(invoke('import.preview', { kind: 'csv', path })).rejects.toThrow('not a device, a pipe or a folder')
-  await expect(invoke('import.preview', { kind: 'csv', path: '~/huge' })).rejects.toThrow('at most 16 MiB')
+    await expect(invoke('import.preview', { kind: 'csv', path })).rejects.toThrow('is not a file')
+  await expect(invoke('import.preview', { kind: 'csv', path: '~/huge' })).rejects.toThrow('16 MiB')
   await expect(readText('C:\\keys\\com1 .txt', 'win32')).rejects.toThrow(/^Choose a file, not a device$/)
 })
 

@@ -1,8 +1,8 @@
 // Importers do not open files themselves. These readers do it for them, and read only what an import may see.
-import { errorWithText } from '#core-model/error-text'
 import { isUtf8 } from 'node:buffer'
 import { readdir } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { errorWithText } from '#core-model/error-text'
 import { checkImportSize, MAX_IMPORT_BYTES } from '#import/draft'
 import type { ReadFile } from '#services/context'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
@@ -10,11 +10,6 @@ import { globFiles } from './glob.ts'
 
 export const IMPORT_TEXT_MAX_BYTES = 16 * 2 ** 20
 const MAX_IMPORT_FOLDER_FILES = 10_000
-
-const TEXT_LIMITS = {
-  maxBytes: IMPORT_TEXT_MAX_BYTES,
-  tooLarge: 'That file is too large: an import reads at most 16 MiB',
-}
 
 export interface GuardOptions {
   home: string
@@ -36,7 +31,7 @@ export interface ImportGuard {
 
 export async function readText(path: string, platform: string): Promise<string> {
   if (isDeviceName(path, platform)) throw errorWithText('VALIDATION_device')
-  return decodeText(await readChosenFile(path, TEXT_LIMITS))
+  return decodeText(await readChosenFile(path, IMPORT_TEXT_MAX_BYTES))
 }
 
 /** Windows writes its registry exports in UTF-16, and some of its programs write their files in Windows-1252. */
@@ -103,7 +98,7 @@ export async function readIniFolder(root: string, signal?: AbortSignal): Promise
       if (!entry.isFile() || !/\.ini$/i.test(entry.name)) continue
       if (++count > MAX_IMPORT_FOLDER_FILES)
         throw errorWithText('VALIDATION_importFolder', { max: MAX_IMPORT_FOLDER_FILES })
-      const text = decodeText(await readChosenFile(join(root, ...path), TEXT_LIMITS))
+      const text = decodeText(await readChosenFile(join(root, ...path), IMPORT_TEXT_MAX_BYTES))
       files[path.join('/')] = text
       length += text.length
       if (length > MAX_IMPORT_BYTES) checkImportSize({ content: '', files })

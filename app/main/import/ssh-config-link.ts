@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import type { EntityType } from '#core-model/base'
-import { messageOf } from '#core-model/errors'
+import type { AnyError } from '#core-model/error-text'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { Change } from '#import/ssh-config/edit'
@@ -13,6 +13,7 @@ import type { EntityService } from '#services/context'
 import type { LinkedConnect } from '#sessions/connect/ports'
 import type { ProfileContext } from '../context/context.ts'
 import { watchAnyChange } from '../disk/watch.ts'
+import { toIpcError } from '../ipc/errors.ts'
 import { UserConfigFile } from './config-file.ts'
 import { linkedConnectOf } from './linked-connect.ts'
 
@@ -27,7 +28,7 @@ interface Linked {
   config: LinkedConfig
   folder: LinkedFolder
   /** Why an edit was undone instead of written. Shown until either side changes again. */
-  refusal?: string
+  refusal?: AnyError | undefined
 }
 
 /** While its setting is on, keeps a local-only folder of hosts and the person's ~/.ssh/config in sync, both ways. */
@@ -39,7 +40,7 @@ export class SshConfigLink {
   readonly #watchers = new Map<string, () => void>()
   #isEnabled = false
   #linked: Linked | undefined
-  #failure: string | undefined
+  #failure: AnyError | undefined
   #writeTimer: NodeJS.Timeout | undefined
   #readTimer: NodeJS.Timeout | undefined
 
@@ -97,7 +98,7 @@ export class SshConfigLink {
   async #attempt(job: () => Promise<void>): Promise<void> {
     if (this.#context.isLocked()) return
     await job().catch((error: unknown) => {
-      this.#failure = messageOf(error)
+      this.#failure = toIpcError(error)
       logger.warn('the ~/.ssh/config link failed', { error: this.#failure })
       this.#emit()
     })
@@ -186,11 +187,12 @@ export class SshConfigLink {
   #snapshotState(): SshConfigLinkState {
     const { path } = this.#file
     const { config, folder, refusal } = this.#linked ?? {}
+    const error = this.#failure ?? refusal
     return {
       enabled: this.#isEnabled,
       path,
       groupId: folder?.groupId ?? null,
-      error: this.#failure ?? refusal ?? null,
+      error: error ? this.#context.options.language.errorText(error) : null,
       missingIncludes: config?.missingIncludes ?? [],
       hosts: Array.from(folder?.entries.values() ?? [], (entry) => viewOf(entry, path)),
     }

@@ -1,11 +1,12 @@
-import { errorWithText } from '#core-model/error-text'
 import { homedir } from 'node:os'
+import { type AnyError, errorWithText } from '#core-model/error-text'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
-import { internalError, messageOf } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { openBackup } from '#crypto/backup'
 import { createSodiumProvider } from '#crypto/sodium'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
+import { toIpcError } from '../ipc/errors.ts'
 import { type HostFacts, profileDiagnostics } from './diagnostics.ts'
 import type { ProfileFailure } from './failure.ts'
 import { moveProfileAside } from './move-aside.ts'
@@ -37,6 +38,7 @@ export interface RecoveryHost {
   restart(steps?: RestartSteps): Promise<void>
   writeClipboard(text: string): Promise<void>
   facts(): HostFacts
+  errorText(this: void, error: AnyError): string
   now?(): number
 }
 
@@ -47,7 +49,7 @@ type Backup = { bytes: Uint8Array; password: string }
 export class ProfileRecovery {
   readonly #host: RecoveryHost
   #recovered: Recovered | null = null
-  #recoveryError: string | null = null
+  #recoveryError: AnyError | null = null
   #isBusy = false
 
   constructor(host: RecoveryHost) {
@@ -56,7 +58,10 @@ export class ProfileRecovery {
 
   /** Adds the outcome of the last recovery. A success is reported to one window only. */
   status(own: ProfileStatus): ProfileStatus {
-    if (own.state === 'unavailable') return { ...own, recoveryError: this.#recoveryError }
+    if (own.state === 'unavailable') {
+      const error = this.#recoveryError
+      return { ...own, recoveryError: error && this.#host.errorText(error) }
+    }
     const recovered = this.#recovered
     this.#recovered = null
     return { ...own, recovered }
@@ -73,12 +78,12 @@ export class ProfileRecovery {
   repair(): Promise<void> {
     return this.#exclusive(() => {
       const { paths } = this.#host.container()
-      this.#recoveryError = 'A profile switch is already in progress'
+      this.#recoveryError = errorWithText('BUSY')
       return this.#host.restart({
         closed: async () => {
           this.#recoveryError = await repairDatabase(paths, this.#host.now?.() ?? Date.now()).then(
             () => null,
-            messageOf,
+            toIpcError,
           )
         },
       })
@@ -128,19 +133,21 @@ export class ProfileRecovery {
     this.#failure()
     const { paths } = this.#host.container()
     let backupDir: string | undefined
-    this.#recoveryError = 'A profile switch is already in progress'
+    this.#recoveryError = errorWithText('BUSY')
     await this.#host.restart({
       closed: async () => {
         try {
           backupDir = await moveProfileAside(paths, this.#host.now?.() ?? Date.now())
           this.#recoveryError = null
         } catch (error) {
-          this.#recoveryError = messageOf(error)
+          this.#recoveryError = toIpcError(error)
         }
       },
       started: async (container) => {
         if (backupDir === undefined) return
-        const outcome = backup ? await restoreInto(container, backup) : ({ backup: 'none' } as const)
+        const outcome = backup
+          ? await restoreInto(container, backup, this.#host.errorText)
+          : ({ backup: 'none' } as const)
         this.#recovered = { backupDir, ...outcome }
         logger.info('the profile that did not open was moved aside', { backupDir, backup: outcome.backup })
       },
@@ -150,7 +157,11 @@ export class ProfileRecovery {
   }
 }
 
-async function restoreInto(container: RecoveredContainer, backup: Backup): Promise<Omit<Recovered, 'backupDir'>> {
+async function restoreInto(
+  container: RecoveredContainer,
+  backup: Backup,
+  errorText: RecoveryHost['errorText'],
+): Promise<Omit<Recovered, 'backupDir'>> {
   // The new profile still waits for its first passphrase.
   if (!container.hasApp) return { backup: 'pending' }
   try {
@@ -158,6 +169,6 @@ async function restoreInto(container: RecoveredContainer, backup: Backup): Promi
     return { backup: 'restored' }
   } catch (error) {
     logger.error('the backup was not restored into the new profile', { error })
-    return { backup: 'none', error: messageOf(error) }
+    return { backup: 'none', error: errorText(toIpcError(error)) }
   }
 }

@@ -1,7 +1,7 @@
-import { errorWithText } from '#core-model/error-text'
 import { mkdir } from 'node:fs/promises'
 import { homedir, release } from 'node:os'
 import { join } from 'node:path'
+import { errorWithText } from '#core-model/error-text'
 import { VERSION } from '#core-model/version'
 import { describeSecureStorage } from '../context/secure-storage.ts'
 import type { ShellDeps } from '../handlers/shell-deps.ts'
@@ -26,6 +26,7 @@ export function createShellDeps(options: MainProcessOptions, parts: Parts): Shel
     desktop,
     windowChrome: chrome,
     profileRecovery: new ProfileRecovery({
+      errorText: (error) => profile.container.options.language.errorText(error),
       container: () => profile.container,
       restart: (steps) => profile.restartContainer(profile.container.paths, steps),
       writeClipboard: (text) => profile.container.options.clipboard.writeText(text),

@@ -1,6 +1,7 @@
 import { generateKeyPairSync, sign } from 'node:crypto'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { errorText } from '#core-model/error-text'
 import { UPDATE_FEED_DOMAIN } from '#crypto/labels'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { type UpdateCheckOptions, checkForUpdate, compareVersions } from './check.ts'
@@ -32,6 +33,7 @@ const check = (answer: object, options: Partial<UpdateCheckOptions> = {}) =>
     publicKey: keys.publicKey.export({ format: 'der', type: 'spki' }).subarray(-32).toString('base64'),
     state: fileUpdateFeedState(join(temporaryFolder(), 'feed.json')),
     now: () => Date.parse(NOW),
+    errorText,
     ...options,
   })
 

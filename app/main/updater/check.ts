@@ -1,6 +1,8 @@
 import { createPublicKey, verify } from 'node:crypto'
 import { z } from 'zod'
-import { messageOf } from '#core-model/errors'
+import { type AnyError, errorWithText } from '#core-model/error-text'
+import { unanswered } from '#sync/client/errors'
+import { toIpcError } from '../ipc/errors.ts'
 import type { UpdateCheckResult } from '#contract/ipc/views/updater'
 import { compareSemver, isSemver } from '#core-model/semver'
 import { UPDATE_FEED_DOMAIN } from '#crypto/labels'
@@ -33,13 +35,14 @@ export interface UpdateCheckOptions {
   /** Raw Ed25519 key in base64; empty in a build without one. */
   publicKey: string
   state: UpdateFeedState
+  errorText(this: void, error: AnyError): string
   timeoutMs?: number
   now?: () => number
 }
 
 /** Checks whether a signed feed offers a newer version. Downloads nothing, and returns a failure as a result. */
 export async function checkForUpdate(options: UpdateCheckOptions): Promise<UpdateCheckResult> {
-  const { enabled, feedUrl, currentVersion, timeoutMs = TIMEOUT_MS } = options
+  const { enabled, feedUrl, currentVersion, errorText, timeoutMs = TIMEOUT_MS } = options
   if (!enabled || !feedUrl) return { status: 'disabled', currentVersion }
   const signal = AbortSignal.timeout(timeoutMs)
   try {
@@ -49,8 +52,8 @@ export async function checkForUpdate(options: UpdateCheckOptions): Promise<Updat
       return { status: 'up-to-date', currentVersion, latestVersion }
     return { status: 'available', currentVersion, latestVersion, url, ...(notes !== undefined && { notes }) }
   } catch (error) {
-    const message = messageOf(error)
-    return { status: 'error', currentVersion, error: signal.aborted ? 'Update check timed out' : message }
+    const failure = signal.aborted ? errorWithText('TIMEOUT_updates') : error
+    return { status: 'error', currentVersion, error: errorText(toIpcError(failure)) }
   }
 }
 
@@ -79,7 +82,11 @@ export function compareVersions(a: string, b: string): number {
 async function readFeed(url: string, options: UpdateCheckOptions, signal: AbortSignal): Promise<UpdateFeed> {
   if (!options.publicKey) throw new Error('This build has no update signing key, so it cannot verify update feeds')
   if (!/^https:\/\//i.test(url)) throw new Error('The update feed must use https')
-  const response = await options.fetch(url, { headers: { accept: 'application/json' }, signal })
+  const response = await options
+    .fetch(url, { headers: { accept: 'application/json' }, signal })
+    .catch((error: unknown) => {
+      throw unanswered(url, error)
+    })
   if (!response.ok) {
     await response.body?.cancel()
     throw new Error(`Update feed answered HTTP ${response.status}`)

@@ -68,7 +68,7 @@ test.each<[HostEdit, string]>([
   [{ alias: 'b' }, 'A Host block already names b'],
   [{ alias: '*' }, 'cannot be written'],
   [{ alias: '!c' }, 'cannot be written'],
-  [{ alias: '$(id)' }, 'the name of a jump host'],
+  [{ alias: '$(id)' }, 'cannot be written'],
   [{ user: 'x\nProxyCommand id' }, 'cannot be written'],
   [{ forwards: [local('', 'db:1\nProxyCommand id #')] }, 'cannot be written'],
 ])('%j is refused', (edit, message) => {

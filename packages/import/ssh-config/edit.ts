@@ -1,3 +1,5 @@
+import { type AnyError, errorWithText } from '#core-model/error-text'
+import { isVelmarchError } from '#core-model/errors'
 // Changes one host in the text of the person's file, and keeps every other line unchanged.
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { isPattern } from '#core-model/hosts/ssh-config'
@@ -27,15 +29,8 @@ export interface HostEdit {
   forwards?: ForwardSpec[]
 }
 
-export class SshConfigEditError extends Error {
-  readonly code: 'not-found' | 'exists' | 'invalid'
-
-  constructor(code: SshConfigEditError['code'], message: string) {
-    super(message)
-    this.name = 'SshConfigEditError'
-    this.code = code
-  }
-}
+/** The code of an error that says why the file cannot hold an edit. */
+export const REFUSED = 'SSH_CONFIG'
 
 /** A Host line with the following lines, up to the next Host or Match line. */
 type Block = [hostLine: string, ...lines: string[]]
@@ -48,7 +43,7 @@ export type Change =
   | { kind: 'edit' | 'add'; alias: string; edit: HostEdit }
   | { kind: 'remove'; alias: string }
   /** The file cannot represent it, so it is undone when the file is read again. */
-  | { kind: 'undo'; refusal?: string }
+  | { kind: 'undo'; refusal?: AnyError }
 
 /**
  * A change that is refused does not block the others. `refusal` is the first reason. With thousands of hosts, each change
@@ -56,15 +51,15 @@ export type Change =
  */
 export function applyChanges(original: string, changes: readonly Change[]) {
   let text = original
-  let refusal: string | undefined
+  let refusal: AnyError | undefined
   for (const change of changes) {
     try {
       if (change.kind === 'undo') refusal ??= change.refusal
       else if (change.kind === 'remove') text = removeHostFromConfig(text, change.alias)
       else text = (change.kind === 'add' ? addHostToConfig : editHostInConfig)(text, change.alias, change.edit)
     } catch (error) {
-      if (!(error instanceof SshConfigEditError)) throw error
-      refusal ??= error.message
+      if (!isVelmarchError(error, REFUSED)) throw error
+      refusal ??= error.toJSON()
     }
   }
   return { text, refusal }
@@ -110,14 +105,6 @@ export function forwardKey({ kind, bindAddress, bindPort, destHost = '', destPor
   return [kind, isDefaultBind(bindAddress) ? LOOPBACK : bindAddress, bindPort, ...destination].join('|')
 }
 
-export function aliasTaken(alias: string): SshConfigEditError {
-  return new SshConfigEditError('exists', `A Host block already names ${alias}`)
-}
-
-export function unwritable(what: string, value: string): SshConfigEditError {
-  return new SshConfigEditError('invalid', `${JSON.stringify(value)} cannot be written to ssh_config as ${what}`)
-}
-
 function parseDoc(text: string): string[] {
   return text.split(/\r?\n/)
 }
@@ -130,7 +117,7 @@ function render(lines: string[], original: string): string {
 function ownBlocks(lines: string[], alias: string): Map<number, Block> {
   const blocks = new Map<number, Block>()
   lines.forEach((line, start) => namesAlias(line, alias) && blocks.set(start, blockAt(lines, start)))
-  if (blocks.size === 0) throw new SshConfigEditError('not-found', `No Host block names ${alias}`)
+  if (blocks.size === 0) throw errorWithText('SSH_CONFIG_gone', { alias })
   return blocks
 }
 
@@ -192,8 +179,8 @@ function withoutAlias(lines: string[], start: number, alias: string): string[] {
 
 /** A pattern would redirect the connections of other hosts to this one. */
 function checkNewAlias(lines: string[], alias: string): void {
-  if (isPattern(alias) || !isWritable(alias)) throw unwritable('the name of a host', alias)
-  if (lines.some((line) => namesAlias(line, alias))) throw aliasTaken(alias)
+  if (isPattern(alias) || !isWritable(alias)) throw errorWithText('SSH_CONFIG_value', { value: alias })
+  if (lines.some((line) => namesAlias(line, alias))) throw errorWithText('SSH_CONFIG_taken', { alias })
 }
 
 function applyEdit(original: Block[], edit: HostEdit): Block[] {
@@ -223,7 +210,7 @@ function withoutKeyword([hostLine, ...body]: Block, keyword: string): Block {
 
 function setScalar(block: Block, keyword: string, value: string): Block {
   const [hostLine, ...body] = block
-  if (!isWritable(value)) throw unwritable(keyword, value)
+  if (!isWritable(value)) throw errorWithText('SSH_CONFIG_value', { value })
   const first = body.findIndex(hasKeyword(keyword))
   if (first < 0) return withDirectives(block, [`${keyword} ${quoteArg(value)}`])
   return [hostLine, ...body.map((line, at) => (at === first ? withArgs(line, () => [value]) : line))]
@@ -247,7 +234,7 @@ function setForwards(blocks: Block[], forwards: ForwardSpec[]): Block[] {
 
 function forwardArgs({ kind, bindAddress, bindPort, destHost = '', destPort = 0 }: ForwardSpec): string {
   const endpoint = (address: string, port: number) => {
-    if (!/^[\p{L}\p{N}_.:*%-]+$/u.test(address)) throw unwritable('the address of a forward', address)
+    if (!/^[\p{L}\p{N}_.:*%-]+$/u.test(address)) throw errorWithText('SSH_CONFIG_value', { value: address })
     return `${bracketAddress(address)}:${port}`
   }
   const bindSide = isDefaultBind(bindAddress) ? String(bindPort) : endpoint(bindAddress, bindPort)
@@ -297,7 +284,7 @@ function renameInProxyJump(line: string, alias: string, newAlias: string): strin
   const hops = written?.split(',') ?? []
   const isRenamed = (hop: string) => parseUserHostPort(hop).host === alias
   if (!hops.some(isRenamed)) return line
-  if (!isPlainName(newAlias)) throw unwritable('the name of a jump host', newAlias)
+  if (!isPlainName(newAlias)) throw errorWithText('SSH_CONFIG_value', { value: newAlias })
   const renamed = hops.map((hop) => {
     if (!isRenamed(hop)) return hop
     const at = hop.indexOf(alias, hop.lastIndexOf('@') + 1)

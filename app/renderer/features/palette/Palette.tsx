@@ -35,7 +35,7 @@ import { useUiStore } from '../../state/ui.ts'
 import { UI_SCALE_ROOT_PX, useUiScale } from '../../theme/scale.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
-import { type PaletteMode, HostsAhead, usePaletteEntries } from './entries.ts'
+import { ListsAhead, type PaletteMode, usePaletteEntries } from './entries.ts'
 import type { PaletteEntry } from './ranking.ts'
 
 const ROW_REM = 2
@@ -87,7 +87,7 @@ function PaletteOverlay() {
   if (isAppBlocked) return null
   return (
     <>
-      {isIdle && hasTerminals && <HostsAhead />}
+      {isIdle && hasTerminals && <ListsAhead />}
       {isOpen && <PaletteDialog key={mode} mode={mode} hasTerminals={hasTerminals} onClose={closePalette} />}
     </>
   )

@@ -1,10 +1,11 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEffect, useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { parseConnectInput, quickConnectLabel } from '#core-model/connect/connect-input'
 import { isValidIPv4, isValidIPv6 } from '#core-model/hosts/host-address'
 import { isSharedVault } from '#core-model/records/approvals'
-import { indexTexts, search } from '#core-model/text/search'
+import { type Found, indexTexts, search } from '#core-model/text/search'
 import { platform } from '../../bridge.ts'
 import { shortcutOf } from '../../commands/shortcuts.ts'
 import { byName } from '../../format/collate.ts'
@@ -24,7 +25,7 @@ import { type Snippet, sendToFocusedTerminal } from '../../workspace/snippets/se
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { openTemplate } from '../../workspace/templates.ts'
-import { searchSettings } from '../settings/screen/search.ts'
+import { type SearchHit, settingsSearch } from '../settings/screen/search.ts'
 import { ACTIONS, type ActionRow, NEW_TAB_ACTIONS } from './action-rows.ts'
 import { type EntryList, type PaletteEntry, closestFirst, listOf, rankItems } from './ranking.ts'
 import { type Host, groupEntries, hostEntries } from './host-entries.ts'
@@ -36,14 +37,21 @@ const NO_SNIPPETS: Snippet[] = []
 export type PaletteMode = 'all' | 'new-tab'
 
 /** Does in advance what the first opening and the first letter need: reading, sorting, and building the search index. */
-export function HostsAhead() {
+export function ListsAhead() {
   const { data: hosts } = useHosts()
   const context = useHostContext()
+  // The window reads them ahead in their turn.
+  const { data: snippets } = useQuery({ ...entitiesQuery('snippet'), enabled: false })
   useEffect(() => {
     if (!hosts) return undefined
     const idle = requestIdleCallback(() => hostEntries(hosts, '', context, false))
     return () => cancelIdleCallback(idle)
   }, [hosts, context])
+  useEffect(() => {
+    if (!snippets) return undefined
+    const idle = requestIdleCallback(() => snippetIndex(snippets))
+    return () => cancelIdleCallback(idle)
+  }, [snippets])
   return null
 }
 
@@ -70,10 +78,12 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
   const { data: vaults } = useVaults()
   const { isLoading: areGroupsLoading } = useGroups()
   const context = useHostContext()
+  const { t } = useTranslation('settings')
+  const findSettings = useMemo(() => settingsSearch(t, platform()), [t])
   const entries = useMemo(() => {
     const isAll = mode === 'all' && query.trim() !== ''
     const ranked = others.map((rows) => rankItems(rows, query))
-    const ofSettings = isAll && getNav('settings') ? [rankedSettings(query)] : []
+    const ofSettings = isAll && getNav('settings') ? [settingEntries(findSettings(query))] : []
     const ofTabs = rankItems(tabsOpen, query)
     if (!hasTerminals) return closestFirst([ofTabs, ...ranked, ...ofSettings])
     const saved = hostEntries(hosts, query, context, isAll)
@@ -91,7 +101,7 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
       ...ranked,
       ...ofSettings,
     ])
-  }, [query, mode, hasTerminals, hosts, context, tabsOpen, snippets, others, vaults])
+  }, [query, mode, hasTerminals, hosts, context, tabsOpen, snippets, others, vaults, findSettings])
   return { entries, hosts, isLoading: areHostsLoading || areGroupsLoading || areTemplatesLoading || areSnippetsLoading }
 }
 
@@ -147,18 +157,17 @@ function actionEntries(rows: ActionRow[]): PaletteEntry[] {
     }))
 }
 
-/** What the search of the settings finds, in its order. */
-function rankedSettings(query: string): EntryList {
-  const hits = searchSettings(i18n.getFixedT(null, 'settings'), query, platform())
-  const entries = hits.items.map(({ category, key, label, categoryTitle }): PaletteEntry => ({
-    id: `setting:${category}:${key ?? ''}`,
-    group: 'setting',
-    label,
-    detail: key && categoryTitle,
-    run: () => openSetting(category, key),
-  }))
-  return listOf({ ...hits, items: entries }, '', (entry) => entry)
-}
+/** In the order of the search. */
+const settingEntries = (hits: Found<SearchHit>): EntryList =>
+  listOf({ ...hits, items: hits.items.map(settingEntry) }, '', (entry) => entry)
+
+const settingEntry = ({ category, key, label, categoryTitle }: SearchHit): PaletteEntry => ({
+  id: `setting:${category}:${key ?? ''}`,
+  group: 'setting',
+  label,
+  detail: key && categoryTitle,
+  run: () => openSetting(category, key),
+})
 
 /** Computed once for a list, not for each letter. */
 const snippetIndex = oncePerList((snippets: readonly Snippet[]) => {

@@ -1,5 +1,6 @@
 import { CLOSENESS, type Found, indexTexts, search } from '#core-model/text/search'
 import { byLabel } from '../../format/collate.ts'
+import { oncePerList } from '../../state/once-per-list.ts'
 
 export interface PaletteEntry {
   id: string
@@ -43,10 +44,14 @@ export function listOf<Item extends { id: string }>(
   }
 }
 
+const indexOf = oncePerList((entries: readonly PaletteEntry[]) => {
+  const sorted = entries.toSorted(byLabel)
+  return { sorted, index: indexTexts(sorted, ({ label, detail, keywords = [] }) => [label, detail, ...keywords]) }
+})
+
 /** The matching entries, best first and equal ones in alphabetical order. */
 export function rankItems(entries: readonly PaletteEntry[], query: string): EntryList {
-  const sorted = entries.toSorted(byLabel)
-  const index = indexTexts(sorted, ({ label, detail, keywords = [] }) => [label, detail, ...keywords])
+  const { sorted, index } = indexOf(entries)
   return listOf(search(query, sorted, index), '', (entry) => entry)
 }
 

@@ -73,7 +73,17 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
       onInput={reportTyped}
     >
       <header className="flex flex-col gap-1">
-        {place.asks && <p className="text-xs font-semibold text-warning">{place.asks}</p>}
+        {/* Beside the buttons, the key would seem to belong to one of them. */}
+        <div className="flex items-center justify-between gap-3">
+          <p className="text-xs font-semibold wrap-anywhere text-warning">{place.asks}</p>
+          <AnswerKey
+            isOff={!place.isInFocusedPane}
+            // A host key has no field, but a button that copies it. An Enter that follows must not press "Cancel".
+            onPress={() =>
+              (firstField(question.current) ?? firstControl(question.current))?.focus({ focusVisible: true })
+            }
+          />
+        </div>
         <h2 id={titleId} className="text-lg font-semibold">
           {title}
         </h2>
@@ -84,16 +94,7 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
         )}
       </header>
       {children}
-      <div className="mt-1 flex flex-wrap items-center justify-end gap-2">
-        <AnswerKey
-          isOff={!place.isInFocusedPane}
-          // A host key has no field, but a button that copies it. An Enter that follows must not press "Cancel".
-          onPress={() =>
-            (firstField(question.current) ?? firstControl(question.current))?.focus({ focusVisible: true })
-          }
-        />
-        {footer}
-      </div>
+      <div className="mt-1 flex flex-wrap items-center justify-end gap-2">{footer}</div>
     </div>
   )
 }

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { memo, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { hostKeywords } from '#core-model/hosts/host-search'
 import type { Host } from '#core-model/hosts/hosts'
@@ -126,7 +126,7 @@ interface HistoryRowProps {
   target: string | undefined
 }
 
-function HistoryRow({ entry, host, target }: HistoryRowProps) {
+const HistoryRow = memo(function HistoryRow({ entry, host, target }: HistoryRowProps) {
   const { t } = useTranslation('sessions')
   const { label, hostId, protocol, connectedAt } = entry
   const connect = connectorOf(entry, host)
@@ -148,7 +148,7 @@ function HistoryRow({ entry, host, target }: HistoryRowProps) {
       />
     </div>
   )
-}
+})
 
 /** Undefined for an entry whose host was deleted. */
 function connectorOf(

@@ -146,12 +146,15 @@ test('variables are asked for before a run, and then the terminal is shown; a no
   expect(typed()).toEqual(['tail -n 100 syslog⏎'])
 })
 
-test('a snippet cannot run in a terminal whose session has ended', async () => {
+test('a snippet runs in the only connected terminal, and in none whose session has ended', async () => {
   const { main, open } = await openSnippets()
+  await open()
   await open()
   navigateTo('snippets')
   await row('Prune').click()
+  main.emit('session.state', { sessionId: 's2', state: 'closed' })
   await expect.element(page.getByText(/^Run in /).first()).toBeVisible()
+  await expect.element(button('Run')).toBeEnabled()
   main.emit('session.state', { sessionId: 's1', state: 'closed' })
   await expect.element(page.getByText(/^To run it in a terminal/)).toBeVisible()
   for (const name of ['Run', 'Paste', 'Run in all tabs']) await expect.element(button(name)).toBeDisabled()

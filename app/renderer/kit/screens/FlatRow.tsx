@@ -7,7 +7,7 @@ export interface FlatRowProps {
   children: ReactNode
   /** The cells need the class `pr-9`, which leaves space for the menu button of the current row. */
   menu?: RowMenuProps['items']
-  menuLabel?: string
+  menuLabel?: RowMenuProps['label']
   rowProps?: ComponentProps<'div'>
   selected?: boolean
   /** Whether the list's keyboard cursor is on it. */
@@ -24,7 +24,7 @@ export const FLAT_ROW_HEIGHT = 28
 export function FlatRow(props: FlatRowProps) {
   const { children, menu, menuLabel, rowProps, selected = false, current, dropTarget } = props
   const className = cn(
-    'group/row relative flex items-center gap-3 rounded-sm pl-2 preset:h-control-sm',
+    'relative flex items-center gap-3 rounded-sm pl-2 preset:h-control-sm',
     menu ? 'pr-9' : 'pr-2',
     selected || dropTarget ? 'bg-primary-surface' : 'hover:bg-hover',
     (current || dropTarget) && '-outline-offset-1 outline-primary',
@@ -41,10 +41,8 @@ export function FlatRow(props: FlatRowProps) {
     <RowMenu
       items={menu}
       label={menuLabel}
-      moreClassName={cn(
-        'absolute right-1 size-6',
-        !current && 'opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 aria-expanded:opacity-100',
-      )}
+      moreClassName="absolute right-1 size-6"
+      moreOnHover={!current}
       rowProps={rowProps}
       selected={selected}
       className={className}

@@ -15,8 +15,8 @@ export interface RowMenuProps {
    * it returns none: the record is gone.
    */
   items: readonly MenuEntry[] | (() => readonly MenuEntry[])
-  /** The name of the "more" button. */
-  label?: string
+  /** The name of the "more" button. A function is called when there is one: a long list has no time for all its names. */
+  label?: string | (() => string)
   /** Positions the "more" button. */
   moreClassName?: string
   /** Whether there is a "more" button only while the pointer is on the row or the menu is open. */
@@ -49,7 +49,7 @@ export function RowMenu(props: RowMenuProps) {
   const [opening, setOpening] = useState<Opening>()
   const [isPointed, setPointed] = useState(false)
   const isExpanded = opening?.align === 'end'
-  const label = props.label ?? i18n.t('actions.more')
+  const getLabel = () => (typeof props.label === 'function' ? props.label() : (props.label ?? i18n.t('actions.more')))
   const MoreButton = rowProps?.role === 'option' ? PointerButton : IconButton
 
   function open(anchor: DOMRect, align: Opening['align']) {
@@ -76,14 +76,15 @@ export function RowMenu(props: RowMenuProps) {
         className={className}
         onContextMenu={openAtPointer}
         {...(moreOnHover !== undefined && {
-          onMouseEnter: () => setPointed(true),
+          // React misses that the pointer enters if another row has just made room for this one.
+          onMouseOver: () => setPointed(true),
           onMouseLeave: () => setPointed(false),
         })}
       >
         {children}
         {(!moreOnHover || isPointed || isExpanded) && (
           <MoreButton
-            label={label}
+            label={getLabel()}
             aria-haspopup="menu"
             aria-expanded={isExpanded}
             className={cn('text-muted aria-expanded:bg-pressed', moreClassName)}
@@ -98,7 +99,7 @@ export function RowMenu(props: RowMenuProps) {
         <OpenMenu
           {...opening}
           items={typeof items === 'function' ? opening.built : items}
-          label={label}
+          label={getLabel()}
           onClose={() => setOpening(undefined)}
         />
       )}

@@ -1,11 +1,13 @@
 // Transfers the person's changes in the group of linked hosts to the ssh_config file.
 import { isDeepStrictEqual } from 'node:util'
+import { errorWithText } from '#core-model/error-text'
+import { isVelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Host } from '#core-model/hosts/hosts'
 import type { EntityService } from '#services/context'
 import { filterInSlices, indexInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { ForwardSpec } from '../../addresses.ts'
-import { aliasTaken, type Change, forwardKey, type HostEdit, SshConfigEditError, unwritable } from '../edit.ts'
+import { type Change, forwardKey, type HostEdit, REFUSED } from '../edit.ts'
 import { isPlainName, jumpHop, MISSING_HOP } from '../lines.ts'
 import { isWritableEntry, type LinkedFolder, type LinkEntry } from './entries.ts'
 
@@ -18,15 +20,15 @@ export async function findChanges(entities: EntityService, folder: LinkedFolder)
   const fileEdit = ({ hostChain, ...edit }: RecordEdit, newAlias?: string): HostEdit => {
     // The editor only knows the aliases of the main file.
     const isIncluded = ({ host }: LinkEntry) => host?.readOnly && host.alias === newAlias
-    if (newAlias && entries.values().some(isIncluded)) throw aliasTaken(newAlias)
+    if (newAlias && entries.values().some(isIncluded)) throw errorWithText('SSH_CONFIG_taken', { alias: newAlias })
     return { ...edit, proxyJump: hostChain && jumpSpec(hostChain, hosts, entries) }
   }
   const changeOf = (kind: 'edit' | 'add', alias: string, edit: RecordEdit, newAlias = edit.alias): Change => {
     try {
       return { kind, alias, edit: fileEdit(edit, newAlias) }
     } catch (error) {
-      if (!(error instanceof SshConfigEditError)) throw error
-      return { kind: 'undo', refusal: error.message }
+      if (!isVelmarchError(error, REFUSED)) throw error
+      return { kind: 'undo', refusal: error.toJSON() }
     }
   }
 
@@ -89,7 +91,7 @@ function jumpSpec(chain: string[], hosts: ReadonlyMap<string, Host>, entries: Li
     if (!host) return MISSING_HOP
     const { username: user, sshPort: port } = host.config
     const hop = jumpHop({ user: user ?? undefined, host: host.address, port })
-    if (!hop) throw unwritable('the user of a jump host', user ?? '')
+    if (!hop) throw errorWithText('SSH_CONFIG_value', { value: user ?? '' })
     return hop
   })
   return hops.join() || null

@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next'
 import { Cloud } from 'lucide-react'
-import { type ComponentProps, type DragEvent, type ReactNode, memo } from 'react'
+import { type ComponentProps, type DragEvent, type ReactNode, createContext, memo, use } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
@@ -49,6 +49,12 @@ export interface TableColumns {
   hasWhere: boolean
 }
 
+/**
+ * How many entries are listed. Not a prop: each letter of a search changes it, and only the frames of the entries need
+ * it, not what is in them.
+ */
+export const EntryCount = createContext(0)
+
 /** Props of every entry. Plain values only, so that a memoized entry renders only when one of them changes. */
 interface EntryProps {
   view: HostsView
@@ -58,7 +64,6 @@ interface EntryProps {
   /** Whether there are several, so that an entry may have to name its own. */
   hasVaults: boolean
   posInSet: number
-  setSize: number
 }
 
 interface HostItemProps extends EntryProps, TableColumns {
@@ -110,7 +115,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
       {...props}
       entry={host}
       spokenName={[host.label, target, usage?.label].filter(Boolean).join(', ')}
-      menuLabel={t('list.actions', { label: host.label })}
+      menuLabel={() => t('list.actions', { label: host.label })}
       dragProps={viewOnly ? undefined : { draggable: true, onDragStart }}
     >
       {view === 'list' ? (
@@ -185,7 +190,7 @@ export const FolderItem = memo(function FolderItem({ group, hostCount, path, ...
       {...entry}
       entry={group}
       spokenName={group.name}
-      menuLabel={t('folder.actions', { name: group.name })}
+      menuLabel={() => t('folder.actions', { name: group.name })}
       dropTarget={isOver}
       dragProps={dropProps}
     >
@@ -239,7 +244,7 @@ interface EntryFrameProps extends EntryProps {
   entry: Group | Host
   /** What a screen reader says first. Everything else that the entry shows is its description. */
   spokenName: string
-  menuLabel: string
+  menuLabel: () => string
   selected?: boolean
   isShown?: boolean
   dropTarget?: boolean
@@ -251,6 +256,7 @@ interface EntryFrameProps extends EntryProps {
 function EntryFrame(props: EntryFrameProps) {
   const { entry, view, current, selected = false, isShown = false, dropTarget, menuLabel } = props
   const isTinted = selected || isShown
+  const count = use(EntryCount)
   const getScreen = useGetScreen()
   const menu = () => (entry.type === 'host' ? hostMenu(getScreen(), entry) : folderMenu(getScreen(), entry))
   const id = entryDomId(entryKey(entry))
@@ -266,7 +272,7 @@ function EntryFrame(props: EntryFrameProps) {
     'aria-describedby': `${id}-texts`,
     'aria-selected': selected,
     'aria-posinset': props.posInSet,
-    'aria-setsize': props.setSize,
+    'aria-setsize': count,
     onClick: ({ ctrlKey, metaKey, shiftKey }) =>
       chooseEntry(getScreen(), entry, { toggle: ctrlKey || metaKey, range: shiftKey }),
     onDoubleClick: () => activate(getScreen(), entry),

@@ -19,8 +19,8 @@ import { groupPath } from '../model/groups.ts'
 import { useIsReachChecked } from '../reach/reachability.ts'
 import { type Screen, liveStateOf } from '../screen/screen.ts'
 import { clearSelection } from '../screen/selecting.ts'
-import { CELL, FolderItem, HostItem, type TableColumns } from './EntryItems.tsx'
-import { type Caption, type Line, layOut, lineKey } from './lines.ts'
+import { CELL, EntryCount, FolderItem, HostItem, type TableColumns } from './EntryItems.tsx'
+import { type Caption, type Line, layOut } from './lines.ts'
 
 /**
  * Estimated heights in pixels at the default scale; for cards, including the gap below. Each line of another height
@@ -29,6 +29,8 @@ import { type Caption, type Line, layOut, lineKey } from './lines.ts'
 const LINE_HEIGHT = { grid: 104, list: 36 }
 /** The minimum width of a card, the gap between two, and the space for padding and scroll bar. */
 const GRID_REM = { card: 14, gap: 0.5, margins: 2 }
+
+const lineKey = ({ key }: Line): string => key
 
 /** The folders and hosts of the screen, as cards or as rows. Only the lines in view are drawn. */
 export function HostBrowser({ screen, now, empty }: { screen: Screen; now: number; empty: ReactNode }) {
@@ -63,20 +65,19 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
     [result.currentGroupId, screen.query, screen.tagIds, screen.vaultId, screen.sort, view],
   )
 
-  // Keyed by position: updating a card costs half as much as creating one.
-  function drawEntry(index: number): ReactNode {
+  // Keyed by its place in the line: updating a card costs half as much as creating one.
+  function drawEntry(index: number, place = 0): ReactNode {
     const entry = {
       view,
       current: index === cursorIndex,
       hasVaults: screen.vaults.length > 1,
       posInSet: index + 1,
-      setSize: entryCount(result),
     }
     const folder = folders[index]
     if (folder)
       return (
         <FolderItem
-          key={index}
+          key={place}
           {...entry}
           {...folder}
           path={result.flat ? groupPath(library.index.parentOf.get(folder.group.id) ?? null, library.index) : null}
@@ -86,7 +87,7 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
     const host = hosts[index - folders.length]!
     return (
       <HostItem
-        key={index}
+        key={place}
         {...entry}
         {...table}
         host={host}
@@ -111,7 +112,7 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
         className="grid gap-2 pb-2 contain-layout"
         style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
       >
-        {Array.from({ length: line.count }, (_, at) => drawEntry(line.start + at))}
+        {Array.from({ length: line.count }, (_, at) => drawEntry(line.start + at, at))}
       </div>
     )
   }
@@ -125,28 +126,30 @@ export function HostBrowser({ screen, now, empty }: { screen: Screen; now: numbe
   return (
     <div ref={frame} className="flex min-h-0 flex-1 flex-col">
       {!isGrid && lines.length > 0 && <TableHeader {...table} isFlat={result.flat} />}
-      <VirtualList
-        // The measured heights are valid for one view only.
-        key={view}
-        ref={list}
-        role="listbox"
-        aria-label={t('browse.label')}
-        aria-multiselectable
-        aria-activedescendant={cursor !== null && cursorIndex >= 0 ? entryDomId(cursor) : undefined}
-        data-hosts-list
-        data-columns={columns}
-        tabIndex={0}
-        className={cn('[scrollbar-gutter:stable]', isGrid ? 'pr-1.5 pl-4' : 'pl-2')}
-        inset={isGrid ? 12 : 4}
-        overscan={isGrid ? 1 : 3}
-        items={lines}
-        estimateSize={LINE_HEIGHT[view]}
-        getKey={isGrid ? lineKey : undefined}
-        renderItem={drawLine}
-        loading={screen.isLoading && !screen.error}
-        empty={empty}
-        onClick={clearOnBackground}
-      />
+      <EntryCount value={entryCount(result)}>
+        <VirtualList
+          // The measured heights are valid for one view only.
+          key={view}
+          ref={list}
+          role="listbox"
+          aria-label={t('browse.label')}
+          aria-multiselectable
+          aria-activedescendant={cursor !== null && cursorIndex >= 0 ? entryDomId(cursor) : undefined}
+          data-hosts-list
+          data-columns={columns}
+          tabIndex={0}
+          className={cn('[scrollbar-gutter:stable]', isGrid ? 'pr-1.5 pl-4' : 'pl-2')}
+          inset={isGrid ? 12 : 4}
+          overscan={isGrid ? 1 : 3}
+          items={lines}
+          estimateSize={LINE_HEIGHT[view]}
+          getKey={isGrid ? lineKey : undefined}
+          renderItem={drawLine}
+          loading={screen.isLoading && !screen.error}
+          empty={empty}
+          onClick={clearOnBackground}
+        />
+      </EntryCount>
     </div>
   )
 }

@@ -4,13 +4,11 @@ import type { TagSection } from '../model/tags.ts'
 /** A heading above the hosts of a tag, or between the folders and the hosts. */
 export type Caption = TagSection | 'hosts'
 
-/** A line of the browser: a caption, or as many entries as there are columns. */
-export type Line = { caption: Caption } | { start: number; count: number; areFolders: boolean }
-
-/** Cards of folders and hosts differ in height, and a measured height is kept for the key. */
-export function lineKey(line: Line, index: number): string {
-  return `${'caption' in line ? 'caption' : line.areFolders ? 'folders' : 'hosts'} ${index}`
-}
+/**
+ * A line of the browser: a caption, or as many entries as there are columns. Its key counts folders and hosts apart: a
+ * card stays while folders above it come and go, and a measured height, which is kept for the key, fits.
+ */
+export type Line = { key: string } & ({ caption: Caption } | { start: number; count: number })
 
 /** Each line is computed on demand, so that a new result costs nothing for those out of view. */
 export interface Lines {
@@ -42,10 +40,15 @@ export function layOut(
     at(index) {
       const block = blocks.find(({ endLine }) => index < endLine)
       if (!block) return undefined
-      if (block.caption && index < block.firstLine) return { caption: block.caption }
+      if (block.caption && index < block.firstLine) return { key: `caption ${index}`, caption: block.caption }
       const before = (index - block.firstLine) * columns
       const start = block.start + before
-      return { start, count: Math.min(columns, block.count - before), areFolders: start < result.folders.length }
+      const host = start - result.folders.length
+      return {
+        key: host < 0 ? `folder ${start}` : `host ${host}`,
+        start,
+        count: Math.min(columns, block.count - before),
+      }
     },
     lineOfEntry(entryIndex) {
       const block = blocks.findLast(({ start }) => start <= entryIndex)

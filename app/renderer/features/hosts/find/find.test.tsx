@@ -211,5 +211,8 @@ test('a cloud group can be synced from its menu', async () => {
     'cloud.group.sync': () => Promise.reject(internalError('CLOUD_API_ERROR', 'Refused')),
   })
   await chooseInMenu('AWS', 'Sync now')
-  await expect.poll(lastToast).toMatchObject({ title: 'Could not sync the cloud hosts', description: 'Refused' })
+  await expect.poll(lastToast).toMatchObject({
+    title: 'Could not sync the cloud hosts',
+    description: 'AWS did not return its instances: Refused',
+  })
 })

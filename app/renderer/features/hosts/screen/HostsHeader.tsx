@@ -61,7 +61,8 @@ export function HostsHeader({ screen, searchRef, isEmpty }: HostsHeaderProps) {
       title={t('title')}
       actions={<Actions isEmpty={isEmpty} />}
       toolbar={
-        !isEmpty && (
+        // Without the choice of the vault, nobody would get out of an empty one.
+        (!isEmpty || vaults.length > 1) && (
           <>
             <SearchField
               ref={searchRef}

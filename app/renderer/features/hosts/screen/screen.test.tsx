@@ -110,7 +110,7 @@ test('a search or tag filter includes all folders, and keeps hidden hosts select
   await page.getByRole('checkbox', { name: 'live, 2 hosts' }).click()
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => names()).toBe('a inner')
-  await expect.element(entry('inner')).toMatchTextContent('Prod · live')
+  await expect.element(entry('inner')).toMatchTextContent('Prod · #live')
   await expect.element(page.getByRole('toolbar')).toMatchTextContent('2 selected (1 hidden)')
   expect(await seriousFindings()).toEqual([])
   for (const name of ['Edit…', 'Move the selected hosts', 'Delete']) {

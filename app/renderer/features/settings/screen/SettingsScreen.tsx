@@ -28,7 +28,7 @@ import { loadSettings, useSettings } from '../../../state/settings.ts'
 import { useUiStore } from '../../../state/ui.ts'
 import { CATEGORIES, type CategoryId, DEFAULT_CATEGORY, isCategoryId } from '../categories.ts'
 import { SettingsPageContext, useSaving } from '../context.ts'
-import { type SearchHit, searchSettings } from './search.ts'
+import { type SearchHit, settingsSearch } from './search.ts'
 import { CategoryList, SearchResults } from './SideLists.tsx'
 
 const ASK_AGAIN_MS = 2000
@@ -69,7 +69,7 @@ function SideColumn({
   const column = useRef<HTMLDivElement>(null)
   const query = typed.trim()
   const helpOf = useSettingsHelp(query !== '')
-  const hits = searchSettings(t, query, platform(), helpOf).items
+  const hits = query ? settingsSearch(t, platform(), helpOf)(query).items : []
 
   function chooseHit(hit: SearchHit) {
     setTyped('')

@@ -11,7 +11,7 @@ import { i18n } from '../../../i18n/i18n.ts'
 import { useSettings } from '../../../state/settings.ts'
 import { CATEGORY_IDS } from '../categories.ts'
 import { DESKTOP_UNEXPOSED, SETTINGS_PAGES } from '../tables.ts'
-import { searchSettings } from './search.ts'
+import { settingsSearch } from './search.ts'
 import { type SummaryInputs, summaries } from './summaries.ts'
 
 const t = i18n.getFixedT(null, 'settings')
@@ -34,14 +34,14 @@ test.for([
   ['hotkey', [undefined, 'shortcuts']],
   ['PIN', ['security.appLock']],
 ] as const)('the search for "%s"', ([query, keys]) => {
-  expect(searchSettings(t, query, 'linux').items.map(({ key }) => key)).toEqual(keys)
+  expect(settingsSearch(t, 'linux')(query).items.map(({ key }) => key)).toEqual(keys)
 })
 
 test.for(CATEGORY_IDS)('the page %s has a row for each setting that the search finds on it', async (category) => {
   await openSettings(category)
   await button('Advanced').all()[0]?.click()
   const found = Object.keys(SETTINGS_PAGES[category] ?? {}).filter((key) =>
-    searchSettings(t, key, 'linux').items.some((hit) => hit.key === key),
+    settingsSearch(t, 'linux')(key).items.some((hit) => hit.key === key),
   )
   const missing = () => found.filter((key) => !document.getElementById(`setting-${key}`))
   await expect.poll(missing).toEqual([])

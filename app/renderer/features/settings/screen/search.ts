@@ -14,15 +14,13 @@ export interface SearchHit {
 
 /**
  * Best match first. A setting's key is searched, too, so that English words work in every language. What only the help
- * mentions comes last.
+ * mentions comes last. Whoever searches at each letter keeps the function, which has read all texts.
  */
-export function searchSettings(
+export function settingsSearch(
   t: TFunction<'settings'>,
-  query: string,
   platform: string,
-  helpOf: (settingKey: string) => string | undefined = () => undefined,
-): Found<SearchHit> {
-  if (query.trim() === '') return { items: [], closeness: 0, score: 0 }
+  helpOf?: (settingKey: string) => string | undefined,
+): (query: string) => Found<SearchHit> {
   const all = CATEGORY_IDS.flatMap((category): SearchHit[] => {
     const categoryTitle = t(`categories.${category}`)
     const rows = Object.entries({ ...SETTINGS_PAGES[category], ...DEVICE_ROWS[category] })
@@ -35,8 +33,15 @@ export function searchSettings(
     label,
     ...(key ? [...otherNames('settings', key), categoryTitle, key] : otherNames('pages', category)),
   ]
-  const found = search(query, all, indexTexts(all, names))
-  const withHelp = indexTexts(all, (hit) => [...names(hit), hit.key && helpOf(hit.key)])
-  const mentioned = search(query, all, withHelp)
-  return found.items.length === 0 ? mentioned : { ...found, items: [...new Set([...found.items, ...mentioned.items])] }
+  const index = indexTexts(all, names)
+  const withHelp = helpOf && indexTexts(all, (hit) => [...names(hit), hit.key && helpOf(hit.key)])
+  return (query) => {
+    if (query.trim() === '') return { items: [], closeness: 0, score: 0 }
+    const found = search(query, all, index)
+    if (!withHelp) return found
+    const mentioned = search(query, all, withHelp)
+    return found.items.length === 0
+      ? mentioned
+      : { ...found, items: [...new Set([...found.items, ...mentioned.items])] }
+  }
 }

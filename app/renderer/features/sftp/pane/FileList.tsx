@@ -219,7 +219,7 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
       current={isCurrent}
       dropTarget={isDropTarget}
       menu={() => menuItemsFor(pane, entry)}
-      menuLabel={t('table.actions', { name })}
+      menuLabel={() => t('table.actions', { name })}
       rowProps={{
         id: rowId(pane, index),
         role: 'option',
