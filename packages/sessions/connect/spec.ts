@@ -29,6 +29,8 @@ export interface BuildOptions {
 export interface HopMeta extends ConnectTarget, ConnectLeg {
   /** The name of the key for the login, if none of its certificates is valid any more. */
   expiredKey?: string | undefined
+  /** The fingerprints of the host keys that were known when the connect began. */
+  knownKeys?: ReadonlySet<string>
 }
 
 /** The reference of a saved key is its id. */

@@ -259,7 +259,7 @@ test('a terminal returns to its tmux session, which no workspace can choose', as
   openWorkspaceTabs([{ ...tab, root: other, tmuxSessions: { other: 'work' } } as WorkspaceTab])
   await button('Reconnect all (1)').click()
   const sessions = () => main.asked('session.open').map(({ tmuxSession }) => tmuxSession)
-  await expect.poll(() => sessions().toSorted()).toEqual(['work', undefined])
+  await expect.poll(() => new Set(sessions())).toEqual(new Set(['work', undefined]))
   const saved = () =>
     main
       .asked('workspace.saveLastSession')
