@@ -33,8 +33,8 @@ test('a script asks for each of its own variables once, but not for built-in one
 
 test.each([
   ['{{a}} {{$USER}} {{$HOST}} {{$USER}}', {}, 'This snippet needs a host for {{$USER}}, {{$HOST}}'],
-  ['{{toString}} {{b}}', {}, 'This snippet has no value for toString, b'],
-  ['{{a}}', { a: 'x\nid' }, 'A value cannot contain a line break: a'],
+  ['{{toString}} {{b}}', {}, 'Missing snippet variables: toString, b'],
+  ['{{a}}', { a: 'x\nid' }, 'A snippet variable value cannot contain a line break: a'],
 ])('%j with %j is refused', (script, values, message) => {
   expect(() => renderSnippet(script, values)).toThrow(message)
 })
