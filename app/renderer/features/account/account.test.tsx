@@ -288,6 +288,9 @@ test('when another window resets the account or signs in to another one, nothing
   safetyNumber = '22222 22222'
   main.emit('account.changed', {})
   await says('22222 22222')
+  // As when the person chooses the page that is open already.
+  requestIntent('account', {})
+  await says(/ada@example.com/)
 
   status = { ...SIGNED_IN, user: { ...ADA, id: ids[1], email: 'ben@example.com' } }
   main.emit('account.changed', {})
