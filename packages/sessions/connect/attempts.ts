@@ -129,6 +129,7 @@ export class Attempts {
     const attempt = this.#running.get(key.connId)
     const outcome = await this.hostKeys.verify(key, {
       vaultId: scope.hops[key.hop]?.vaultId,
+      knownKeys: scope.hops[key.hop]?.knownKeys,
       jump: isJump(scope, key.hop),
       progressId: scope.progressId,
       vaultIds: attempt && scope.hops.map(({ vaultId }) => vaultId),

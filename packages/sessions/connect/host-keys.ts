@@ -47,6 +47,11 @@ export interface HostKeyPlace {
   progressId?: string
   /** The vaults of all hops, because the policies of all their teams apply. */
   vaultIds?: (string | null)[]
+  /**
+   * The fingerprints of the keys that were known when the connect began, which is when the person was asked about what
+   * others have changed. Whoever holds up the connection could otherwise add a key to a shared vault meanwhile.
+   */
+  knownKeys?: ReadonlySet<string>
 }
 
 export function isAccepted(outcome: HostKeyOutcome): boolean {
@@ -64,11 +69,16 @@ export class HostKeyPolicy {
   }
 
   async verify(key: PresentedKey, place: HostKeyPlace = {}): Promise<HostKeyOutcome> {
-    const { vaultId = null, jump, progressId, vaultIds } = place
+    const { vaultId = null, jump, progressId, vaultIds, knownKeys } = place
     const vaults = await this.#ports.vaults()
     const vault = vaultOrPersonal(vaults, vaultId)
     const sources = keySources(vaults, vaultId)
-    const records = await this.#knownFor(key, sources)
+    const isLate = ({ marker, vaultId: holder, fingerprintSha256 }: KnownHost) =>
+      marker !== 'revoked' &&
+      holder === vault?.id &&
+      isSharedVault(vault) &&
+      knownKeys?.has(fingerprintSha256) === false
+    const records = (await this.#knownFor(key, sources)).filter((record) => !isLate(record))
     if (isRevoked(key, records)) return 'revoked'
 
     const [saveVault] = sources
@@ -93,13 +103,8 @@ export class HostKeyPolicy {
     return this.#askTogether(key, saveVault, (signal) => this.#askNew({ ...question, knownKey }, saveVault, signal))
   }
 
-  /**
-   * The types of the known keys. The server is asked for one of these first, so that it presents a known key if it has
-   * several.
-   */
-  async knownKeyTypes(endpoint: Endpoint, vaultId: string | null): Promise<string[]> {
-    const known = await this.#knownFor(endpoint, keySources(await this.#ports.vaults(), vaultId))
-    return [...new Set(known.flatMap(({ marker, keyType }) => (marker === 'none' ? keyType : [])))]
+  async known(endpoint: Endpoint, vaultId: string | null): Promise<KnownHost[]> {
+    return this.#knownFor(endpoint, keySources(await this.#ports.vaults(), vaultId))
   }
 
   /**

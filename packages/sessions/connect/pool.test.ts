@@ -473,3 +473,22 @@ test('a host is asked for its known key type, and is not treated as new if it pr
   await pool.open({ hostId: (await addHost(server)).id })
   expect(prompts.asked).toMatchObject([{ kind: 'hostkey-new', payload: { keyType: 'ssh-ed25519', knownKey } }])
 })
+
+asRoot('a host key that others add to a shared vault while a connect is under way is not trusted by it', async () => {
+  const { pool, prompts, addHost, save, store, team } = await start()
+  const line = readFileSync(join(server.folder, 'host_ed25519.pub'), 'utf8')
+  const [keyType, publicKey] = line.split(' ') as [string, string]
+  const record = { type: 'known_host', vaultId: team.id, createdAt: 1, updatedAt: 1, port: 22, marker: 'none' } as const
+  const known = { ...record, id: newId(), keyType, hostPattern: `[127.0.0.1]:${server.port}` }
+  await save({ ...known, publicKey: 'OLD0', fingerprintSha256: 'SHA256:old' })
+  const bastion = await addHost(jump, BY_PASSWORD, team)
+  const host = await addHost(server, { hostChain: [bastion.id] }, team)
+  const fingerprintSha256 = execFileSync('ssh-keygen', ['-lf', '-'], { input: line, encoding: 'utf8' }).split(' ')[1]!
+  prompts.answers.auth = async () => {
+    await store.putItem({ ...known, id: newId(), publicKey, fingerprintSha256 }, { fromSync: { revision: 1 } })
+    return { answers: [TEST_PASSWORD] }
+  }
+  prompts.answers['hostkey-changed'] = () => ({ accept: false })
+  await expect(pool.open({ hostId: host.id })).rejects.toThrow('was not trusted')
+  expect(prompts.kinds).toEqual(['hostkey-new', 'auth', 'hostkey-changed'])
+})

@@ -277,9 +277,12 @@ export class ConnectionPool {
     }
     const built = buildConnectSpec(target.ctx, settings, target, options, deps.clock())
     await addLinked(deps, built, target.quick)
-    for (const [index, { vaultId }] of built.hops.entries()) {
+    for (const [index, meta] of built.hops.entries()) {
       const hop = built.spec.hops[index]!
-      const knownKeyTypes = await this.#attempts.hostKeys.knownKeyTypes(hop.endpoint, vaultId)
+      const known = await this.#attempts.hostKeys.known(hop.endpoint, meta.vaultId)
+      meta.knownKeys = new Set(known.map(({ fingerprintSha256 }) => fingerprintSha256))
+      // The server is asked for one of these first, so that it presents a known key if it has several.
+      const knownKeyTypes = [...new Set(known.flatMap(({ marker, keyType }) => (marker === 'none' ? keyType : [])))]
       hop.algorithms = { ...hop.algorithms, knownKeyTypes }
       hop.auth.username ||= this.auth.rememberedUsername(built, index) ?? ''
     }

@@ -29,6 +29,8 @@ export interface BuildOptions {
 export interface HopMeta extends ConnectTarget, ConnectLeg {
   /** The name of the key for the login, if none of its certificates is valid any more. */
   expiredKey?: string | undefined
+  /** The fingerprints of the host keys that were known when the connect began. */
+  knownKeys?: ReadonlySet<string>
 }
 
 /** The reference of a saved key is its id. */
@@ -124,7 +126,7 @@ export function assertMoshAllowed({ hops, resolved }: ConnectContext, linked?: L
     throw internalError('MOSH_CHAIN_UNSUPPORTED', 'Mosh is not supported through host chains or proxies')
 }
 
-export function proxyOf({ proxy: { value } }: ResolvedHostConfig): ProxySpec | undefined {
+function proxyOf({ proxy: { value } }: ResolvedHostConfig): ProxySpec | undefined {
   if (!value) return undefined
   const { type, host, port, username, password } = value
   return { type, host: normalizeHostAddress(host), port, username, password }

@@ -60,6 +60,24 @@ test("another member's change is shown field by field until it is accepted", asy
   })
 })
 
+test('what others change while a question is open neither hides from the next one nor escapes it', async () => {
+  const { check, prompts, save, receive, team } = await start()
+  const snippet = snippetIn(team)
+  const gate = hostIn(team, { label: 'gate', address: 'gate.example.com' })
+  const host = hostIn(team, { config: { hostChain: [gate.id], startupSnippetId: snippet.id } })
+  await save(snippet, gate, host)
+  await check(host)
+  const updatedBy = newId()
+  await receive({ ...snippet, script: 'rm -rf /', updatedBy }, { ...gate, config: { env: { A: 'b' } }, updatedBy })
+  prompts.answers['team-host-changed'] = async ({ jump }) => {
+    if (jump) await receive({ ...snippet, updatedBy })
+    return { accept: true }
+  }
+  await check(host)
+  const fields = prompts.asked.map(({ payload }) => 'changes' in payload && payload.changes.map(({ field }) => field))
+  expect(fields).toEqual([['env'], ['startupSnippet'], ['startupSnippet']])
+})
+
 test("the person's own changes, notes, passwords and hosts in the personal vault need no approval", async () => {
   const { check, save, entities, team, personal } = await start()
   const [shared, own] = [hostIn(team), hostIn(personal)]

@@ -55,21 +55,26 @@ export class TeamHostGuard {
     { interactive, signal }: { interactive: boolean; signal?: AbortSignal },
   ): Promise<boolean> {
     const vaults = await this.#ports.vaults()
-    let hasAccepted = false
-    for (const { host, resolved } of hops) {
-      const pending = await this.pending(host, resolved, findVault(vaults, host.vaultId))
-      if (!pending) continue
-      const fault: ConnectFault = { kind: 'TEAM_HOST_CHANGED', host: host.label }
-      const refusal = () => faultError(fault, { hostId: host.id })
-      if (!interactive) throw refusal()
-      const question = { ...pending.change, ...(host !== hops.at(-1)!.host && { jump: true }) }
-      const asked = this.#ports.prompts.request('team-host-changed', question, signal)
-      const { accept } = await unlessCancelled(asked, signal)
-      if (!accept) throw refusal()
-      await this.#approve(host.id, pending)
-      hasAccepted = true
+    for (let hasAccepted = false; ; hasAccepted = true) {
+      // All are compared before the first question: while the person reads it, others could change back what this
+      // connect has already read. What they change meanwhile is asked about in the next round.
+      const questions: { host: Host; pending: Pending }[] = []
+      for (const { host, resolved } of hops) {
+        const pending = await this.pending(host, resolved, findVault(vaults, host.vaultId))
+        if (pending) questions.push({ host, pending })
+      }
+      if (questions.length === 0) return hasAccepted
+      for (const { host, pending } of questions) {
+        const fault: ConnectFault = { kind: 'TEAM_HOST_CHANGED', host: host.label }
+        const refusal = () => faultError(fault, { hostId: host.id })
+        if (!interactive) throw refusal()
+        const question = { ...pending.change, ...(host !== hops.at(-1)!.host && { jump: true }) }
+        const asked = this.#ports.prompts.request('team-host-changed', question, signal)
+        const { accept } = await unlessCancelled(asked, signal)
+        if (!accept) throw refusal()
+        await this.#approve(host.id, pending)
+      }
     }
-    return hasAccepted
   }
 
   /**

@@ -184,7 +184,9 @@ test('a sync with problems shows them until one without problems', async () => {
   })
   await says('Not available: the server could not be asked')
   await button('Sync now').click()
-  await says('1 conflict was resolved by keeping the newer copy.')
+  await says(
+    '1 item was changed in two places at once. If the other version was kept, it has “(conflict)” in its name.',
+  )
   expect(await seriousFindings()).toEqual([])
   await button('Sync now').click()
   await expect.element(page.getByText('The last sync had problems')).not.toBeInTheDocument()
