@@ -5,6 +5,7 @@ import paths from 'node:path'
 import { text } from 'node:stream/consumers'
 import { getSystemErrorMessage } from 'node:util'
 import { unlessMissing } from '#core-model/errors'
+import type { RpcError } from '#rpc/errors'
 import { inGroups } from '../in-groups.ts'
 import { spawnProgram } from '../programs.ts'
 import {
@@ -80,7 +81,7 @@ export const localFiles: FileSystem = {
   symlink: (target, link) => call(link, (done) => fs.symlink(pathBytes(target), pathBytes(link), done)),
   mkdir: (path, mode) => call(path, (done) => fs.mkdir(pathBytes(path), mode, done)),
   open: async (path, opening, mode) =>
-    openFile(path, await call(path, (done) => fs.open(pathBytes(path), FLAGS[opening], mode, done))),
+    openFile(path, await call(path, (done) => fs.open(pathBytes(path), FLAGS[opening], mode, done)), opening),
   rmdir: (path) => call(path, (done) => fs.rmdir(pathBytes(path), done)),
   unlink: (path) => call(path, (done) => fs.unlink(pathBytes(path), done)),
   async rename(from, to) {
@@ -136,7 +137,7 @@ async function change<File>(path: string, file: File, { size, mode, mtime, uid, 
   if (mtime !== undefined) await call(path, (done) => by.utimes(file, new Date(), mtime / 1000, done))
 }
 
-function openFile(path: string, fd: number): OpenFile {
+function openFile(path: string, fd: number, opening: Opening): OpenFile {
   let changed: Promise<unknown> = Promise.resolve()
   return {
     async read(position, length) {
@@ -152,9 +153,21 @@ function openFile(path: string, fd: number): OpenFile {
     },
     async close() {
       await changed
-      await call(path, (done) => fs.close(fd, done))
+      try {
+        // What it replaces may be deleted next, so this has to survive a power cut.
+        if (opening === 'replace') await flush(path, fd)
+      } finally {
+        await call(path, (done) => fs.close(fd, done))
+      }
     },
   }
+}
+
+async function flush(path: string, fd: number): Promise<void> {
+  await call(path, (done) => fs.fsync(fd, done)).catch((error: RpcError) => {
+    // Some file systems have nothing to flush.
+    if (error.details?.variant !== 'EINVAL') throw error
+  })
 }
 
 async function writeAll(path: string, fd: number, position: number, pieces: Buffer[]): Promise<void> {

@@ -45,6 +45,10 @@ export function partStem({ paths }: FileSystem, path: string): string {
   return paths.join(dir, `${base.slice(0, SHORT_STEM)}~${hash('sha256', pathBytes(base)).slice(0, 8)}`)
 }
 
+export function isPartInUse(path: string): boolean {
+  return inUse.has(path)
+}
+
 export function releasePart(path: string): void {
   inUse.delete(path)
 }

@@ -146,6 +146,14 @@ test('a file that is named like the part file of another is copied too, and so a
   expect(contents(to)).toEqual(contents(from))
 })
 
+test('a folder is copied without what other copies have begun in it, which an earlier attempt may have sent', async () => {
+  prepare(from, 'mkdir dir; printf whole > dir/a; printf half > dir/b.velmarchpart')
+  prepare(to, 'mkdir dir; printf ha > dir/b.velmarchpart.velmarchpart')
+  const options = { resume: true, partPath: `${to}/dir/b.velmarchpart.velmarchpart` }
+  expect(await upload(['dir'], options)).toMatchObject({ status: 'ok', skipped: 1 })
+  expect(contents(`${to}/dir`)).toEqual({ a: 'whole' })
+})
+
 test('what a host sends follows no link out of the destination, and no folder is replaced by a file', async () => {
   const outside = makeFolder(server)
   prepare(from, 'mkdir dir; echo new | tee dir/file file other rc near profile')
