@@ -125,6 +125,10 @@ test.each([
   'source <(echo ls {{x}})',
   'cd /srv; . {{x}}',
   'echo ls {{x}} > file; sh file',
+  'echo ls {{x}} | sudo tee -a file; sh ./file',
+  "echo ls {{x}} > new; mv new 'run'; chmod +x run; ./run",
+  'vim {{x}}',
+  'vim -c "e {{x}}"',
   'value={{x}}; echo "it\'s $(eval "$value")"',
   'value={{x}}; list[value]=1',
   'printf %d {{x}}',
@@ -157,6 +161,9 @@ test.each([
   ['unknown {{x}} --name="{{x}}"', 'a b', `unknown 'a b' --name=""'a b'""`],
   ['tar cf a.tar -- {{x}}', '--to-command=id', "tar cf a.tar -- '--to-command=id'"],
   ['tail -n {{x}} log', '-5', "tail -n '-5' log"],
+  ['sudo vim /etc/{{x}}', 'a b', "sudo vim /etc/'a b'"],
+  ['vim -- {{x}}', '+!id', "vim -- '+'\\!'id'"],
+  ["git commit -m 'Fix: {{x}}'", 'it; at last', "git commit -m 'Fix: ''it; at last'''"],
 ])('%j takes %j as a word', (script, x, rendered) => {
   expect(renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })).toBe(rendered)
 })
