@@ -391,7 +391,7 @@ export class Copy {
         // Some file systems have no permissions, or refuse the date.
         isPlace(place)
           ? dst
-              .changeFolder(place.path, { mode: copiedMode(this.ends, facts), mtime: facts.mtime || undefined })
+              .changeItself(place.path, { mode: copiedMode(this.ends, facts), mtime: facts.mtime || undefined })
               .catch(() => {})
           : undefined,
       )

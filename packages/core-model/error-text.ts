@@ -60,6 +60,8 @@ export const ERROR_TEXT = {
   CONFLICT_address: 'There is an account with this email address already',
   CONFLICT_folderSync: 'Folder sync is already on',
   CONFLICT_folderVault: 'This folder holds a vault this device has from an account',
+  CONFLICT_formerMember:
+    'They have left the team, but the signed member list still holds their access. First ask the owner to choose “Remove from the list” under Teams',
   CONFLICT_handle: 'Somebody has or had this handle',
   CONFLICT_keysChanged: 'The keys of the personal vaults have changed. Try again.',
   CONFLICT_member: 'They are in the team already',

@@ -11,7 +11,7 @@ import { ignoreFailure } from '../state/subscriptions.ts'
 import { useFolderSyncStatus, useSyncState } from '../state/sync.ts'
 import { useLockState } from '../state/lock.ts'
 import { useAccountStatus } from '../state/queries.ts'
-import { openSettingsSection } from './navigation.ts'
+import { openAccountPage } from './navigation.ts'
 
 const TONE = { idle: 'on', syncing: 'busy', offline: 'off', error: 'error' } as const
 
@@ -33,16 +33,19 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
       aria-label={t('sidebarFooter.region')}
       className={cn('flex items-center justify-between gap-0.5', collapsed && 'flex-col')}
     >
-      <span
+      <button
+        type="button"
         title={state?.pending ? t('sidebarFooter.pending', { count: state.pending }) : undefined}
-        className={cn('flex h-control-sm min-w-0 items-center', !collapsed && 'pl-4')}
+        className={cn('flex h-control-sm min-w-0 items-center rounded-md hover:bg-hover', !collapsed && 'pr-2 pl-4')}
+        // Says why something is not synced.
+        onClick={() => openAccountPage()}
       >
         <StateDot
           tone={isIncomplete ? 'error' : state ? TONE[status] : 'off'}
           label={t(`sidebarFooter.${label}`)}
           compact={collapsed}
         />
-      </span>
+      </button>
       {/* The only place that shows a team or vault waiting to be accepted. */}
       {attention && (
         <Tooltip side="right" content={attention}>
@@ -51,7 +54,7 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
             label={attention}
             title={undefined}
             className={cn('text-warning', !collapsed && 'ml-auto')}
-            onClick={() => openSettingsSection('account')}
+            onClick={() => openAccountPage()}
           >
             <WarningIcon />
           </IconButton>

@@ -50,6 +50,8 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
     summary:
       "The app draws its own bar at the top of the window, with the menu, the tabs and the window buttons. Turn this on to get your system's title bar instead. Kept per computer; it takes effect when you start the app again.",
     default: 'Off.',
+    caution:
+      "On a scaled Wayland screen the window always has the system's title bar, because only then is its text sharp.",
     apps: 'desktop',
   },
   'settings.forms.defaultMode': {

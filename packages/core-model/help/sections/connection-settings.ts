@@ -63,7 +63,7 @@ export const settingsSsh = section(
     },
     'settings.ssh.configLink': {
       summary:
-        'Shows every host of your OpenSSH config file in the folder "SSH config", which follows changes to the file within seconds. Editing such a host writes the change back line by line, leaving comments, order and other directives as they were. Connecting uses ProxyCommand, ProxyJump, IdentityFile, IdentitiesOnly, User, Port, ForwardAgent, the forwards and ServerAliveInterval; a host\'s details list the rest. Hosts from included files are shown and never changed. The folder stays on this computer and is not synced.',
+        'Shows every host of your OpenSSH config file in the folder "SSH config", which follows changes to the file within seconds. Editing such a host writes the change back line by line, leaving comments, order and other directives as they were. Connecting uses ProxyCommand, ProxyJump, IdentityFile, CertificateFile, IdentitiesOnly, User, Port, ForwardAgent, the forwards and ServerAliveInterval; a host\'s details list the rest. Hosts from included files are shown and never changed. The folder stays on this computer and is not synced.',
       default: 'Off.',
       caution:
         'A ProxyCommand runs a program on this computer at each connection, as it does with ssh. Your edits are written to the real ~/.ssh/config.',

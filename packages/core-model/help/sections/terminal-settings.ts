@@ -53,7 +53,7 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   },
   'settings.autocompleteTab': {
     summary:
-      'What Tab does while the suggestion list shows. "Velmarch suggestions first" inserts the highlighted suggestion, or what all suggestions for the word have in common; choosing one takes an arrow key. "Shell completion first" sends Tab to the shell, unless you have moved into the list with the Down arrow. With no list showing, Tab always goes to the shell.',
+      'What Tab does while the suggestion list shows. "Velmarch suggestions first" inserts the highlighted suggestion, or what all suggestions for the word have in common; choosing one takes an arrow key. "Shell completion first" sends Tab to the shell, unless you have moved into the list with the Down arrow. Where there is nothing to insert, and while you type in several panes, Tab goes to the shell.',
     default: 'Velmarch suggestions first.',
     apps: 'desktop',
     choices: { suggestions: 'Velmarch suggestions first', shell: 'shell completion first' },
