@@ -36,7 +36,7 @@ export const settingsAi = section('Settings: AI', 'Settings › AI', {
     example: 'claude-sonnet-4-5, or the name your local server lists',
   },
   'settings.ai.apiKey': {
-    summary: 'The secret your provider issues to authorize and bill requests. A local server usually needs none.',
+    summary: 'The secret your provider issues to authorise and bill requests. A local server usually needs none.',
     caution:
       'The key is stored on this device only and is not synced. On desktop it is never shown again; typing a new one replaces it.',
   },
