@@ -148,6 +148,7 @@ export const ERROR_TEXT = {
   IMPORT_noHost: "Session '{{name}}' has no host; skipped",
   IMPORT_noSessions: "SecureCRT XML export has no 'Sessions' key; nothing imported",
   IMPORT_notWritten: "'{{name}}' not imported: {{reason}}",
+  IMPORT_outside: 'Not read: {{path}} is outside your home folder',
   IMPORT_port: "Invalid port '{{port}}' for host '{{host}}'; defaulting to {{usual}}",
   IMPORT_protocol: "Session '{{name}}' uses {{protocol}}, not SSH; imported using SSH defaults",
   IMPORT_publicKey: 'Invalid public key for {{host}}',
