@@ -138,7 +138,7 @@ export const settingsSsh = section(
       default:
         'Plain text (recommended). An install that had never changed this setting moves from Strict to Plain text with the update; a mode that was chosen stays.',
       caution:
-        'A password prompt is recognized by "password", "passphrase", "PIN" or "passcode" before a colon at the end of the line. For a secret asked in other words, switch to Strict first or use Compose with "Hide what I type". Keyboards differ, so another mode may help.',
+        'A password prompt is recognised by "password", "passphrase", "PIN" or "passcode" before a colon at the end of the line. For a secret asked in other words, switch to Strict first or use Compose with "Hide what I type". Keyboards differ, so another mode may help.',
       apps: 'mobile',
       choices: { text: 'Plain text (recommended)', terminal: 'Terminal (like Termux)', strict: 'Strict' },
     },
