@@ -111,8 +111,18 @@ export class TeamHostGuard {
     const changes = fields.map((field) => {
       return { field, before: shown(field, before[field] ?? null, named), after: shown(field, profile[field], named) }
     })
-    const about = { hostId: host.id, label: host.label, vaultName: vault?.name, ...(login && { ownLogin: true }) }
-    return { now, login, change: { ...about, ...(await this.#authorOf(foreign)), changes } }
+    return {
+      now,
+      login,
+      change: {
+        hostId: host.id,
+        label: host.label,
+        vaultName: vault?.name,
+        ...(login && { ownLogin: true }),
+        ...(await this.#authorOf(foreign)),
+        changes,
+      },
+    }
   }
 
   async #authorOf({ updatedBy, updatedAt: changedAt, dirty }: Writing) {
