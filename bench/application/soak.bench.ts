@@ -11,6 +11,7 @@ import { basename, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Page } from 'playwright'
 import { newId } from '#core-model/ids'
+import { defaultSettings } from '#core-model/settings/settings'
 import { invokeIn, startApplication } from '../../test/application/application.ts'
 import buildPage from '../../test/application/build-page.ts'
 import { loaded, showHosts, shows, typeInTerminal } from '../../test/application/window-steps.ts'
@@ -78,10 +79,12 @@ try {
   await page.getByRole('button', { name: 'Trust & Continue' }).click()
   await shows(page, /\$/)
   await record()
+  await fillScrollback()
   for (let count = 1; count < KEPT_TERMINALS; count++) {
     await press('Control+Shift+D')
     await tabs().nth(count).waitFor()
     await shows(page, /\$/)
+    await fillScrollback()
   }
   await invokeIn(page, 'fwd.start', { ruleId: rule.id })
 
@@ -143,6 +146,12 @@ async function record(): Promise<void> {
   )
   await press('Enter')
   await invokeIn(page, 'session.recording.start', { sessionId: await sessionId, input: false })
+}
+
+/** Otherwise the window would grow until each terminal has printed as much. */
+async function fillScrollback(): Promise<void> {
+  await typeInTerminal(page, `seq ${2 * defaultSettings().scrollback}; echo fi''lled\n`)
+  await shows(page, 'filled')
 }
 
 /** Each with a shell of this computer. */

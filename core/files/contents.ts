@@ -77,14 +77,21 @@ export async function writeContents(
   // the mode differs.
   if (existing && mode !== undefined && (existing.mode & PERMISSION_BITS) !== mode) await files.change(path, { mode })
   const start = opening === 'append' ? (existing?.size ?? 0) : 0
-  await withFile(files.open(path, opening, mode), async (file) => {
-    const writes: Promise<void>[] = []
-    for (let at = 0; at < bytes.length; at += files.chunkBytes) {
-      writes.push(file.write(start + at, bytes.subarray(at, at + files.chunkBytes)))
-    }
-    await Promise.all(writes)
-  })
+  await withFile(files.open(path, opening, mode), (file) => writeAll(files, file, start, bytes))
   if (!existing && mode !== undefined) await files.change(path, { mode })
+}
+
+/** For a file that we have made. */
+export async function appendTo(files: FileSystem, path: string, bytes: Buffer): Promise<void> {
+  await withFile(files.open(path, 'continue'), async (file) => writeAll(files, file, (await file.stat()).size, bytes))
+}
+
+async function writeAll(files: FileSystem, file: OpenFile, start: number, bytes: Buffer): Promise<void> {
+  const writes: Promise<void>[] = []
+  for (let at = 0; at < bytes.length; at += files.chunkBytes) {
+    writes.push(file.write(start + at, bytes.subarray(at, at + files.chunkBytes)))
+  }
+  await Promise.all(writes)
 }
 
 /**

@@ -24,8 +24,8 @@ export interface Child {
 }
 
 /**
- * "create" fails if the file exists, "continue" if it does not. "continue" and "reread" are for files that we have made:
- * on this computer they follow no link, which somebody else may have put in their place.
+ * "create" fails if the file exists, "continue" if it does not. "continue" and "reread" are for files that we have made or
+ * found: they follow no link, which somebody else may have put in their place.
  */
 export type Opening = 'read' | 'reread' | 'create' | 'replace' | 'append' | 'continue'
 
@@ -65,8 +65,8 @@ export interface FileSystem {
   rename(from: string, to: string): Promise<void>
   replace(from: string, to: string): Promise<void>
   change(path: string, changes: Changes): Promise<void>
-  /** For a folder that we have made: a link, which somebody else may have put in its place, is not followed. */
-  changeFolder(path: string, changes: Changes): Promise<void>
+  /** Does not follow a link, which somebody else may have put in place of what was found or made there. */
+  changeItself(path: string, changes: Changes): Promise<void>
   /**
    * Writes the content of a file into another one, where both are stored. Returns false if that is not possible; the
    * other file may then be cut off.

@@ -32,7 +32,7 @@ export function fileOperations(app: JsonRpcPeer, filesOf: FilesOf): Area {
         const bits = bitsOf(mode)
         await files.mkdir(path, bits)
         // The umask may have removed some bits. On file systems without permissions chmod fails, but the folder exists.
-        if (bits !== undefined) await files.changeFolder(path, { mode: bits }).catch(() => {})
+        if (bits !== undefined) await files.changeItself(path, { mode: bits }).catch(() => {})
       },
       'fs.writeFile'({ target, path, data, mode, overwrite, append }) {
         const opening = append ? 'append' : overwrite ? 'replace' : 'create'

@@ -5,7 +5,7 @@ import { temporaryFolder } from '../../test/system/folder.ts'
 import { localFiles } from './local.ts'
 
 test.each<[string, (path: string) => Promise<unknown>]>([
-  ['permissions', (path) => localFiles.changeFolder(path, { mode: 0o644 })],
+  ['permissions', (path) => localFiles.changeItself(path, { mode: 0o644 })],
   ['content for writing', (path) => localFiles.open(path, 'continue')],
   ['content for reading', (path) => localFiles.open(path, 'reread')],
 ])('a link in place of a file that we have made does not lead to the %s of another', async (_, use) => {

@@ -5,9 +5,9 @@ import paths from 'node:path'
 import { text } from 'node:stream/consumers'
 import { getSystemErrorMessage } from 'node:util'
 import { unlessMissing } from '#core-model/errors'
+import type { RpcError } from '#rpc/errors'
 import { inGroups } from '../in-groups.ts'
 import { spawnProgram } from '../programs.ts'
-import { withFile } from './contents.ts'
 import {
   type Changes,
   type Facts,
@@ -46,14 +46,16 @@ const BY_PATH: Ways<Buffer> = fs
 const BY_HANDLE: Ways<number> = { truncate: fs.ftruncate, chown: fs.fchown, chmod: fs.fchmod, utimes: fs.futimes }
 
 /** Windows lacks the last two, which then count as 0. There, only administrators can create links. */
-const { O_RDONLY, O_RDWR, O_NONBLOCK, O_NOFOLLOW } = fs.constants
+const { O_RDONLY, O_WRONLY, O_NONBLOCK, O_NOFOLLOW } = fs.constants
+/** Finds a file without opening it, which needs no permission, and which no pipe or device notices. Node.js lacks it. */
+const O_PATH = 0o10_000_000
 const FLAGS: Record<Opening, string | number> = {
   read: 'r',
   reread: O_RDONLY | O_NONBLOCK | O_NOFOLLOW,
   create: 'wx',
   replace: 'w',
   append: 'a',
-  continue: O_RDWR | O_NOFOLLOW,
+  continue: O_WRONLY | O_NOFOLLOW,
 }
 
 export const localFiles: FileSystem = {
@@ -79,7 +81,7 @@ export const localFiles: FileSystem = {
   symlink: (target, link) => call(link, (done) => fs.symlink(pathBytes(target), pathBytes(link), done)),
   mkdir: (path, mode) => call(path, (done) => fs.mkdir(pathBytes(path), mode, done)),
   open: async (path, opening, mode) =>
-    openFile(path, await call(path, (done) => fs.open(pathBytes(path), FLAGS[opening], mode, done))),
+    openFile(path, await call(path, (done) => fs.open(pathBytes(path), FLAGS[opening], mode, done)), opening),
   rmdir: (path) => call(path, (done) => fs.rmdir(pathBytes(path), done)),
   unlink: (path) => call(path, (done) => fs.unlink(pathBytes(path), done)),
   async rename(from, to) {
@@ -91,10 +93,17 @@ export const localFiles: FileSystem = {
   },
   replace: (from, to) => call(from, (done) => fs.rename(pathBytes(from), pathBytes(to), done)),
   change: (path, changes) => change(path, pathBytes(path), changes, BY_PATH),
-  changeFolder: (path, changes) =>
-    O_NOFOLLOW
-      ? withFile(localFiles.open(path, 'reread'), (folder) => folder.change(changes))
-      : localFiles.change(path, changes),
+  async changeItself(path, changes) {
+    if (process.platform !== 'linux') return localFiles.change(path, changes)
+    const fd = await call<number>(path, (done) => fs.open(pathBytes(path), O_PATH | O_NOFOLLOW, done))
+    try {
+      const found = await call<fs.Stats>(path, (done) => fs.fstat(fd, done))
+      if (found.isSymbolicLink()) throw fileError('SFTP_NO_SUCH_FILE', path)
+      await change(path, Buffer.from(`/proc/self/fd/${fd}`), changes, BY_PATH)
+    } finally {
+      await call(path, (done) => fs.close(fd, done))
+    }
+  },
   overwrite: async () => false,
   isAlike: inGroups(async (files) => {
     const script = `export LC_ALL=C; ${likenessScript(files)}`
@@ -128,7 +137,7 @@ async function change<File>(path: string, file: File, { size, mode, mtime, uid, 
   if (mtime !== undefined) await call(path, (done) => by.utimes(file, new Date(), mtime / 1000, done))
 }
 
-function openFile(path: string, fd: number): OpenFile {
+function openFile(path: string, fd: number, opening: Opening): OpenFile {
   let changed: Promise<unknown> = Promise.resolve()
   return {
     async read(position, length) {
@@ -144,9 +153,21 @@ function openFile(path: string, fd: number): OpenFile {
     },
     async close() {
       await changed
-      await call(path, (done) => fs.close(fd, done))
+      try {
+        // What it replaces may be deleted next, so this has to survive a power cut.
+        if (opening === 'replace') await flush(path, fd)
+      } finally {
+        await call(path, (done) => fs.close(fd, done))
+      }
     },
   }
+}
+
+async function flush(path: string, fd: number): Promise<void> {
+  await call(path, (done) => fs.fsync(fd, done)).catch((error: RpcError) => {
+    // Some file systems have nothing to flush.
+    if (error.details?.variant !== 'EINVAL') throw error
+  })
 }
 
 async function writeAll(path: string, fd: number, position: number, pieces: Buffer[]): Promise<void> {

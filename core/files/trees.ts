@@ -1,5 +1,5 @@
 import type { Params } from '#rpc/methods'
-import { type Facts, fileError, type FileSystem, PERMISSION_BITS, typeOf } from './file-system.ts'
+import { type Changes, type Facts, fileError, type FileSystem, PERMISSION_BITS, typeOf } from './file-system.ts'
 import { ownPath, type Visitor, walker } from './walk.ts'
 
 // Operations on an entry and, if requested, everything below it. Each returns the number of entries that it changed.
@@ -32,7 +32,7 @@ export async function chmod(files: FileSystem, request: Params<'fs.chmod'>, sign
   let changed = 0
   const change = async (path: string, facts: Facts): Promise<void> => {
     if (only && typeOf(facts) !== (only === 'dirs' ? 'dir' : 'file')) return
-    await files.change(path, { mode: modeOf(facts) })
+    await changeFound(files, request, path, { mode: modeOf(facts) })
     changed++
   }
   // A mode that allows listing the folder is set before that, any other mode afterwards.
@@ -51,11 +51,16 @@ export async function chown(files: FileSystem, request: Params<'fs.chown'>, sign
   const leave = async (path: string, facts: Facts): Promise<void> => {
     const [uid, gid] = [request.uid ?? facts.uid, request.gid ?? facts.gid]
     if (uid === undefined || gid === undefined) throw fileError('SFTP_FAILURE', path, 'There are no owners here')
-    await files.change(path, { uid, gid })
+    await changeFound(files, request, path, { uid, gid })
     changed++
   }
   await changeAll(files, request, { leave }, signal)
   return changed
+}
+
+/** Only the path that the request names may be a link. */
+function changeFound(files: FileSystem, request: { path: string }, path: string, changes: Changes): Promise<void> {
+  return path === request.path ? files.change(path, changes) : files.changeItself(path, changes)
 }
 
 /** A link that the request names stands for its target. Links below it are skipped, as they may lead anywhere. */

@@ -41,7 +41,11 @@ export class HostShell {
   }
 
   readonly overwrite: FileSystem['overwrite'] = inGroups(async (files) => {
-    const steps = files.map(([from, to]) => `cat < ${word(from)} > ${word(to)} && printf y || printf n`)
+    // Somebody may have put a link there.
+    const steps = files.map(([from, to]) => {
+      const isItself = `[ ! -h ${word(from)} ] && [ ! -h ${word(to)} ]`
+      return `${isItself} && cat < ${word(from)} > ${word(to)} && printf y || printf n`
+    })
     const output = String(await this.#try(steps.join('; ')))
     return files.map((_, index) => output[index] === 'y')
   })

@@ -135,8 +135,8 @@ test('a new folder gets its permissions also where the host can only follow link
     },
   }
   const files = await filesBy(script, ['lsetstat@openssh.com'])
-  await files.changeFolder('/folder', { mode: 0o750 })
-  await expect(files.changeFolder('/link', { mode: 0o750 })).rejects.toThrow()
+  await files.changeItself('/folder', { mode: 0o750 })
+  await expect(files.changeItself('/link', { mode: 0o750 })).rejects.toThrow()
   expect(changed).toEqual(['/folder'])
 })
 

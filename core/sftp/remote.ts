@@ -28,6 +28,7 @@ const COPY_DATA = 'copy-data'
 const READ_ONLY = 1
 /** Follows no link. */
 const CHANGE_ITSELF = 'lsetstat@openssh.com'
+const WINDOWS_HOME = /^\/?[a-z]:/i
 /** The size that every server accepts, and the largest that OpenSSH accepts. */
 const CHUNK_BYTES = { safe: 32 * 1024, largest: 255 * 1024 }
 /** A batch is empty if it holds only "." or invalid names. After this many, the listing counts as endless. */
@@ -59,6 +60,8 @@ export class RemoteFiles implements FileSystem {
   readonly #commands: Commands
   readonly #extensions: ReadonlySet<string>
   #isLinkFirst: Promise<boolean> | undefined
+  /** Whether the host has set permissions without following a link. */
+  #changesModes = false
 
   static async open(client: SftpClient, commands: Commands): Promise<RemoteFiles> {
     const files = new RemoteFiles(client, await client.greeted, commands)
@@ -133,6 +136,11 @@ export class RemoteFiles implements FileSystem {
     else if (!isRead) opened = this.#writing(path, opened)
     const handle = await opened
     const close = (): Promise<void> => this.#do(path, Request.CLOSE, [handle])
+    if (opening === 'continue' || opening === 'reread')
+      await this.#requireItself(path, handle).catch(async (error: unknown) => {
+        await close().catch(() => {})
+        throw error
+      })
     let failure: Promise<unknown> | undefined
     return {
       read: async (position, length) => {
@@ -143,7 +151,7 @@ export class RemoteFiles implements FileSystem {
         this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes).catch(async (error: unknown) => {
           throw await (failure ??= this.#explain(path, error, bytes.length))
         }),
-      stat: () => this.#get(path, Request.FSTAT, [handle], ResponseType.ATTRS, readFacts),
+      stat: () => this.#statOpen(path, handle),
       change: async (changes) => {
         const reply = await this.#client.ask(Request.FSETSTAT, [handle, ...changeFields(changes)])
         if (reply.status?.code === Status.UNSUPPORTED) await this.change(path, changes)
@@ -205,17 +213,17 @@ export class RemoteFiles implements FileSystem {
     return this.#writing(path, this.#do(path, Request.SETSTAT, [wirePath(path), ...changeFields(changes)]))
   }
 
-  async changeFolder(path: string, changes: Changes): Promise<void> {
-    if (this.#extensions.has(CHANGE_ITSELF)) {
-      try {
-        const fields = [Buffer.from(CHANGE_ITSELF), wirePath(path), ...changeFields(changes)]
-        return await this.#do(path, Request.EXTENDED, fields)
-      } catch (error) {
-        // Older C libraries cannot set permissions in this way.
-        if (typeOf(await this.lstat(path)) !== 'dir') throw error
-      }
+  async changeItself(path: string, changes: Changes): Promise<void> {
+    if (!this.#extensions.has(CHANGE_ITSELF)) return this.change(path, changes)
+    try {
+      const fields = [Buffer.from(CHANGE_ITSELF), wirePath(path), ...changeFields(changes)]
+      await this.#writing(path, this.#do(path, Request.EXTENDED, fields))
+      this.#changesModes ||= changes.mode !== undefined
+    } catch (error) {
+      // Older C libraries cannot set permissions in this way. Where it has worked, the path was a link for a moment.
+      if (this.#changesModes || typeOf(await this.lstat(path)) === 'symlink') throw error
+      await this.change(path, changes)
     }
-    await this.change(path, changes)
   }
 
   async overwrite(from: string, to: string): Promise<boolean> {
@@ -240,10 +248,28 @@ export class RemoteFiles implements FileSystem {
   async #withHandle<Value>(path: string, flags: number, work: (handle: Buffer) => Promise<Value>): Promise<Value> {
     const handle = await this.#get(path, Request.OPEN, [wirePath(path), flags, 0], ResponseType.HANDLE, readString)
     try {
+      await this.#requireItself(path, handle)
       return await work(handle)
     } finally {
       await this.#do(path, Request.CLOSE, [handle])
     }
+  }
+
+  /**
+   * The protocol always follows links. Somebody who may change the folder could put one there at any moment, also only
+   * while the file is opened: then it differs from the one that is there.
+   */
+  async #requireItself(path: string, handle: Buffer): Promise<void> {
+    // Some servers tell nothing about open files, and others something else.
+    const isExact = this.#extensions.has(CHANGE_ITSELF) && !WINDOWS_HOME.test(this.home)
+    const opening = isExact ? this.#statOpen(path, handle).catch(() => undefined) : undefined
+    const [opened, found] = await Promise.all([opening, this.lstat(path)])
+    const isSame = !opened || (['size', 'mode', 'uid', 'gid'] as const).every((fact) => opened[fact] === found[fact])
+    if (typeOf(found) === 'symlink' || !isSame) throw fileError('SFTP_NO_SUCH_FILE', path)
+  }
+
+  #statOpen(path: string, handle: Buffer): Promise<Facts> {
+    return this.#get(path, Request.FSTAT, [handle], ResponseType.ATTRS, readFacts)
   }
 
   async #learnHome(): Promise<void> {

@@ -182,7 +182,7 @@ export class ShellFiles implements FileSystem {
     await this.#run(path, `${cut} && ${setOwner} && ${setMode} || exit${setTime}`)
   }
 
-  changeFolder(path: string, changes: Changes): Promise<void> {
+  changeItself(path: string, changes: Changes): Promise<void> {
     return this.change(path, changes)
   }
 

@@ -108,6 +108,23 @@ test('a link that somebody puts in place of an upload does not give away its tar
   expect([`${to}/private`, `${to}/private/key`].map((path) => statSync(path).mode & 0o777)).toEqual([0o700, 0o600])
 })
 
+test('a link that somebody puts into a tree whose permissions are changed does not give away its target', async () => {
+  const folder = makeFolder(sshd)
+  const script = 'mkdir -m 700 private tree; touch private/key tree/file; chmod 600 private/key'
+  execFileSync('sh', ['-c', script], { cwd: folder })
+  let changes = 0
+  const server = await startChangingServer(sshd, (type, path) => {
+    const isChange = type === Request.SETSTAT || path === 'lsetstat@openssh.com'
+    // The first is that of the folder.
+    if (!isChange || ++changes !== 2) return
+    renameSync(`${folder}/tree/file`, `${folder}/tree/mine`)
+    symlinkSync(`${folder}/private/key`, `${folder}/tree/file`)
+  })
+  const request = { target: await filesOf(core, server), path: `${folder}/tree`, recursive: true, mode: 0o777 }
+  await core.methods['fs.chmod'](request).catch(() => {})
+  expect(statSync(`${folder}/private/key`).mode & 0o777).toBe(0o600)
+})
+
 test('the new content of a private file is private while it arrives', async () => {
   const [from, to] = [makeFolder(sshd), makeFolder(sshd)]
   writeFileSync(`${from}/key`, 'new', { mode: 0o644 })

@@ -20,7 +20,7 @@ import {
   sizeOf,
   type Source,
 } from './plan.ts'
-import { COPIED_BITS, PART_SUFFIX, partStem, releasePart } from './put-in-place.ts'
+import { COPIED_BITS, discardPart, isPartInUse, PART_SUFFIX, partStem, releasePart } from './put-in-place.ts'
 
 /**
  * Small files mostly wait for replies. With half as many, copying takes a fifth longer; with more, the host would run
@@ -77,12 +77,15 @@ export class Copy {
   readonly #pace = new Pace()
   /** Files that are being copied, in the order in which they were started. */
   readonly #begun = new Set<Item>()
+  /** The part file of an earlier attempt, until one of the files goes on from it. */
+  #earlierPart: string | undefined
   /** Something has happened for which `run` may be waiting. */
   #wake = (): void => {}
 
   constructor(ends: Ends, request: CopyRequest, onClash: OnClash) {
     this.ends = ends
     this.#request = request
+    this.#earlierPart = request.partPath
     this.#onClash = onClash
     this.plan = new Plan(ends, request.sources, request.dir, (path, error) => this.#leaveOut(path, error))
   }
@@ -90,7 +93,7 @@ export class Copy {
   /** The part file that would remain if the copy ended now. */
   get partPath(): string | undefined {
     for (const { part, written } of this.#begun) if (written !== undefined) return part
-    return undefined
+    return this.#earlierPart
   }
 
   /** Set if anything was left out. */
@@ -134,12 +137,15 @@ export class Copy {
     await planning
     failed.signal.throwIfAborted()
     if (items.some(({ isDone }) => !isDone)) signal.throwIfAborted()
+    // Its original is gone, or is not copied.
+    await this.#discardEarlierPart()
     if (this.#request.preserveMode) await this.#finishFolders()
   }
 
   /** Ends the copy for good. Removes the part files, except for `keep`. Of those that cannot be reached, `partPath` has one. */
   async discardParts(keep?: string): Promise<void> {
     await Promise.all([...this.#begun].map((item) => this.#discardPart(item, keep)))
+    if (this.#earlierPart !== keep) await this.#discardEarlierPart().catch(() => {})
   }
 
   /** Ends the copy for good, and leaves the part files to a later one. */
@@ -312,6 +318,7 @@ export class Copy {
     item.isFilled = false
     this.#begun.add(item)
     const onWritten = (position: number): void => {
+      if (item.part === this.#earlierPart) this.#earlierPart = undefined
       this.bytesDone += position - (item.written ?? 0)
       this.bytesMoved += Math.max(0, position - (item.written ?? position))
       item.written = position
@@ -350,6 +357,12 @@ export class Copy {
     if (!isGone) this.#begun.add(item)
   }
 
+  async #discardEarlierPart(): Promise<void> {
+    const part = this.#earlierPart
+    if (part !== undefined && !isPartInUse(part)) await discardPart(this.ends.dst, part)
+    this.#earlierPart = undefined
+  }
+
   #release(item: Item): void {
     this.#begun.delete(item)
     if (item.part !== undefined) releasePart(item.part)
@@ -378,7 +391,7 @@ export class Copy {
         // Some file systems have no permissions, or refuse the date.
         isPlace(place)
           ? dst
-              .changeFolder(place.path, { mode: copiedMode(this.ends, facts), mtime: facts.mtime || undefined })
+              .changeItself(place.path, { mode: copiedMode(this.ends, facts), mtime: facts.mtime || undefined })
               .catch(() => {})
           : undefined,
       )

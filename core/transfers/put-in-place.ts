@@ -45,6 +45,10 @@ export function partStem({ paths }: FileSystem, path: string): string {
   return paths.join(dir, `${base.slice(0, SHORT_STEM)}~${hash('sha256', pathBytes(base)).slice(0, 8)}`)
 }
 
+export function isPartInUse(path: string): boolean {
+  return inUse.has(path)
+}
+
 export function releasePart(path: string): void {
   inUse.delete(path)
 }
@@ -101,16 +105,16 @@ export async function replaceContent(
   if (isResembling && !hasSpecialBits && (await files.isAlike(part, path)) && (await replace())) return
   const mode = existing.mode & PERMISSION_BITS
   const isLocked = await isReadOnly(files, path)
-  if (isLocked) await files.change(path, { mode: mode | OWNER_MAY_WRITE })
+  if (isLocked) await files.changeItself(path, { mode: mode | OWNER_MAY_WRITE })
   try {
     await writeItself(files, part, path)
   } finally {
     // Writing removes special bits. Only the owner may set the mode and the date.
-    if (isLocked || hasSpecialBits) await files.change(path, { mode }).catch(() => {})
+    if (isLocked || hasSpecialBits) await files.changeItself(path, { mode }).catch(() => {})
   }
   await unlessMissing(files.unlink(part))
   // Comes last: a file with this date counts as copied.
-  if (mtime !== undefined) await files.change(path, { mtime }).catch(() => {})
+  if (mtime !== undefined) await files.changeItself(path, { mtime }).catch(() => {})
 }
 
 async function isReadOnly(files: FileSystem, path: string): Promise<boolean> {
@@ -178,7 +182,7 @@ async function keepContent(files: FileSystem, part: string, path: string): Promi
       return kept.slice(0, -1)
     }
     await copyContent(files, path, own)
-    await files.change(own, { mode: WHOLE })
+    await files.changeItself(own, { mode: WHOLE })
     return kept
   } catch (error) {
     await files.unlink(own).catch(() => {})
@@ -237,8 +241,9 @@ async function copyContent(files: FileSystem, from: string, to: string): Promise
   if (await files.overwrite(from, to)) return
   await withFile(files.open(from, 'reread'), async (source) => {
     const { size } = await source.stat()
-    await withFile(files.open(to, 'replace'), (part) =>
-      pump({
+    await withFile(files.open(to, 'continue'), async (part) => {
+      await part.change({ size: 0 })
+      await pump({
         source,
         part,
         from: 0,
@@ -247,8 +252,8 @@ async function copyContent(files: FileSystem, from: string, to: string): Promise
         largestChunk: files.chunkBytes,
         pace: new Pace(),
         onWritten: () => {},
-      }),
-    )
+      })
+    })
   })
 }
 

@@ -146,6 +146,14 @@ test('a file that is named like the part file of another is copied too, and so a
   expect(contents(to)).toEqual(contents(from))
 })
 
+test('a folder is copied without what other copies have begun in it, which an earlier attempt may have sent', async () => {
+  prepare(from, 'mkdir dir; printf whole > dir/a; printf half > dir/b.velmarchpart')
+  prepare(to, 'mkdir dir; printf ha > dir/b.velmarchpart.velmarchpart')
+  const options = { resume: true, partPath: `${to}/dir/b.velmarchpart.velmarchpart` }
+  expect(await upload(['dir'], options)).toMatchObject({ status: 'ok', skipped: 0 })
+  expect(contents(`${to}/dir`)).toEqual({ a: 'whole' })
+})
+
 test('what a host sends follows no link out of the destination, and no folder is replaced by a file', async () => {
   const outside = makeFolder(server)
   prepare(from, 'mkdir dir; echo new | tee dir/file file other rc near profile')
@@ -163,10 +171,16 @@ test('what a host sends follows no link out of the destination, and no folder is
   expect([readlinkSync(`${to}/near`), readFileSync(`${to}/inside`, 'utf8')]).toEqual(['inside', 'new\n'])
 })
 
-test('a link that somebody has put in place of a part file changes and reveals nothing', async () => {
+test.each([
+  ['here', () => LOCAL],
+  ['on a host', () => remote],
+])('a link that somebody has put in place of a part file %s changes and reveals nothing', async (_, target) => {
   prepare(to, 'printf old > file; printf private > other; chmod 600 other; ln -s other part')
   const before = survey(to)
-  const replacing = core.request('fs.replace', { target: LOCAL, path: `${to}/file`, part: `${to}/part` })
+  const part = { target: target(), path: `${to}/part` }
+  const filling = core.request('fs.fillPart', { ...part, data: btoa('new') })
+  await expect(filling).rejects.toMatchObject({ kind: 'SFTP_NO_SUCH_FILE' })
+  const replacing = core.request('fs.replace', { target: target(), path: `${to}/file`, part: part.path })
   await expect(replacing).rejects.toMatchObject({ kind: 'SFTP_NO_SUCH_FILE' })
   expect(survey(to)).toBe(before)
 })

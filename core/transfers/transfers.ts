@@ -1,7 +1,8 @@
+import { decodeBase64 } from '#rpc/base64'
 import { aboutFile, RpcError } from '#rpc/errors'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { Area } from '../area.ts'
-import { withFile } from '../files/contents.ts'
+import { appendTo, withFile } from '../files/contents.ts'
 import { freeName } from '../files/entries.ts'
 import { fileError, type FileSystem } from '../files/file-system.ts'
 import type { FilesOf } from '../files/files.ts'
@@ -43,6 +44,7 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
         await created.close()
         return { path: part }
       },
+      'fs.fillPart': ({ target, path, data }) => appendTo(filesOf(target), path, decodeBase64(data)),
       async 'fs.replace'({ target, path, part }) {
         const files = filesOf(target)
         const real = await files.realpath(path)

@@ -17,7 +17,7 @@ interface Edit {
 }
 
 /** Somebody else has changed the same fields. The version that is not in the record is now called `other`. */
-export interface Clash {
+interface Clash {
   id: string
   name: string
   other: string

@@ -104,7 +104,7 @@ test('the tab is renamed, coloured and saved as a workspace', async () => {
   await press('F2')
   await page.keyboard.type('deploy\n')
   await tab('deploy').click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Tab color' }).click()
+  await page.getByRole('menuitem', { name: 'Tab colour' }).click()
   await page.getByRole('menuitemcheckbox', { name: 'Teal' }).click()
   await button('Save workspace').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click()
@@ -116,7 +116,7 @@ test('after a restart the layout is restored without connecting; on request, the
   await application.end()
   const logins = server.accepted()
   await start()
-  await tab('deploy').getByRole('img', { name: 'Tab color: Teal' }).waitFor()
+  await tab('deploy').getByRole('img', { name: 'Tab colour: Teal' }).waitFor()
   await tab('deploy').getByRole('img', { name: 'Ended' }).waitFor()
   expect([server.accepted(), await rowsOf(page).count()]).toEqual([logins, 0])
 

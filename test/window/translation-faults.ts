@@ -200,7 +200,7 @@ function textFaults(
 }
 
 /** The interface labels that an English text quotes, or uses in a menu path. */
-export function namedLabels(english: string, { isLabel }: Pick<Labels, 'isLabel'>): string[] {
+function namedLabels(english: string, { isLabel }: Pick<Labels, 'isLabel'>): string[] {
   const quoted = Array.from(english.matchAll(/[“"]([^”"{}]+)[”"]/g), ([, label]) => label!.replace(/[…,.]$/, ''))
   const parts = english.split(' › ')
   const steps = parts.flatMap((part, at) => {

@@ -77,18 +77,23 @@ test('the vaults that a removed member could read get new keys, and what they go
   ])
 })
 
-test('whoever left by themselves and is invited again has to be confirmed again', async () => {
+test('the owner is told of whoever left by themselves, who has to be confirmed again when they return', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben')])
   const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
   const vaultId = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!.id
   await joinTeam(ada, teamId, ben)
   await ada.invoke('teams.setVaultMember', { vaultId, userId: ben.userId, permission: 'edit' })
+  const isAttentionDue = async () => {
+    await ada.invoke('sync.now')
+    return (await ada.invoke('sync.status')).teamsAttention !== undefined
+  }
+  expect(await isAttentionDue()).toBe(false)
   await ben.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
-  await ada.invoke('sync.now')
+  expect(await isAttentionDue()).toBe(true)
 
   await joinTeam(ada, teamId, ben)
-  await ada.invoke('sync.now')
+  expect(await isAttentionDue()).toBe(false)
   const [team] = await ada.invoke('teams.trust')
   expect(team!.members).toContainEqual(expect.objectContaining({ userId: ben.userId, confirmed: false }))
   expect(await ada.invoke('teams.vaultMembers', { vaultId })).not.toContainEqual(
@@ -118,6 +123,29 @@ async function upgradedTeam(authz: 1 | 2 = 2) {
   await Promise.all([ada, ben].map((person) => person.invoke('account.stepUp', { password: PASSWORD })))
   return { server, proxy, ada, ben, teamId, vault, view }
 }
+
+test.each([
+  { authz: 2, signers: 'admins sign, an admin who invites somebody that had left does not give back the access' },
+  { authz: 1, signers: 'only the owner signs, an admin cannot invite them before the owner has removed the access' },
+] as const)('where $signers', async ({ authz }) => {
+  const { server, ada, ben, teamId, vault, view } = await upgradedTeam(authz)
+  const eve = await personAt(server, 'eve')
+  await joinTeam(ada, teamId, eve)
+  await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: eve.userId, permission: 'edit' })
+  await ben.invoke('sync.now')
+  await eve.invoke('teams.removeMember', { teamId, userId: eve.userId, mode: 'convert' })
+
+  const invited = joinTeam(ben, teamId, eve)
+  if (authz === 1) await expect(invited).rejects.toThrow('still holds their access')
+  else {
+    await invited
+    await ada.invoke('sync.now')
+    expect((await view()).members).toContainEqual(expect.objectContaining({ userId: eve.userId, confirmed: false }))
+  }
+  expect(await ada.invoke('teams.vaultMembers', { vaultId: vault.id })).not.toContainEqual(
+    expect.objectContaining({ userId: eve.userId }),
+  )
+})
 
 const GOVERNANCE = { adminsMayDeleteVaults: true, deleteApproval: false, relaxApproval: false, relaxDelayMinutes: 15 }
 

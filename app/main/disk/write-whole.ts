@@ -1,7 +1,10 @@
 import { hash } from 'node:crypto'
 import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { isVelmarchError } from '#core-model/errors'
 import { TaskQueue } from '#core-model/task-queue'
+
+type PutInPlace = (temporary: string, file: string) => Promise<void>
 
 /** Pending writes by file: two at once would share the temporary name. */
 const writing = new Map<string, { queue: TaskQueue; count: number }>()
@@ -20,19 +23,21 @@ export function writeWhole(
 
 /**
  * Like `writeWhole`, but `fill` writes the empty file beside the final one. A writer that needs its path is safe only in
- * a folder of our own: elsewhere, somebody could put a link to another file there meanwhile.
+ * a folder of our own: elsewhere, somebody could put a link to another file there meanwhile. `putInPlace` moves the
+ * complete file to its final name.
  */
 export async function replaceWhole(
   path: string,
   fill: (file: FileHandle, temporary: string) => Promise<unknown>,
   mode = 0o600,
+  putInPlace: PutInPlace = rename,
 ): Promise<void> {
   const file = resolve(path)
   const writes = writing.get(file) ?? { queue: new TaskQueue(), count: 0 }
   writing.set(file, writes)
   writes.count++
   try {
-    await writes.queue.run(() => replace(file, fill, mode))
+    await writes.queue.run(() => replace(file, fill, mode, putInPlace))
   } finally {
     if (--writes.count === 0) writing.delete(file)
   }
@@ -55,7 +60,12 @@ export async function syncDir(folder: string): Promise<void> {
   })
 }
 
-async function replace(file: string, fill: Parameters<typeof replaceWhole>[1], mode: number): Promise<void> {
+async function replace(
+  file: string,
+  fill: Parameters<typeof replaceWhole>[1],
+  mode: number,
+  putInPlace: PutInPlace,
+): Promise<void> {
   const temporary = temporaryPathOf(file)
   await mkdir(dirname(file), { recursive: true, mode: 0o700 })
   // A leftover under that name may be readable by others, or be a link to another file.
@@ -63,10 +73,10 @@ async function replace(file: string, fill: Parameters<typeof replaceWhole>[1], m
   const handle = await open(temporary, 'wx', mode)
   try {
     await flushAfter(handle, () => fill(handle, temporary))
-    await rename(temporary, file)
+    await putInPlace(temporary, file)
   } catch (error) {
-    // The first failure is the one to report.
-    await rm(temporary, { force: true }).catch(() => {})
+    // The first failure is the one to report. After this one, only the temporary file has all of the new content.
+    if (!isVelmarchError(error, 'TRANSFER_INCOMPLETE')) await rm(temporary, { force: true }).catch(() => {})
     throw error
   }
   await syncDir(dirname(file))

@@ -11,7 +11,7 @@ import type { UnendedRun } from '../fleet/cut-short.ts'
 import { FleetJob, type FleetPorts, waitingHosts } from '../fleet/job.ts'
 import { failureOf, LOCAL, remotePathFor, runTransfer, waitForCleanup, withChannel } from './copying.ts'
 import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
-import { writeWhole } from '../disk/write-whole.ts'
+import { writeChosenFile } from '../disk/write-chosen.ts'
 import { ZipWriter } from './zip.ts'
 
 const PULL_PARALLEL = 3
@@ -65,7 +65,7 @@ export class FilePull {
         parallel: PULL_PARALLEL,
         emit: (view) => this.#ports.emit(view),
         perform: (host, signal) => this.#download(pull, host, signal),
-        finish: (signal) => writeArchive(pull, signal),
+        finish: (signal) => writeArchive(this.#ports, pull, signal),
       },
     )
     const pull: Pull = { owner, job, dir, folders: foldersOf(hosts) }
@@ -178,14 +178,14 @@ function foldersOf(hosts: Host[]): Map<Host, string> {
 }
 
 /** An existing archive stays until the new one is complete. Never fails: the view reports errors. */
-async function writeArchive(pull: Pull, signal: AbortSignal): Promise<void> {
+async function writeArchive(ports: PullPorts, pull: Pull, signal: AbortSignal): Promise<void> {
   const { view } = pull.job
   const copies = await copiesOf(pull)
   view.zip = copies.length === 0 ? 'empty' : 'writing'
   if (copies.length === 0 || signal.aborted) return
   pull.job.report()
   try {
-    await writeWhole(view.zipPath, archiveOf(copies, signal))
+    await writeChosenFile(ports, view.zipPath, archiveOf(copies, signal))
     view.zip = 'written'
   } catch (error) {
     view.zip = 'failed'

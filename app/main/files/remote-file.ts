@@ -72,7 +72,7 @@ export async function replaceRemote(
     const before = seen ?? (await versionOf(file))
     for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
       const data = encodeBase64(bytes.subarray(at, at + PIECE_BYTES))
-      await core.request('fs.writeFile', { target, path: part, data, overwrite: true, append: true })
+      await core.request('fs.fillPart', { target, path: part, data })
     }
     if ((await versionOf(file)) !== before) throw errorWithText('FILE_CHANGED_onHost', { path })
     await core.request('fs.replace', { target, path, part })

@@ -33,21 +33,15 @@ export class FileServices {
       errorText: (error) => options.language.errorText(error),
     }
     const unsent = new UnsentEdits(paths.unsentEdits, person)
-    this.push = new FilePush({
-      ...ports,
-      label,
-      emit: (view) => {
-        events.emit('push.state', view)
-        notes.update()
-      },
-    })
+    const report: typeof events.emit = (event, view) => {
+      notes.update()
+      return events.emit(event, view)
+    }
+    this.push = new FilePush({ ...ports, label, emit: (view) => report('push.state', view) })
     this.pull = new FilePull({
       ...ports,
       label,
-      emit: (view) => {
-        events.emit('pull.state', view)
-        notes.update()
-      },
+      emit: (view) => report('pull.state', view),
       tempRoot: paths.pullTemp,
     })
     notes.add(() => [...unkeptCopies(context.liveSessions), ...this.push.unended(), ...this.pull.unended()])

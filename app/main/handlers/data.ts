@@ -3,7 +3,7 @@ import { SNIPPETS_FILE_MAX_BYTES } from '#core-model/snippets/snippets-file'
 import { importSnippetsJson } from '#services/import/snippets'
 import type { AppContainer } from '../container/container.ts'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
-import { writeWhole } from '../disk/write-whole.ts'
+import { writeChosenFile } from '../disk/write-chosen.ts'
 import type { Router } from '../ipc/router.ts'
 import { refusePlaintextExport } from '#services/team-rules'
 
@@ -19,7 +19,7 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
     const chosen = ids && (await Promise.all(ids.map((id) => app.entities.get(id))))
     await refusePlaintextExport(app, vaultId ? [vaultId] : chosen?.flatMap((snippet) => snippet?.vaultId ?? []))
     const text = await app.exporter.snippetsJson({ vaultId, ids })
-    await writeWhole(saveGrants.take(senderId, path), text)
+    await writeChosenFile(container, saveGrants.take(senderId, path), text)
   })
   router.handle('snippets.importJson', async ({ path, vaultId }) => {
     const text = new TextDecoder().decode(await readChosenFile(atHome(path), SNIPPETS_FILE_MAX_BYTES))
@@ -30,7 +30,7 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
     const file = saveGrants.take(senderId, path)
     const { exporter, settings } = container.app
     const device = vaultIds ? undefined : await terminalBackground.forBackup(settings.get())
-    await writeWhole(file, await exporter.backup(password, { vaultIds, device }))
+    await writeChosenFile(container, file, await exporter.backup(password, { vaultIds, device }))
   })
   router.handle('import.backupPreview', async ({ path, password }) =>
     container.app.exporter.previewBackup(await readChosenFile(atHome(path)), password),
@@ -50,7 +50,7 @@ export function registerDataHandlers(router: Router, container: AppContainer): v
   router.handle('snapshots.delete', ({ id }) => snapshots().delete(id))
   router.handle('snapshots.export', async ({ id, path, password }, { senderId }) => {
     const file = saveGrants.take(senderId, path)
-    await writeWhole(file, await container.app.exporter.seal(await snapshots().read(id), password))
+    await writeChosenFile(container, file, await container.app.exporter.seal(await snapshots().read(id), password))
   })
 
   router.handle('history.list', ({ kind, hostId }) => container.app.history.list(kind, hostId))

@@ -3,7 +3,7 @@ import { tailscaleDevices } from '#import/cloud/tailnet'
 import { refusePlaintextExport } from '#services/team-rules'
 import type { AppContainer } from '../container/container.ts'
 import { expandHome } from '../disk/read-chosen.ts'
-import { writeWhole } from '../disk/write-whole.ts'
+import { writeChosenFile } from '../disk/write-chosen.ts'
 import { loginName } from '../import/login-name.ts'
 import { previewImport } from '../import/preview.ts'
 import { readText } from '../import/readers.ts'
@@ -41,6 +41,6 @@ export function registerImportHandlers(router: Router, container: AppContainer):
       const file = container.saveGrants.take(senderId, path)
       const linked = (await container.sshConfig.state()).hosts
       const proxyCommands = new Map(linked.map(({ hostId, proxyCommand }) => [hostId, proxyCommand]))
-      await writeWhole(file, await container.app.exporter[format]({ vaultId, proxyCommands }))
+      await writeChosenFile(container, file, await container.app.exporter[format]({ vaultId, proxyCommands }))
     })
 }

@@ -10,7 +10,7 @@ import { isPublicKeyLine, publicKeyBody } from '#core-model/keys/public-key-line
 import { keyById } from '#services/key-export'
 import type { AppContainer } from '../container/container.ts'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
-import { writeWhole } from '../disk/write-whole.ts'
+import { writeChosenFile } from '../disk/write-chosen.ts'
 import { decodeText } from '../import/readers.ts'
 import type { Router } from '../ipc/router.ts'
 import { redactEntity } from '../ipc/secret-mask.ts'
@@ -113,11 +113,11 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
   router.handle('keys.exportPublic', async ({ keyId: id, filePath }, { senderId }) => {
     const line = (await stored(id)).publicKey.trim()
     if (!line) throw errorWithText('VALIDATION_cannotExport', { id })
-    await writeWhole(container.saveGrants.take(senderId, filePath), `${line}\n`, 0o644)
+    await writeChosenFile(container, container.saveGrants.take(senderId, filePath), `${line}\n`, 0o644)
   })
   router.handle('keys.exportPrivate', async ({ keyId, filePath, passphrase }, { senderId }) => {
     const text = await privateText(keyId, passphrase)
-    await writeWhole(container.saveGrants.take(senderId, filePath), text)
+    await writeChosenFile(container, container.saveGrants.take(senderId, filePath), text)
   })
   router.handle('keys.copyPrivate', async ({ keyId, passphrase }) => {
     const options = { from: { itemId: keyId }, clearWithinSec: PRIVATE_KEY_CLIPBOARD_MAX_SEC }

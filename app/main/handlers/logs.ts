@@ -2,7 +2,7 @@ import { refusePlaintextExport } from '#services/team-rules'
 import { exportLog } from '#sessions/logs/log-export'
 import { bookmarkLog, listLogs, readLogChunks, readLogEvents, requireLog } from '#sessions/logs/logs'
 import type { AppContainer } from '../container/container.ts'
-import { writeWhole } from '../disk/write-whole.ts'
+import { writeChosenFile } from '../disk/write-chosen.ts'
 import type { Router } from '../ipc/router.ts'
 
 export function registerLogHandlers(router: Router, container: AppContainer): void {
@@ -22,7 +22,7 @@ export function registerLogHandlers(router: Router, container: AppContainer): vo
     await refusePlaintextExport(app, [log.vaultId])
     const file = saveGrants.take(senderId, path)
     const text = await exportLog({ log, chunks: await readLogChunks(app, log), format })
-    await writeWhole(file, text)
+    await writeChosenFile(container, file, text)
     return { bytes: text.length }
   })
   router.handle('logs.bookmark', ({ logId, ...mark }) => bookmarkLog(container.app, logId, mark))

@@ -3,7 +3,7 @@ import { refuseTeamExport } from '#services/team-rules'
 import { activityFile, activityRows } from '#sessions/recordings/activity'
 import { listLogs } from '#sessions/logs/logs'
 import type { AppContainer } from '../container/container.ts'
-import { writeWhole } from '../disk/write-whole.ts'
+import { writeChosenFile } from '../disk/write-chosen.ts'
 import type { Router } from '../ipc/router.ts'
 
 export function registerRecordingHandlers(router: Router, container: AppContainer): void {
@@ -19,7 +19,7 @@ export function registerRecordingHandlers(router: Router, container: AppContaine
     const teamId = await stored.teamOf(await stored.require(id))
     if (teamId) refuseTeamExport(container.app, teamId)
     const file = saveGrants.take(senderId, path)
-    await writeWhole(file, stored.cast(id))
+    await writeChosenFile(container, file, stored.cast(id))
     return { bytes: (await stat(file)).size }
   })
   router.handle('recordings.delete', async ({ ids }) => {
@@ -47,7 +47,7 @@ export function registerRecordingHandlers(router: Router, container: AppContaine
     ])
     const rows = activityRows({ connections, logs: logs.filter(isOwn), recordings: stored })
     const text = Buffer.from(activityFile(rows, format))
-    await writeWhole(file, text)
+    await writeChosenFile(container, file, text)
     return { rows: rows.length, bytes: text.length }
   })
 }

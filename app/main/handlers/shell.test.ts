@@ -1,4 +1,4 @@
-import { closeSync, openSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { closeSync, linkSync, openSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -35,7 +35,7 @@ test('a path from the save dialog is granted only to the window that asked', asy
 
 test('a text is saved only where the person chose, and also in place of another file only this user can read it', async () => {
   const path = join(main.dir, 'kit.txt')
-  const save = () => main.invoke('dialog.saveText', { path, text: 'secret' })
+  const save = async (text = 'secret') => main.invoke('dialog.saveText', { path, text })
   await expect(save()).rejects.toThrow('save dialog')
   writeFileSync(path, 'old', { mode: 0o644 })
   const reader = openSync(path, 'r')
@@ -45,6 +45,12 @@ test('a text is saved only where the person chose, and also in place of another 
   expect([readFileSync(reader, 'utf8'), readFileSync(path, 'utf8')]).toEqual(['old', 'secret'])
   expect(statSync(path).mode & 0o777).toBe(0o600)
   closeSync(reader)
+
+  linkSync(path, `${path}.same`)
+  main.desktop.picks.push(path)
+  await main.invoke('dialog.saveFile', {})
+  await save('newer')
+  expect(readFileSync(`${path}.same`, 'utf8')).toBe('newer')
 })
 
 test('the menu in a title bar acts on its own window, and cannot paste by itself', async () => {

@@ -1,6 +1,6 @@
 import { VERSION } from '#core-model/version'
 import type { AppContainer } from '../container/container.ts'
-import { writeWhole } from '../disk/write-whole.ts'
+import { writeChosenFile } from '../disk/write-chosen.ts'
 import type { Router } from '../ipc/router.ts'
 import type { ShellDeps } from './shell-deps.ts'
 
@@ -26,7 +26,7 @@ export function registerShellHandlers(router: Router, container: AppContainer, s
     return answer
   })
   router.handle('dialog.saveText', ({ path, text }, { senderId }) =>
-    writeWhole(container.saveGrants.take(senderId, path), text),
+    writeChosenFile(container, container.saveGrants.take(senderId, path), text),
   )
   router.handle('links.take', () => container.links.take())
   router.handle('links.status', async () => ({

@@ -4,7 +4,7 @@ import { reportPage } from '../account/report-page.ts'
 import { fetchSamlMetadata } from '../account/saml-metadata.ts'
 import { withVaultNames } from '../account/vault-names.ts'
 import type { AppContainer } from '../container/container.ts'
-import { writeWhole } from '../disk/write-whole.ts'
+import { writeChosenFile } from '../disk/write-chosen.ts'
 import type { Router } from '../ipc/router.ts'
 import type { ShellDeps } from './shell-deps.ts'
 
@@ -23,7 +23,7 @@ export function registerTeamOversightHandlers(router: Router, container: AppCont
   router.handle('teams.reports.exportCsv', async ({ teamId, report, path, csv }, { senderId }) => {
     saveGrants.check(senderId, path)
     await account().recordReportExport(teamId, report, 'csv')
-    await writeWhole(saveGrants.take(senderId, path), csv)
+    await writeChosenFile(container, saveGrants.take(senderId, path), csv)
     return { bytes: Buffer.byteLength(csv) }
   })
   router.handle('teams.reports.exportPdf', async ({ teamId, report, path, document }, { senderId }) => {
@@ -33,7 +33,7 @@ export function registerTeamOversightHandlers(router: Router, container: AppCont
       throw internalError('NOT_FOUND', 'This team is not on this account', { teamId })
     const pdf = await shell.desktop.printPdf(reportPage(document), { landscape: true })
     await account().recordReportExport(teamId, report, 'pdf')
-    await writeWhole(saveGrants.take(senderId, path), pdf)
+    await writeChosenFile(container, saveGrants.take(senderId, path), pdf)
     return { bytes: pdf.length }
   })
 
@@ -41,7 +41,7 @@ export function registerTeamOversightHandlers(router: Router, container: AppCont
   router.handle('teams.audit.export', async ({ teamId, path, ...query }, { senderId }) => {
     const file = saveGrants.take(senderId, path)
     const names = new Map((await container.app.vaults.list()).map(({ id, name }) => [id, name]))
-    await writeWhole(file, withVaultNames(await account().exportTeamAudit(teamId, query), names))
+    await writeChosenFile(container, file, withVaultNames(await account().exportTeamAudit(teamId, query), names))
     return { bytes: (await stat(file)).size }
   })
 

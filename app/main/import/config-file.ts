@@ -1,12 +1,13 @@
 import { isUtf8 } from 'node:buffer'
-import { lstat, realpath, stat } from 'node:fs/promises'
+import { lstat, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type AnyError, errorWithText } from '#core-model/error-text'
 import type { Change } from '#import/ssh-config/edit'
 import { editLinkedConfig } from '#import/ssh-config/link/read'
 import type { ConfigReader } from '#import/ssh-config/linked'
+import type { ProfileContext } from '../context/context.ts'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
-import { replaceWhole } from '../disk/write-whole.ts'
+import { writeChosenFile } from '../disk/write-chosen.ts'
 import { toIpcError } from '../ipc/errors.ts'
 import { globFiles, ifMissing } from './glob.ts'
 import { IMPORT_TEXT_MAX_BYTES } from './readers.ts'
@@ -40,15 +41,15 @@ export class UserConfigFile implements ConfigReader {
    * Applies the changes to the current main file. Returns the reason if some or all could not be written; throws only
    * when the file cannot be read.
    */
-  async edit(changes: Change[]): Promise<AnyError | undefined> {
+  async edit(changes: Change[], context: ProfileContext): Promise<AnyError | undefined> {
     const bytes = (await this.#readMain()) ?? Buffer.alloc(0)
     const original = bytes.toString()
     const { text, refusal } = await editLinkedConfig(original, changes)
     if (text === original) return refusal
     if (!isUtf8(bytes)) return errorWithText('SSH_CONFIG_notText', { path: this.path })
     // Applying thousands of changes takes seconds, and the person may have saved the file meanwhile.
-    if (((await this.read()) ?? '') !== original) return this.edit(changes)
-    return this.#write(text).then(() => refusal, toIpcError)
+    if (((await this.read()) ?? '') !== original) return this.edit(changes, context)
+    return this.#write(text, context).then(() => refusal, toIpcError)
   }
 
   /**
@@ -60,14 +61,9 @@ export class UserConfigFile implements ConfigReader {
     throw errorWithText('SSH_CONFIG_lostLink', { path: this.path })
   }
 
-  /** A symbolic link stays a link, and its target keeps its mode. */
-  async #write(text: string): Promise<void> {
-    const file = (await realpath(this.path).catch(ifMissing)) ?? this.path
-    const mode = ((await stat(file).catch(ifMissing))?.mode ?? 0o600) & 0o777
-    await replaceWhole(file, async (temporary) => {
-      await temporary.writeFile(text)
-      await temporary.chmod(mode)
-    })
+  async #write(text: string, context: ProfileContext): Promise<void> {
+    const existing = await stat(this.path).catch(ifMissing)
+    await writeChosenFile(context, this.path, text, existing && existing.mode & 0o777)
   }
 }
 

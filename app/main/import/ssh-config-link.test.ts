@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import {
+  chmodSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { parseConnectInput } from '#core-model/connect/connect-input'
@@ -160,7 +170,7 @@ test('a file that cannot be read when it is linked is read once it is repaired',
   await expect.poll(() => host('web')).toBeDefined()
 })
 
-test('a symbolic link is kept, with the mode of its target; a missing file is created as private', async () => {
+test('links are kept, with the mode of the file; a missing file is created as private', async () => {
   const { main, path, state, add, host } = await link({})
   await add({ label: 'first' })
   await state()
@@ -171,9 +181,10 @@ test('a symbolic link is kept, with the mode of its target; a missing file is cr
   renameSync(path, target)
   chmodSync(target, 0o664)
   symlinkSync(target, path)
+  linkSync(target, `${target}.same`)
   await add({ label: 'second' })
   await state()
-  expect(readFileSync(target, 'utf8')).toContain('Host second')
+  expect(readFileSync(`${target}.same`, 'utf8')).toContain('Host second')
   expect([lstatSync(path).isSymbolicLink(), statSync(target).mode & 0o777]).toEqual([true, 0o664])
 
   renameSync(target, `${target}.aside`)

@@ -155,7 +155,7 @@ export class SshConfigLink {
     parsed: LinkedConfig | undefined,
   ): Promise<Linked | 'unchanged'> {
     const before = this.#linked
-    const refusal = changes.length > 0 ? await this.#file.edit(changes) : undefined
+    const refusal = changes.length > 0 ? await this.#file.edit(changes, this.#context) : undefined
     if (refusal) logger.warn('the ~/.ssh/config link failed', { error: refusal })
     const config = parsed && changes.length === 0 ? parsed : await readLinkedConfig(this.#file.path, this.#file)
     const isAsBefore = changes.length === 0 && isDeepStrictEqual(config.files, before?.config.files)

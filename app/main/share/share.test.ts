@@ -9,7 +9,7 @@ import { startAccountServer } from '../../../test/servers/account-server.ts'
 
 /** Ada shares a local shell, and Bob waits to be let in. */
 async function shareShell(readOnly = false) {
-  const { url } = await startAccountServer()
+  const { url, restart } = await startAccountServer()
   const [host, guest] = await Promise.all([computer('ada').start(), computer('bob').start()])
   await host.invoke('account.signup', { ...credentials(url, 'ada'), name: 'Ada' })
   await guest.invoke('account.signup', { ...credentials(url, 'bob'), name: 'Bob' })
@@ -24,7 +24,7 @@ async function shareShell(readOnly = false) {
     await host.invoke('share.admit', { shareId, userId: waiting![0]!.userId })
     await host.until('share.state', ({ participants }) => participants.length === 1)
   }
-  return { host, guest, sessionId, type, shareId, inviteUrl, joined, bob: waiting![0]!, letIn }
+  return { restart, host, guest, sessionId, type, shareId, inviteUrl, joined, bob: waiting![0]!, letIn }
 }
 
 const shown = (main: TestContainer) =>
@@ -91,6 +91,13 @@ test('a guest gets the output that it missed while locked after the unlock, and 
 
   await host.invoke('share.stop', { shareId })
   await expect(guest.invoke('share.join', { inviteUrl })).rejects.toThrow('This shared session has ended or expired')
+})
+
+test('a guest whose connection breaks is not told that the host has ended the session', async () => {
+  const { restart, guest, letIn } = await shareShell()
+  await letIn()
+  await restart()
+  expect(await guest.until('share.state', ({ ended }) => ended)).toMatchObject({ lost: true })
 })
 
 test('a guest without control cannot type, whatever identity or order its messages claim', async () => {

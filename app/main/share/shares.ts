@@ -9,6 +9,7 @@ import { NewestOutput } from '#core-model/terminal/newest-output'
 import type { RelayPort } from '#services/sync-ports'
 import { ShareGuestSession } from '#sessions/share/guest'
 import { ShareHostSession } from '#sessions/share/host'
+import type { ShareEnd } from '#sessions/share/relay-link'
 import type { ProfileContext } from '../context/context.ts'
 import type { DesktopNotifications } from '../notifications/notifications.ts'
 import { sharePolicy } from './policy.ts'
@@ -75,7 +76,7 @@ export class Shares {
       events: {
         onChange: () => this.#notify(shareId),
         onControlRequest: (from) => this.#notifyOfControlRequest(shareId, session, from),
-        onEnded: (isExpired) => this.#finish(shareId, isExpired),
+        onEnded: (end) => this.#finish(shareId, end),
       },
     })
     const view = (): ShareStateView => ({
@@ -112,7 +113,7 @@ export class Shares {
           events: {
             onOutput: (bytes) => this.#show(shareId, pageId, missed, bytes),
             onChange: () => this.#notify(shareId),
-            onEnded: (isExpired) => this.#finish(shareId, isExpired),
+            onEnded: (end) => this.#finish(shareId, end),
           },
         }),
     )
@@ -138,7 +139,7 @@ export class Shares {
     const share = this.#find(shareId)
     if (share.role === 'host') return share.session.end()
     share.session.leave()
-    this.#finish(shareId, false)
+    this.#finish(shareId, 'ended')
   }
 
   releaseControl(shareId: string): void {
@@ -240,11 +241,12 @@ export class Shares {
     for (const [shareId, share] of this.#shares) if (isMeant(share)) this.stop(shareId)
   }
 
-  #finish(shareId: string, isExpired: boolean): void {
+  #finish(shareId: string, end: ShareEnd): void {
     const share = this.#shares.get(shareId)
     if (!share) return
     this.#shares.delete(shareId)
-    this.#emit({ ...share.view(), ended: true, hasControl: false, ...(isExpired && { expired: true }) })
+    const why = end === 'ended' ? {} : { [end]: true }
+    this.#emit({ ...share.view(), ended: true, hasControl: false, ...why })
   }
 }
 

@@ -11,7 +11,7 @@ import { ignoreFailure } from '../state/subscriptions.ts'
 import { useFolderSyncStatus, useSyncState } from '../state/sync.ts'
 import { useLockState } from '../state/lock.ts'
 import { useAccountStatus } from '../state/queries.ts'
-import { openSettingsSection } from './navigation.ts'
+import { openAccountPage } from './navigation.ts'
 
 const TONE = { idle: 'on', syncing: 'busy', offline: 'off', error: 'error' } as const
 
@@ -33,9 +33,15 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
       aria-label={t('sidebarFooter.region')}
       className={cn('flex items-center justify-between gap-0.5', collapsed && 'flex-col')}
     >
-      <span
+      <button
+        type="button"
         title={state?.pending ? t('sidebarFooter.pending', { count: state.pending }) : undefined}
-        className={cn('flex h-control-sm min-w-0 items-center', !collapsed && (isSynchronising ? 'pl-4' : 'pl-3'))}
+        className={cn(
+          'flex h-control-sm min-w-0 items-center rounded-md hover:bg-hover',
+          !collapsed && (isSynchronising ? 'pr-2 pl-4' : 'pr-2 pl-3'),
+        )}
+        // Says why something is not synced.
+        onClick={() => openAccountPage()}
       >
         {isSynchronising ? (
           <StateDot
@@ -50,7 +56,7 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
             <span className={collapsed ? 'sr-only' : 'truncate text-xs'}>{local}</span>
           </span>
         )}
-      </span>
+      </button>
       {/* The only place that shows a team or vault waiting to be accepted. */}
       {attention && (
         <Tooltip side="right" content={attention}>
@@ -59,7 +65,7 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
             label={attention}
             title={undefined}
             className={cn('text-warning', !collapsed && 'ml-auto')}
-            onClick={() => openSettingsSection('account')}
+            onClick={() => openAccountPage()}
           >
             <WarningIcon />
           </IconButton>

@@ -42,8 +42,8 @@ export function openSetting(sectionId: string, key: string | undefined): void {
   openSettingsSection(sectionId)
 }
 
-/** `page` is a sub-page of the account page. */
-export function openAccountPage(page: string): void {
+/** `page` is a sub-page of the account page, which may show another one. */
+export function openAccountPage(page?: string): void {
   requestIntent('account', { sub: page })
   openSettingsSection('account')
 }

@@ -34,7 +34,7 @@ export function useHostResolver() {
   return { groups, identities, keys, resolve, isLoading: lists.some(({ isLoading }) => isLoading) }
 }
 
-export interface HostPlaces extends HostContext {
+interface HostPlaces extends HostContext {
   sshPortOf: (host: Host) => number
 }
 

@@ -14,7 +14,8 @@ export interface Intents {
   }
   knownhosts: { action: 'import' }
   snippets: { select: string }
-  account: { sub: string }
+  /** Without a sub-page, the account's main page. */
+  account: { sub?: string }
   /** The setting to go to, on the page that is shown. */
   settings: { key: string }
 }

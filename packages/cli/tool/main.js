@@ -67,9 +67,10 @@ const COMMANDS = {
 
   help: () => process.stdout.write(HELP),
 
-  async version() {
-    const { VERSION } = await import('../../core-model/version.ts')
-    print(`Velmarch ${VERSION}`)
+  version() {
+    // As text, since this also runs on a Node.js that cannot import TypeScript.
+    const file = readFileSync(new URL('../../core-model/version.ts', import.meta.url), 'utf8')
+    print(`Velmarch ${/VERSION = '(.+)'/.exec(file)?.[1]}`)
   },
 }
 

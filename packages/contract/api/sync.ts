@@ -42,7 +42,7 @@ export const SyncPullResponse = z.object({
 })
 export type SyncPullResponse = z.infer<typeof SyncPullResponse>
 
-export const PUSH_LIMIT = 500
+const PUSH_LIMIT = 500
 /** 256 KiB in Base64url. */
 export const ITEM_DATA_MAX = 349_526
 

@@ -18,7 +18,7 @@ export type SerialParams = z.infer<typeof SerialParams>
 export const SessionProtocol = z.enum(['ssh', 'telnet', 'mosh', 'local', 'serial'])
 export type SessionProtocol = z.infer<typeof SessionProtocol>
 
-export const MAX_KEY_FILES = 8
+const MAX_KEY_FILES = 8
 
 const QuickHop = z.object({
   username: boundedText(4096),

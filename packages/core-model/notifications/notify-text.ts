@@ -240,20 +240,18 @@ export function notifyTextBundle(): Record<string, string> {
 }
 
 /** What somebody who closes something is asked about. Each has a text. */
-export const UNFINISHED_KINDS = [
-  'terminals',
-  'macros',
-  'snippets',
-  'hosts',
-  'waiting',
-  'transfers',
-  'copies',
-  'archives',
-  'forwards',
-  'shares',
-  'recordings',
-] as const
-export type UnfinishedKind = (typeof UNFINISHED_KINDS)[number]
+export type UnfinishedKind =
+  | 'terminals'
+  | 'macros'
+  | 'snippets'
+  | 'hosts'
+  | 'waiting'
+  | 'transfers'
+  | 'copies'
+  | 'archives'
+  | 'forwards'
+  | 'shares'
+  | 'recordings'
 
 /** The keys as they are asked for: the translator adds the plural form. */
 type NotifyKey<Key = keyof typeof NOTIFY_TEXT> = Key extends `${infer Base}_${'one' | 'other'}` ? Base : Key

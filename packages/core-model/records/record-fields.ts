@@ -48,7 +48,7 @@ const acts = <Row extends FieldRow>(row: Row) => ({ ...row, approved: true }) as
 const harmless = <Row extends FieldRow>(row: Row) => ({ ...row, approved: false }) as const
 const object = <Row extends FieldRow, const Members>(row: Row, rows: Members) => ({ ...row, members: rows }) as const
 
-export interface ApprovedRow extends FieldRow {
+interface ApprovedRow extends FieldRow {
   approved: Approved
 }
 
@@ -366,7 +366,7 @@ type ApprovedIn<Rows> = {
   [Name in keyof Rows]: Rows[Name] extends { approved: infer As extends string } ? As : never
 }[keyof Rows]
 /** The names under which a change of a shared host is approved, apart from those of known host keys. */
-export type ApprovedField = ApprovedIn<typeof RECORD_FIELDS.host> | ApprovedIn<typeof SETTINGS>
+type ApprovedField = ApprovedIn<typeof RECORD_FIELDS.host> | ApprovedIn<typeof SETTINGS>
 
 const approvable = [...Object.values(RECORD_FIELDS.host), ...Object.values(SETTINGS)]
 export const APPROVED_FIELDS: readonly ApprovedField[] = [

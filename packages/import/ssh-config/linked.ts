@@ -1,5 +1,6 @@
 // The person's own ssh_config for the link: each alias with all settings that ssh would use for it.
 import type { SshConfigLinkNote, SshConfigLinkState } from '#contract/ipc/views/ssh-config'
+import { canonicalJson } from '#core-model/canonical-json'
 import { mapInSlices } from '#store/time-slice'
 import { type ForwardSpec, parseUserHostPort } from '../addresses.ts'
 import { partsOf, wholeNumber } from '../text.ts'
@@ -184,34 +185,8 @@ function resolveHost(
   values.proxyJump = proxyJump && expandProxyJump(proxyJump, alias, { user, host, port })
   const { file, line } = naming ?? { file: main, line: 0 }
   const readOnly = file !== main
-  return { ...values, alias, file, line, readOnly, hasFixedAddress, notes, version: versionOf(alias, readOnly, values) }
-}
-
-function versionOf(alias: string, readOnly: boolean, values: HostValues): string {
-  const {
-    address,
-    user,
-    port,
-    identityFiles,
-    certificateFiles,
-    identitiesOnly,
-    proxyJump,
-    proxyCommand,
-    forwardAgent,
-  } = values
-  const login = [
-    address,
-    user,
-    port,
-    identityFiles,
-    certificateFiles,
-    identitiesOnly,
-    proxyJump,
-    proxyCommand,
-    forwardAgent,
-  ]
-  const { serverAliveInterval, serverAliveCountMax, forwards } = values
-  return fingerprint(JSON.stringify([alias, readOnly, ...login, serverAliveInterval, serverAliveCountMax, forwards]))
+  const version = fingerprint(canonicalJson([alias, readOnly, values]))
+  return { ...values, alias, file, line, readOnly, hasFixedAddress, notes, version }
 }
 
 function whyUnused(keyword: string): Reason {

@@ -88,10 +88,12 @@ export const fileMethods = {
     result: Changed,
   },
   /**
-   * Creates an empty file for the new content of an existing one, which is then filled with "fs.writeFile" and put in its
+   * Creates an empty file for the new content of an existing one, which is then filled with "fs.fillPart" and put in its
    * place with "fs.replace". Refuses a file that may not be written. What an earlier part file of this name held is lost.
    */
   'fs.part': { params: z.strictObject({ ...Place, name: Text }), result: Path },
+  /** Appends to such a file. */
+  'fs.fillPart': { params: z.strictObject({ ...Place, data: B64 }), result: Empty },
   /** Keeps owner, group and mode of the file, and links to it. */
   'fs.replace': { params: z.strictObject({ ...Place, part: Text }), result: Empty },
   'fs.duplicate': { params: z.strictObject(Place), result: Path },

@@ -126,7 +126,7 @@ export function assertMoshAllowed({ hops, resolved }: ConnectContext, linked?: L
     throw internalError('MOSH_CHAIN_UNSUPPORTED', 'Mosh is not supported through host chains or proxies')
 }
 
-export function proxyOf({ proxy: { value } }: ResolvedHostConfig): ProxySpec | undefined {
+function proxyOf({ proxy: { value } }: ResolvedHostConfig): ProxySpec | undefined {
   if (!value) return undefined
   const { type, host, port, username, password } = value
   return { type, host: normalizeHostAddress(host), port, username, password }

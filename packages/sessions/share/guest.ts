@@ -6,7 +6,7 @@ import type { CryptoProvider } from '#crypto/provider'
 import type { ShareFrame } from '#crypto/share-frame'
 import { parseShareInviteUrl } from '#crypto/share-invite'
 import type { RelayPort } from '#services/sync-ports'
-import { isSameUser, RelayLink } from './relay-link.ts'
+import { isSameUser, RelayLink, type ShareEnd } from './relay-link.ts'
 
 const logger = createLogger('session-services:share-guest')
 
@@ -23,7 +23,7 @@ export interface ShareGuestOptions {
     /** The participants, the controller or the terminal's size has changed. */
     onChange(): void
     /** Not called after `leave`. */
-    onEnded(isExpired: boolean): void
+    onEnded(end: ShareEnd): void
   }
 }
 
@@ -55,7 +55,7 @@ export class ShareGuestSession {
   join(): Promise<void> {
     return this.#link.connect(this.#options.relay.openRelay(this.#shareSessionId), 'left', {
       onMessage: (message) => this.#onMessage(message),
-      onClosed: (isExpired) => this.#options.events.onEnded(isExpired),
+      onClosed: (end) => this.#options.events.onEnded(end),
     })
   }
 
@@ -121,7 +121,7 @@ export class ShareGuestSession {
         return
       case 'end':
         this.leave()
-        return this.#options.events.onEnded(false)
+        return this.#options.events.onEnded('ended')
       default:
     }
   }

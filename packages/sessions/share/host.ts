@@ -13,9 +13,10 @@ import type { ShareFrame } from '#crypto/share-frame'
 import { buildShareInviteUrl, createShareKey } from '#crypto/share-invite'
 import type { RelayPort } from '#services/sync-ports'
 import type { SessionHooks } from '../session/hooks.ts'
+import type { Keyboard } from '../session/keyboard.ts'
 import type { Session } from '../session/session.ts'
 import { OutputFeed } from './output-feed.ts'
-import { isSameUser, RelayLink } from './relay-link.ts'
+import { isSameUser, RelayLink, type ShareEnd } from './relay-link.ts'
 
 /** A longer timer would fire immediately. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
@@ -31,7 +32,8 @@ interface Size {
 
 export interface ShareHostOptions {
   /** The terminal session that is shared. */
-  session: Pick<Session, 'id' | 'charset' | 'size' | 'write' | 'resize'> & {
+  session: Pick<Session, 'id' | 'charset' | 'size' | 'resize'> & {
+    keyboard: Pick<Keyboard, 'write'>
     hooks: Pick<SessionHooks, 'output' | 'nextShell' | 'resize' | 'closed' | 'removed'>
   }
   user: { userId: string; serverUrl: string }
@@ -49,7 +51,7 @@ export interface ShareHostEvents {
   onChange(): void
   onControlRequest(userId: string): void
   /** Called once. */
-  onEnded(isExpired: boolean): void
+  onEnded(end: ShareEnd): void
 }
 
 /** The host's side of a shared session. It alone decides who can see the terminal and who can type into it. */
@@ -109,7 +111,7 @@ export class ShareHostSession {
       const opening = relay.openRelay(this.#shareSessionId, { expiresAt, readOnly: this.isReadOnly })
       await this.#link.connect(opening, 'ENDED', {
         onMessage: (message) => this.#onMessage(message),
-        onClosed: (isExpired) => this.#finish(isExpired),
+        onClosed: (end) => this.#finish(end),
       })
     } catch (error) {
       this.#unsubscribe()
@@ -186,12 +188,12 @@ export class ShareHostSession {
   }
 
   /** Ends the shared session for everyone. */
-  end(isExpired = false): void {
+  end(end: ShareEnd = 'ended'): void {
     if (this.#link.isClosed) return
     this.#feed.flush()
     this.#link.say({ t: 'end' })
     this.#link.close('ENDED')
-    this.#finish(isExpired)
+    this.#finish(end)
   }
 
   /** Ends the share if it could not be started under this policy. */
@@ -280,7 +282,7 @@ export class ShareHostSession {
     if (body.kind === 'input' && body.bytes !== undefined) {
       // Decoded to text, because the session encodes it in its host's charset.
       const text = this.#typed.decode(fromB64(body.bytes), { stream: true })
-      this.#options.session.write(text)
+      this.#options.session.keyboard.write(text)
     } else if (body.kind === 'resize' && body.cols !== undefined && body.rows !== undefined) {
       this.#takeGuestSize({ cols: body.cols, rows: body.rows })
     }
@@ -346,14 +348,14 @@ export class ShareHostSession {
 
   #armExpiry(): void {
     const left = this.#options.expiresAt - this.#now()
-    if (left <= 0) return this.end(true)
+    if (left <= 0) return this.end('expired')
     this.#timer = setTimeout(() => this.#armExpiry(), Math.min(left, LONGEST_TIMER_MS)).unref()
   }
 
-  #finish(isExpired: boolean): void {
+  #finish(end: ShareEnd): void {
     this.#unsubscribe()
     this.#restoreSize()
-    this.#options.events.onEnded(isExpired)
+    this.#options.events.onEnded(end)
   }
 
   #unsubscribe(): void {

@@ -16,10 +16,13 @@ export interface ShareKeys {
 /** Larger than any screen. A huge terminal size would freeze this end's window for seconds. */
 const LARGEST = { cols: 2000, rows: 1000 }
 
+/** Why a shared session is over: somebody has ended it, its time was up, or the connection to the relay broke. */
+export type ShareEnd = 'ended' | 'expired' | 'lost'
+
 interface RelayEvents {
   onMessage(message: RelayMessage): void
   /** Called if the relay closes the connection, not if this end does. */
-  onClosed(isExpired: boolean): void
+  onClosed(end: ShareEnd): void
 }
 
 /** One end of a shared session: exchanges messages with the relay, and encrypts what the relay may not read. */
@@ -53,7 +56,7 @@ export class RelayLink {
       onClose: (code) => {
         if (this.#isClosed) return
         this.#isClosed = true
-        events.onClosed(code === RELAY_CLOSE.expired)
+        events.onClosed(endOf(code))
       },
     })
     if (this.#isClosed) throw internalError('CANCELLED', 'The share was stopped while it was starting')
@@ -105,6 +108,11 @@ export class RelayLink {
     this.#isClosed = true
     this.#socket?.close(RELAY_CLOSE.ended, reason)
   }
+}
+
+function endOf(code: number): ShareEnd {
+  if (code === RELAY_CLOSE.expired) return 'expired'
+  return code === RELAY_CLOSE.ended || code === RELAY_CLOSE.refused ? 'ended' : 'lost'
 }
 
 /** The server preserves the case of ids, but invite links are in lower case. */

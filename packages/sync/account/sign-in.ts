@@ -125,7 +125,7 @@ export async function withTypedPassword<Result>(
 }
 
 /** Decrypts the account's keys with the key that was derived from its password. */
-export function openUserKeys(
+function openUserKeys(
   { crypto }: Pick<AccountContext, 'crypto'>,
   { kek }: AccountKeys,
   { userId, wrappedUserKeys }: Pick<AccountMeta, 'userId' | 'wrappedUserKeys'>,

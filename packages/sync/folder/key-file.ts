@@ -50,7 +50,7 @@ export async function readKeyFiles(io: FolderIo): Promise<KeyFile[]> {
   return found.toSorted((a, b) => a.createdAt - b.createdAt || (a.vaultId < b.vaultId ? -1 : 1))
 }
 
-export const listFolder = (io: FolderIo): Promise<FolderEntry[]> => io.list().catch(refuseUnavailable)
+const listFolder = (io: FolderIo): Promise<FolderEntry[]> => io.list().catch(refuseUnavailable)
 
 export function refuseUnavailable(error: unknown): never {
   const code = FAILURES[String(Object(error).code)] ?? 'FOLDER_UNAVAILABLE'

@@ -36,7 +36,7 @@ export function withLocalIds({ api, store, write }: EngineContext): EngineContex
   }
 }
 
-export function localResult(ids: LocalIds, vaultId: string, { id, server, ...result }: SyncPushResult): SyncPushResult {
+function localResult(ids: LocalIds, vaultId: string, { id, server, ...result }: SyncPushResult): SyncPushResult {
   return { ...result, id: ids.local(vaultId, id), ...(server && { server: localWire(ids, server) }) }
 }
 

@@ -5,6 +5,8 @@ import { accessLiveAt } from '#core-model/expiry'
 import type { AppliedPolicyMode, PolicyValue } from '#core-model/policy/policy-catalogue'
 import type { VaultMemberView } from '#contract/api/vaults'
 import { isSigningRole } from '#core-model/account/team-permissions'
+import { holds, isPlainMember } from '#crypto/checker/permissions'
+import type { TeamStatement } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { keyChanged, memberKeys } from '../team-trust/checked-keys.ts'
 import { draftDeleteVault, draftPolicyItem, draftRemoveMembers, signMemberIn } from '../team-trust/drafts.ts'
@@ -118,13 +120,25 @@ export async function signRemoveMember(state: TrustState, teamId: string, userId
  */
 export async function signFormerMemberOut(state: TrustState, teamId: string, email: string): Promise<void> {
   await state.load()
-  const { membersMissing, names } = state.record(teamId)
+  const team = state.teams.find(teamId)
+  const statement = state.heads.get(teamId)?.statement
+  if (!team || !statement) return
+  const { names } = state.record(teamId)
   const address = email.trim().toLowerCase()
-  for (const userId of Object.keys(membersMissing)) {
+  for (const { userId } of statement.members) {
+    if (userId === statement.ownerId || team.members.some((listed) => listed.userId === userId)) continue
     const name = names[userId]?.toLowerCase()
-    if (name === undefined || name === address || name.endsWith(` (${address})`))
-      await signRemoveMember(state, teamId, userId)
+    if (name !== undefined && name !== address && !name.endsWith(` (${address})`)) continue
+    if (!mayRemove(statement, state.userId, userId)) throw errorWithText('CONFLICT_formerMember')
+    await signRemoveMember(state, teamId, userId)
   }
+}
+
+function mayRemove(statement: TeamStatement, signerId: string, userId: string): boolean {
+  if (statement.ownerId === signerId) return true
+  if (statement.v !== 3 || statement.authz !== 2) return false
+  const isPlain = statement.members.some((member) => member.userId === userId && isPlainMember(member))
+  return isPlain && holds(statement, signerId, 'members.remove')
 }
 
 export async function signVaultLogging(state: TrustState, vaultId: string, logging: boolean): Promise<void> {

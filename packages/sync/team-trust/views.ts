@@ -35,9 +35,11 @@ export function countAttention(state: TrustState): number {
   const needing = state.teams.list.filter(({ id }) => {
     const record = state.find(id)
     const { hasProposals, isOwnKeyReplaced } = state.status(id)
-    return (
-      !record?.accepted || record.keyChange || record.problem || waiting.has(id) || hasProposals || isOwnKeyReplaced
-    )
+    if (!record?.accepted || record.keyChange || record.problem) return true
+    // Whoever has left keeps their signed access, and may go on reading, until the owner removes them.
+    const isOwner = state.heads.get(id)?.statement.ownerId === state.userId
+    const hasLeaver = isOwner && Object.keys(record.membersMissing).length > 0
+    return waiting.has(id) || hasProposals || isOwnKeyReplaced || hasLeaver
   })
   return needing.length
 }

@@ -68,7 +68,8 @@ function AccountPages({ anew, onStartAnew }: AccountPagesProps) {
 
   useScreenIntent('account', ({ sub }) => {
     if (!status) return false
-    if (isSignedIn && isSubPageId(sub)) show(sub)
+    if (sub === undefined) setPlace({})
+    else if (isSignedIn && isSubPageId(sub)) show(sub)
     return true
   })
 

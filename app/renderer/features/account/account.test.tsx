@@ -184,7 +184,9 @@ test('a sync with problems shows them until one without problems', async () => {
   })
   await says('Not available: the server could not be asked')
   await button('Sync now').click()
-  await says('1 conflict was resolved by keeping the newer copy.')
+  await says(
+    '1 item was changed in two places at once. If the other version was kept, it has “(conflict)” in its name.',
+  )
   expect(await seriousFindings()).toEqual([])
   await button('Sync now').click()
   await expect.element(page.getByText('The last sync had problems')).not.toBeInTheDocument()
@@ -286,6 +288,9 @@ test('when another window resets the account or signs in to another one, nothing
   safetyNumber = '22222 22222'
   main.emit('account.changed', {})
   await says('22222 22222')
+  // As when the person chooses the page that is open already.
+  requestIntent('account', {})
+  await says(/ada@example.com/)
 
   status = { ...SIGNED_IN, user: { ...ADA, id: ids[1], email: 'ben@example.com' } }
   main.emit('account.changed', {})

@@ -66,16 +66,20 @@ test('signing in asks for a code only if the server does, and accepts a recovery
 
 test('a server for invited people asks for the link of the invitation', async () => {
   const main = await openSignedOut({
-    'account.signup': ({ inviteToken }) => (inviteToken ? signIn() : refuse('FORBIDDEN')),
+    'account.signup': ({ inviteToken }) =>
+      inviteToken === 'proof' ? signIn() : refuse('FORBIDDEN', { status: 403, details: { variant: 'inviteOnly' } }),
   })
   await button(/^Create account/).click()
   const filled = { 'Server URL': URL, Email: ADA.email, Name: ADA.name, Password: '8 chars!' }
   for (const [name, text] of Object.entries({ ...filled, 'Confirm password': '8 chars!' })) await field(name).fill(text)
   await userEvent.keyboard('{Enter}')
   await says('This server takes only invited people. Paste the link of your invitation.')
-  await userEvent.keyboard(`${URL}/invite/proof{Enter}`)
+  await userEvent.keyboard(`${URL}/invite/used{Enter}`)
+  await says(/was used, or has expired. Ask for a new one.$/)
+  await field('Invite link').fill(`${URL}/invite/proof`)
+  await userEvent.keyboard('{Enter}')
   await says('Signed in as ada@example.com')
-  expect(main.asked('account.signup').map(({ inviteToken }) => inviteToken)).toEqual([undefined, 'proof'])
+  expect(main.asked('account.signup').map(({ inviteToken }) => inviteToken)).toEqual([undefined, 'used', 'proof'])
 })
 
 test('whoever has lost the password of an address starts anew with it, after a question', async () => {

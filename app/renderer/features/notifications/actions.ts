@@ -30,7 +30,7 @@ const ACTIONS: Record<NotificationAction, (source: NotificationSource, id: strin
     if (transferId !== undefined) ignoreFailure(retry(transferId))
   },
   'open-forwarding': () => navigateTo('forwarding'),
-  'open-sync': () => openSettingsSection('account'),
+  'open-sync': () => openAccountPage(),
   'open-devices': () => openAccountPage('devices'),
   'open-teams': () => openAccountPage('teams'),
   'open-updates': () => openSettingsSection('updates'),

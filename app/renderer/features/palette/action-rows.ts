@@ -1,7 +1,7 @@
 import type { ActionId } from '#core-model/settings/shortcuts'
 import { hasAction, runAction } from '../../commands/actions.ts'
 import { openNewWindow } from '../../frame/chrome.ts'
-import { navigateTo, openSettingsSection } from '../../frame/navigation.ts'
+import { navigateTo, openAccountPage, openSettingsSection } from '../../frame/navigation.ts'
 import { getDialog, getNav } from '../../frame/registry.ts'
 import type english from '../../i18n/en/palette.json'
 import { requestIntent } from '../../state/intents.ts'
@@ -126,7 +126,7 @@ export const ACTIONS: ActionRow[] = [
   { name: 'goRecordings', isListed: hasDestination('recordings'), run: () => navigateTo('recordings') },
   runs('toggleSidebar', 'sidebar.toggle'),
   runs('settings', 'settings.open'),
-  { name: 'account', isListed: () => isCategoryId('account'), run: () => openSettingsSection('account') },
+  { name: 'account', isListed: () => isCategoryId('account'), run: () => openAccountPage() },
   runs('lock', 'lock.now'),
 ]
 

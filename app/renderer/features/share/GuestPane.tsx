@@ -49,7 +49,7 @@ export function GuestPane({ pane, active }: PaneProps<'share'>) {
           onKeyDownCapture={onKeyDown}
         />
         {isWaiting(share) && <WaitingNotice />}
-        {share.ended && <EndedNotice isExpired={share.expired} onClose={close} />}
+        {share.ended && <EndedNotice share={share} onClose={close} />}
       </div>
     </div>
   )
@@ -103,13 +103,14 @@ function WaitingNotice() {
   )
 }
 
-function EndedNotice({ isExpired, onClose }: { isExpired: boolean | undefined; onClose: () => void }) {
+function EndedNotice({ share, onClose }: { share: ShareStateView; onClose: () => void }) {
   const { t } = useTranslation(['terminal', 'common'])
+  const end = share.expired ? 'expired' : share.lost ? 'lost' : 'ended'
   return (
     <div className="absolute inset-0 flex items-center justify-center bg-overlay p-4">
       <div className="flex max-w-md flex-col items-center gap-1.5 rounded-xl border bg-surface p-5 text-center shadow-dialog">
-        <h2 className="text-lg font-semibold">{t(isExpired ? 'share.expiredTitle' : 'share.endedTitle')}</h2>
-        <p className="text-muted">{t(isExpired ? 'share.expiredBody' : 'share.endedBody')}</p>
+        <h2 className="text-lg font-semibold">{t(`share.${end}Title`)}</h2>
+        <p className="text-muted">{t(`share.${end}Body`)}</p>
         <Button variant="primary" className="mt-3" onClick={onClose}>
           {t('common:actions.close')}
         </Button>

@@ -11,7 +11,7 @@ import {
 import { invoke } from '../../bridge.ts'
 import { DAY_AND_TIME, formatDate } from '../../format/dates.ts'
 import { joinSentences } from '../../format/sentences.ts'
-import { openSettingsSection } from '../../frame/navigation.ts'
+import { openAccountPage } from '../../frame/navigation.ts'
 import type { QueuedProps } from '../../frame/registry.ts'
 import { copySecret } from '../../kit/clipboard.ts'
 import { Button } from '../../kit/controls/Button.tsx'
@@ -46,7 +46,7 @@ export function ShareDialog({ sessionId, close }: QueuedProps<'share'>) {
 
   function openAccount() {
     close()
-    openSettingsSection('account')
+    openAccountPage()
   }
 
   return (

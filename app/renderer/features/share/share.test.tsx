@@ -148,7 +148,9 @@ test('a guest sees the terminal in the size of its host, types only with control
   await expect.element(page.getByText(/done/)).toBeInTheDocument()
   expect(main.asked('share.write').map(({ data }) => data)).toEqual(['y', 'e', 's'])
 
-  change({ ended: true, hasControl: false, expired: true })
+  change({ ended: true, hasControl: false, lost: true })
+  await expect.element(page.getByText('The connection to this shared session was lost')).toBeVisible()
+  change({ lost: undefined, expired: true })
   await expect.element(page.getByText("This shared session's invite has expired")).toBeVisible()
   expect(await seriousFindings()).toEqual([])
   change({ ended: false, expired: undefined })

@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { filledSnippet } from '#core-model/snippets/snippet-template'
+import { searchable, wordsOf } from '#core-model/text/search'
 import { invoke } from '../../bridge.ts'
 import { byName } from '../../format/collate.ts'
 import { cn } from '../../kit/cn.ts'
@@ -108,11 +109,13 @@ function SnippetsSection({ pane }: { pane: TerminalPane | undefined }) {
     () =>
       (snippets ?? [])
         .toSorted(byName)
-        .map((snippet) => ({ snippet, text: `${snippet.name}\n${snippet.script}`.toLowerCase() })),
+        .map((snippet) => ({ snippet, text: searchable(`${snippet.name}\n${snippet.script}`) })),
     [snippets],
   )
-  const wanted = query.trim().toLowerCase()
-  const shown = useMemo(() => all.filter(({ text }) => text.includes(wanted)), [all, wanted])
+  const shown = useMemo(() => {
+    const words = wordsOf(query)
+    return all.filter(({ text }) => words.every((word) => text.includes(word)))
+  }, [all, query])
 
   return (
     <div className="flex h-full flex-col gap-2">

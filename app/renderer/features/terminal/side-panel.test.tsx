@@ -58,7 +58,7 @@ test('a command that the person has run is pasted or run again; one with several
   expect(typed()).toEqual(['uptime', 'uptime⏎'])
 })
 
-test('the menu of a pane opens the snippets, which run only while its session is connected', async () => {
+test('the menu of a pane opens the snippets, found by any words, which run only while its session is connected', async () => {
   const load = viewOf(snippetIn(vaultWith('owner'), { name: 'Load', script: 'uptime' }))
   const { main, typed, open } = await openWorkspace({
     'entities.list': ({ type }) => (type === 'snippet' ? [load] : []),
@@ -66,6 +66,7 @@ test('the menu of a pane opens the snippets, which run only while its session is
   await open()
   await page.getByRole('button', { name: /^Session menu/ }).click()
   await page.getByRole('menuitem', { name: /^Snippets/ }).click()
+  await page.getByRole('searchbox').fill('uptime load')
   const run = page.getByRole('complementary').getByRole('button', { name: 'Run', exact: true })
   await run.click()
   main.emit('session.state', { sessionId: 's1', state: 'closed' })

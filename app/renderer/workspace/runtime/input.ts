@@ -104,7 +104,7 @@ export function inputTargets(paneId: string): Targets {
  * If one of several terminals would take the text for its password, asks first. Returns whether it was sent
  * immediately.
  */
-export function sendTo(targets: Targets, data: string): boolean {
+function sendTo(targets: Targets, data: string): boolean {
   const awaiting = targets.paneIds.filter((id) => paneStatus(id).awaitingInput)
   const isAsked = targets.sessionIds.length > 1 && data.includes('\r') && awaiting.length > 0
   if (isAsked) openDialog({ kind: 'broadcast', ...targets, data, awaiting })

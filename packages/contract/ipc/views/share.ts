@@ -23,6 +23,8 @@ export const ShareStateView = z.object({
   ended: z.boolean(),
   /** Whether the session ended because its time was up. */
   expired: z.boolean().optional(),
+  /** Whether the connection to the server broke, which ends the session for a guest, or for all if it was the host's. */
+  lost: z.boolean().optional(),
   /** The terminal's size, if another window determines it. */
   size: z.object(terminalSize).optional(),
   /** The guest's pane. */

@@ -4,7 +4,7 @@ export const accountConnect = section('Account: log in, create, recover', 'Setti
   'account.serverUrl': {
     label: 'Server URL',
     summary:
-      'The address of the account server that you or your organization run. An account lives on one server. The app also works without one, and then nothing leaves this device.',
+      'The address of the account server that you or your organisation run. An account lives on one server. The app also works without one, and then nothing leaves this device.',
     example: 'https://sync.example.com',
     caution:
       'Use an https address. Plain http sends your sign-in unprotected, and the desktop app accepts it only for a server on this computer.',
@@ -55,7 +55,7 @@ export const accountConnect = section('Account: log in, create, recover', 'Setti
     label: 'Encryption password',
     summary:
       'Single sign-on proves who you are but cannot unlock your data. This separate password encrypts and unlocks your vaults on your devices and never leaves them. At least 8 characters when you first set it.',
-    caution: 'Your organization cannot reset it, so keep a recovery kit.',
+    caution: 'Your organisation cannot reset it, so keep a recovery kit.',
   },
   'account.ssoOrganization': {
     label: 'SSO organization',

@@ -3,7 +3,7 @@ import { section } from '../entry.ts'
 
 export const settingsAppearance = section('Settings: Appearance', 'Settings › Appearance', {
   'settings.appTheme': {
-    summary: 'Light or dark colors for the app itself. "System" follows the setting of your computer or phone.',
+    summary: 'Light or dark colours for the app itself. "System" follows the setting of your computer or phone.',
     default: 'System.',
     choices: { system: 'System', light: 'Light', dark: 'dark' },
   },
@@ -22,8 +22,8 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
   },
   'settings.appAccent': {
     summary:
-      'The color of buttons, links, the selected row and the outline around what has the keyboard. "Theme color" uses the color theme\'s own; a swatch or "Custom color" replaces it. A color that would be hard to read is made just light or dark enough.',
-    default: 'Theme color.',
+      'The colour of buttons, links, the selected row and the outline around what has the keyboard. "Theme colour" uses the colour theme\'s own; a swatch or "Custom colour" replaces it. A colour that would be hard to read is made just light or dark enough.',
+    default: 'Theme colour.',
   },
   'settings.language': {
     summary:
@@ -50,6 +50,8 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
     summary:
       "The app draws its own bar at the top of the window, with the menu, the tabs and the window buttons. Turn this on to get your system's title bar instead. Kept per computer; it takes effect when you start the app again.",
     default: 'Off.',
+    caution:
+      "On a scaled Wayland screen the window always has the system's title bar, because only then is its text sharp.",
     apps: 'desktop',
   },
   'settings.forms.defaultMode': {
@@ -64,7 +66,7 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
     default: 'Same as the app.',
   },
   'settings.keepTextReadable': {
-    summary: `Text whose color is too close to the one behind it is lifted until it can be read (a contrast of ${READABLE_CONTRAST_RATIO}:1). That helps in a theme such as Solarized, whose black and bright black are tones of its background. Readable colors and the theme itself are not changed. Off, every color shows exactly as the theme defines it.`,
+    summary: `Text whose colour is too close to the one behind it is lifted until it can be read (a contrast of ${READABLE_CONTRAST_RATIO}:1). That helps in a theme such as Solarized, whose black and bright black are tones of its background. Readable colours and the theme itself are not changed. Off, every colour shows exactly as the theme defines it.`,
     default: 'On.',
   },
   'theme.name': {
@@ -73,16 +75,16 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
     example: 'Midnight',
   },
   'theme.color': {
-    label: 'Color',
+    label: 'Colour',
     summary:
-      'One color of the theme, as a hex value. Background and foreground are required. A color left at "Default" is worked out from those two (the cursor takes the foreground) or comes from the standard 16-color palette.',
+      'One colour of the theme, as a hex value. Background and foreground are required. A colour left at "Default" is worked out from those two (the cursor takes the foreground) or comes from the standard 16-colour palette.',
     example: '#1a2b3c',
-    altLabels: ['Hex color'],
+    altLabels: ['Hex colour'],
   },
   'theme.paste': {
     label: 'Paste JSON',
     summary:
-      'Paste a theme to import it: JSON exported from the app, or the XML of an iTerm2 .itermcolors file. Its colors are checked first, and it is added to your custom themes without replacing one of the same name.',
+      'Paste a theme to import it: JSON exported from the app, or the XML of an iTerm2 .itermcolors file. Its colours are checked first, and it is added to your custom themes without replacing one of the same name.',
     apps: 'mobile',
   },
 })

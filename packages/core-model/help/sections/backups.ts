@@ -16,7 +16,7 @@ export const importExport = section('Import, export and backup', 'Settings › I
   'import.csvColumn': {
     label: 'A CSV column',
     summary:
-      'The header, from the first line of your CSV file, of the column that holds this field; capitals do not matter. Leave it blank when the header already is the field\'s name. Label and address are required, and a header that matches nothing is ignored. For a file that starts "Name,Host,Login", type Name beside label, Host beside address and Login beside username.',
+      "The header, from the first line of your CSV file, of the column that holds this field; capitals do not matter. Leave it blank when the header is the field's name or a usual word for it, such as Name, Host or Login. Only an address is required, and a header that matches nothing is ignored.",
     example: 'Host',
     apps: 'desktop',
   },

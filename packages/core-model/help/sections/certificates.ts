@@ -4,7 +4,7 @@ export const certificateEditor = section('Certificate', 'Keychain › Certificat
   'cert.certificate': {
     label: 'Certificate',
     summary:
-      "An SSH certificate is a public key signed by your organization's certificate authority. Servers that trust the authority accept it without the key being installed on each. Paste the contents of the -cert.pub file; its details are read from it.",
+      "An SSH certificate is a public key signed by your organisation's certificate authority. Servers that trust the authority accept it without the key being installed on each. Paste the contents of the -cert.pub file; its details are read from it.",
     example: 'ssh-ed25519-cert-v01@openssh.com AAAAIHNzaC1lZDI1…',
   },
   'cert.key': {

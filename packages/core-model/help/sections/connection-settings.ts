@@ -16,7 +16,7 @@ export const settingsSsh = section(
     },
     'settings.ssh.hostKeyPolicy': {
       summary:
-        'The app remembers each server\'s host key in Known hosts. For a server it sees for the first time, "Ask" shows the fingerprint and lets you accept it, and "Strict" refuses it. A server whose key has changed is always stopped with a warning, and you go on only by choosing Replace key. A blocked key is always refused.',
+        'The app remembers each server\'s host key in Known hosts. For a server it sees for the first time, "Ask" shows the fingerprint and lets you accept it, and "Strict" refuses it. A server whose key has changed is always stopped with a warning, and you go on only by choosing Replace key. A key set to "Always refuse" is refused without a question.',
       default: 'Ask.',
       caution:
         "Accepting a fingerprint unchecked is how a connection gets intercepted. Compare it with the one the server's administrator gives you.",
@@ -63,7 +63,7 @@ export const settingsSsh = section(
     },
     'settings.ssh.configLink': {
       summary:
-        'Shows every host of your OpenSSH config file in the folder "SSH config", which follows changes to the file within seconds. Editing such a host writes the change back line by line, leaving comments, order and other directives as they were. Connecting uses ProxyCommand, ProxyJump, IdentityFile, IdentitiesOnly, User, Port, ForwardAgent, the forwards and ServerAliveInterval; a host\'s details list the rest. Hosts from included files are shown and never changed. The folder stays on this computer and is not synced.',
+        'Shows every host of your OpenSSH config file in the folder "SSH config", which follows changes to the file within seconds. Editing such a host writes the change back line by line, leaving comments, order and other directives as they were. Connecting uses ProxyCommand, ProxyJump, IdentityFile, CertificateFile, IdentitiesOnly, User, Port, ForwardAgent, the forwards and ServerAliveInterval; a host\'s details list the rest. Hosts from included files are shown and never changed. The folder stays on this computer and is not synced.',
       default: 'Off.',
       caution:
         'A ProxyCommand runs a program on this computer at each connection, as it does with ssh. Your edits are written to the real ~/.ssh/config.',
@@ -138,7 +138,7 @@ export const settingsSsh = section(
       default:
         'Plain text (recommended). An install that had never changed this setting moves from Strict to Plain text with the update; a mode that was chosen stays.',
       caution:
-        'A password prompt is recognized by "password", "passphrase", "PIN" or "passcode" before a colon at the end of the line. For a secret asked in other words, switch to Strict first or use Compose with "Hide what I type". Keyboards differ, so another mode may help.',
+        'A password prompt is recognised by "password", "passphrase", "PIN" or "passcode" before a colon at the end of the line. For a secret asked in other words, switch to Strict first or use Compose with "Hide what I type". Keyboards differ, so another mode may help.',
       apps: 'mobile',
       choices: { text: 'Plain text (recommended)', terminal: 'Terminal (like Termux)', strict: 'Strict' },
     },

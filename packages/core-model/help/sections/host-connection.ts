@@ -8,7 +8,7 @@ export const hostConnection = {
   'host.startupSnippet': {
     label: 'Startup snippet',
     summary:
-      'A saved snippet that is typed into the session, followed by Enter, as soon as the session looks ready, and again after each reconnect. It is used instead of the startup command; if the snippet has been deleted, the command is used.',
+      'A saved snippet that is typed into the session, followed by Enter, at the first prompt of the shell, and again after each reconnect. It is used instead of the startup command; if the snippet has been deleted, the command is used.',
     default: 'None.',
     caution:
       'It is typed where the cursor is, as if by you, so it shows in the terminal and the shell history. It runs again after every reconnect, so it must be safe to repeat.',

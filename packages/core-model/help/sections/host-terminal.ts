@@ -6,7 +6,7 @@ import type { FieldHelpEntry } from '../entry.ts'
 export const hostTerminal = {
   'host.theme': {
     label: 'Terminal theme',
-    summary: "The colors of this host's terminals. A theme picked inside a session still wins for that session.",
+    summary: "The colours of this host's terminals. A theme picked inside a session still wins for that session.",
     default: "The app's terminal theme (Settings › Appearance).",
   },
   'host.fontFamily': {
@@ -39,7 +39,7 @@ export const hostTerminal = {
   'host.termType': {
     label: 'Terminal type',
     summary:
-      'What the app tells the server it is, as the TERM variable. Programs use it to decide which colors and keys work.',
+      'What the app tells the server it is, as the TERM variable. Programs use it to decide which colours and keys work.',
     default: 'xterm-256color (Settings › Terminal › Advanced).',
     example: 'vt100 for very old equipment',
     apps: 'desktop',
@@ -79,10 +79,10 @@ export const hostSession = {
     apps: 'desktop',
   },
   'host.tabColor': {
-    label: 'Tab color',
+    label: 'Tab colour',
     summary:
-      'A color label on every session and SFTP tab of this host, and on its rows in Sessions and Hosts. Set on a group, every host in it gets the color unless it sets its own; "None" takes the group\'s color off. An open tab can get another color from its menu without changing the host. The color syncs with the host.',
-    default: "None, or the group's color.",
+      'A colour label on every session and SFTP tab of this host, and on its rows in Sessions and Hosts. Set on a group, every host in it gets the colour unless it sets its own; "None" takes the group\'s colour off. An open tab can get another colour from its menu without changing the host. The colour syncs with the host.',
+    default: "None, or the group's colour.",
     example: 'Red for production, green for staging',
     choices: {
       none: 'None',
@@ -99,12 +99,12 @@ export const hostSession = {
   'host.smartHighlight': {
     label: 'Smart highlighting',
     summary:
-      "Whether Velmarch colors what it recognizes in this host's plain output: addresses, paths, sizes, log levels, file listings. A host can turn it on or off whatever Settings says; which kinds are colored is set in Settings › Terminal. A program's own colors are never changed, and copying is unaffected.",
+      "Whether Velmarch colours what it recognises in this host's plain output: addresses, paths, sizes, log levels, file listings. A host can turn it on or off whatever Settings says; which kinds are coloured is set in Settings › Terminal. A program's own colours are never changed, and copying is unaffected.",
     default: 'Follows Settings › Terminal.',
   },
   'host.notify': {
     label: 'Notify me',
-    summary: `What every session to this host notifies you about; "Notify me…" in a session's menu offers the same for that session only. A command counts once it has run for the time set in Settings › Notifications; output after silence means output after ${SILENCE_NOTIFY_SEC} seconds without any; going quiet means no output for the minutes set there, once per quiet spell; a matching line uses your rules there. The agent choice recognizes the questions that command-line coding agents ask before they act, and a program sends its own notification by OSC 9, 777 or 99. Set on a group, it holds for every host in it that does not set its own.`,
+    summary: `What every session to this host notifies you about; "Notify me…" in a session's menu offers the same for that session only. A command counts once it has run for the time set in Settings › Notifications; output after silence means output after ${SILENCE_NOTIFY_SEC} seconds without any; going quiet means no output for the minutes set there, once per quiet spell; a matching line uses your rules there. The agent choice recognises the questions that command-line coding agents ask before they act, and a program sends its own notification by OSC 9, 777 or 99. Set on a group, it holds for every host in it that does not set its own.`,
     default: 'Nothing: a session notifies only about what you ask it to.',
     caution:
       "A notification can show a line of the host's output. A phone notifies only while the app is running or kept alive in the background.",
@@ -142,7 +142,7 @@ export const hostSession = {
       'With "Record sessions" on, the recording also keeps what you type, except after a prompt that asks for a secret, up to Enter, Ctrl-C or Ctrl-D. Such a prompt is a line ending in "password:", "passphrase:", "PIN:" and the like, also in the common European languages, Russian, Japanese, Chinese and Korean, and also when it echoes * for each key.',
     default: 'Off: only what the terminal showed is recorded.',
     caution:
-      'Secrets the app cannot recognize are recorded: a password pasted into a command line, a token, or the answer to a prompt that is worded otherwise ("Verification code:"), is in another language or is not at the end of the last line.',
+      'Secrets the app cannot recognise are recorded: a password pasted into a command line, a token, or the answer to a prompt that is worded otherwise ("Verification code:"), is in another language or is not at the end of the last line.',
     apps: 'desktop',
     learnMore: 'docs/session-recording.md',
   },

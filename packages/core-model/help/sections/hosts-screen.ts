@@ -11,7 +11,7 @@ export const hostDialogs = section('Hosts: quick connect, moving and tags', 'The
   'hostSave.label': {
     label: 'Label',
     summary:
-      'The name this quick connection gets in your host list. Address, port and user name come from the connection; a password you typed is saved only if you also chose that at the password prompt. Afterwards you edit the host like any other.',
+      'The name this quick connection gets in your host list. Address, port, user name, jump hosts and key file come from the connection; a password you typed is saved only if you also chose that at the password prompt. Afterwards you edit the host like any other.',
     apps: 'desktop',
   },
   'hostMove.group': {

@@ -23,7 +23,7 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
       'A system notification then names only the kind of event, with no host name, file name or terminal text. The list under the bell keeps the details.',
     default: "Off: the host's name shows, on the lock screen too.",
     caution:
-      "With this off, a matching line or a program's message can show whatever it holds. The passwords, keys and tokens the app recognizes are replaced, but it cannot know every secret.",
+      "With this off, a matching line or a program's message can show whatever it holds. The passwords, keys and tokens the app recognises are replaced, but it cannot know every secret.",
   },
   'settings.notifications.quietHours': {
     summary:
@@ -142,7 +142,7 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
   },
   'settings.notifications.rulePattern': {
     summary:
-      'A regular expression. A session with "When a line matches" switched on notifies when a line of its output matches, and shows only that line, cut short, with the secrets the app recognizes replaced. Only the first 1,000 characters of a line are examined. A pattern that could run for ever, such as (a+)+, is refused, and a rule that proves slow is switched off until you edit it.',
+      'A regular expression. A session with "When a line matches" switched on notifies when a line of its output matches, and shows only that line, cut short, with the secrets the app recognises replaced. Only the first 1,000 characters of a line are examined. A pattern that could run for ever, such as (a+)+, is refused, and a rule that proves slow is switched off until you edit it.',
     example: 'error|failed (either word), or ^Deploy finished (a line that starts so)',
     caution: 'Lines inside a full-screen program, such as an editor or a pager, are not examined.',
   },

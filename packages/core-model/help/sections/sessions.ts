@@ -136,7 +136,7 @@ export const sessionAppearance = section('Session appearance', "A terminal's men
   'session.theme': {
     label: 'Theme',
     summary:
-      "The colors of this one session. They win over the host's and the app's theme until the pane closes, and are saved nowhere.",
+      "The colours of this one session. They win over the host's and the app's theme until the pane closes, and are saved nowhere.",
     default: "The host's theme, else the app's.",
     apps: 'desktop',
   },
@@ -163,15 +163,15 @@ export const sessionAppearance = section('Session appearance', "A terminal's men
     apps: 'mobile',
   },
   'session.boldIsBright': {
-    label: 'Bold text uses bright colors',
+    label: 'Bold text uses bright colours',
     summary:
-      'Draws bold text in the bright variant of its color, in this one session. It lasts until the session closes and changes no setting.',
+      'Draws bold text in the bright variant of its colour, in this one session. It lasts until the session closes and changes no setting.',
     default: 'The app setting.',
   },
   'session.smartHighlight': {
     label: 'Smart highlighting',
     summary:
-      'Turns the coloring of recognized output on or off until this session closes. Which kinds are colored stays as set in Settings › Terminal.',
+      'Turns the colouring of recognised output on or off until this session closes. Which kinds are coloured stays as set in Settings › Terminal.',
     default: "The host's setting, else the app's.",
   },
   'session.cursorStyle': {

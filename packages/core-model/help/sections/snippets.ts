@@ -17,7 +17,7 @@ export const snippetEditor = section('Snippet', 'Snippets › New snippet', {
   'snippet.package': {
     label: 'Package',
     summary:
-      'A folder for snippets that belong together. It only organizes the list and changes nothing in how a snippet runs. A snippet is in one package or none; deleting a package keeps its snippets.',
+      'A folder for snippets that belong together. It only organises the list and changes nothing in how a snippet runs. A snippet is in one package or none; deleting a package keeps its snippets.',
     default: 'No package.',
   },
   'snippet.aiPrompt': {

@@ -128,7 +128,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.saml': {
     label: 'Single sign-on (SAML)',
     summary:
-      "Lets members sign in through your organization's identity provider, any that speaks SAML 2.0. It proves who they are; their own encryption password still unlocks their data.",
+      "Lets members sign in through your organisation's identity provider, any that speaks SAML 2.0. It proves who they are; their own encryption password still unlocks their data.",
     default: 'Not set up.',
     apps: 'desktop',
     learnMore: 'docs/sso-saml.md',

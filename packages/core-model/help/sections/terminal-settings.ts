@@ -40,7 +40,7 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   },
   'settings.autocomplete': {
     summary:
-      'Suggests as you type at a prompt: the host\'s commands with their subcommands and options, values that fit (branches after "git checkout", services after "systemctl restart", files), your one-line snippets and what you ran on this host before. The likeliest command from your history shows grayed after the cursor, the alternatives in a list; choosing one types it without Enter. Nothing is suggested in a full-screen program, at a password prompt, in PowerShell or in Command Prompt. Telnet, serial, Mosh, Git Bash and WSL get history, snippets and built-in descriptions only. On desktop it also offers the host\'s saved password at a password prompt. A host can turn suggestions off for itself.',
+      'Suggests as you type at a prompt: the host\'s commands with their subcommands and options, values that fit (branches after "git checkout", services after "systemctl restart", files), your one-line snippets and what you ran on this host before. The likeliest command from your history shows greyed after the cursor, the alternatives in a list; choosing one types it without Enter. Nothing is suggested in a full-screen program, at a password prompt, in PowerShell or in Command Prompt. Telnet, serial, Mosh, Git Bash and WSL get history, snippets and built-in descriptions only. On desktop it also offers the host\'s saved password at a password prompt. A host can turn suggestions off for itself.',
     default: 'On.',
     caution:
       'A server that allows only one channel per connection cannot be asked anything, so suggestions are switched off for that host on this device, with a notice.',
@@ -53,7 +53,7 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   },
   'settings.autocompleteTab': {
     summary:
-      'What Tab does while the suggestion list shows. "Velmarch suggestions first" inserts the highlighted suggestion, or what all suggestions for the word have in common; choosing one takes an arrow key. "Shell completion first" sends Tab to the shell, unless you have moved into the list with the Down arrow. With no list showing, Tab always goes to the shell.',
+      'What Tab does while the suggestion list shows. "Velmarch suggestions first" inserts the highlighted suggestion, or what all suggestions for the word have in common; choosing one takes an arrow key. "Shell completion first" sends Tab to the shell, unless you have moved into the list with the Down arrow. Where there is nothing to insert, and while you type in several panes, Tab goes to the shell.',
     default: 'Velmarch suggestions first.',
     apps: 'desktop',
     choices: { suggestions: 'Velmarch suggestions first', shell: 'shell completion first' },
@@ -103,35 +103,35 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   },
   'settings.smartHighlight': {
     summary:
-      'Colors what the app recognizes in plain output, in the colors of your terminal theme. Only text printed in the default color is painted; full-screen programs and the line you are typing are left alone, and it rests while output floods by. It is display only: copying, searching, logs and what is sent are unaffected. You can switch off each set, a host can have its own setting, and a session can be switched from its menu.',
+      'Colours what the app recognises in plain output, in the colours of your terminal theme. Only text printed in the default colour is painted; full-screen programs and the line you are typing are left alone, and it rests while output floods by. It is display only: copying, searching, logs and what is sent are unaffected. You can switch off each set, a host can have its own setting, and a session can be switched from its menu.',
     default: 'On.',
   },
   'settings.smartSet.listing': {
     summary:
-      'Colors a long file listing: permissions, owner and group, size and date, and each name by what it is (a folder, a link, a program), unless the listing colored it itself.',
+      'Colours a long file listing: permissions, owner and group, size and date, and each name by what it is (a folder, a link, a program), unless the listing coloured it itself.',
     default: 'On.',
     example: 'ls -l | head',
   },
   'settings.smartSet.diff': {
     summary:
-      'Colors the added lines, removed lines and @@ headers of a unified diff printed without color. A line that starts with + or - is colored only inside a diff.',
+      'Colours the added lines, removed lines and @@ headers of a unified diff printed without colour. A line that starts with + or - is coloured only inside a diff.',
     default: 'On.',
     example: 'git diff --no-color',
   },
   'settings.smartSet.http': {
-    summary: 'Colors the request method in access-log lines, and the status code by its class (2xx, 3xx, 4xx, 5xx).',
+    summary: 'Colours the request method in access-log lines, and the status code by its class (2xx, 3xx, 4xx, 5xx).',
     default: 'On.',
     example: '"GET /index.html HTTP/1.1" 200',
   },
   'settings.smartSet.links': {
     summary:
-      'Colors and underlines addresses that start with a scheme and :// (web, ssh and others), and email addresses. Links stay clickable.',
+      'Colours and underlines addresses that start with a scheme and :// (web, ssh and others), and email addresses. Links stay clickable.',
     default: 'On.',
     example: 'https://example.com/status',
   },
   'settings.smartSet.addresses': {
     summary:
-      'Colors IPv4, IPv6 and hardware (MAC) addresses. Four numbers that are part of a version are not taken for an address.',
+      'Colours IPv4, IPv6 and hardware (MAC) addresses. Four numbers that are part of a version are not taken for an address.',
     default: 'On.',
     example: '192.168.1.10, 2001:db8::1, 52:54:00:ab:cd:ef',
   },
@@ -149,47 +149,47 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   },
   'settings.smartSet.levels': {
     summary:
-      'Colors ERROR, WARN, INFO, OK, DEBUG and the like, and words that say how something ended: failed, denied, refused, deprecated, passed, active (running). A lower-case level counts only where it is marked as one (error:, [warn], level=info), not in a sentence.',
+      'Colours ERROR, WARN, INFO, OK, DEBUG and the like, and words that say how something ended: failed, denied, refused, deprecated, passed, active (running). A lower-case level counts only where it is marked as one (error:, [warn], level=info), not in a sentence.',
     default: 'On.',
     example: 'ERROR, [warn], Connection refused',
   },
   'settings.smartSet.data': {
     summary:
-      'Colors the key at the start of a "key: value" line, the quoted keys of JSON, and true, false and null on such a line.',
+      'Colours the key at the start of a "key: value" line, the quoted keys of JSON, and true, false and null on such a line.',
     default: 'On.',
     example: '"enabled": true',
   },
   'settings.smartSet.paths': {
     summary:
-      'Colors absolute paths and paths under ~/; one that ends in / is colored as a folder. A single component counts only for a system folder (/etc, /var), so "and/or" and "n/a" are left alone.',
+      'Colours absolute paths and paths under ~/; one that ends in / is coloured as a folder. A single component counts only for a system folder (/etc, /var), so "and/or" and "n/a" are left alone.',
     default: 'On.',
     example: '/var/log/, ~/.ssh/config',
   },
   'settings.smartSet.numbers': {
     summary:
-      'Colors numbers with a unit (12K, 3.4G, 85%, 340ms) and numbers that stand in a column. A number in a sentence, a version or a name is left alone.',
+      'Colours numbers with a unit (12K, 3.4G, 85%, 340ms) and numbers that stand in a column. A number in a sentence, a version or a name is left alone.',
     default: 'On.',
     example: '3.4G, 85%',
   },
   'settings.smartSet.strings': {
     summary:
-      'Colors text between double quotes, single quotes or backticks. An apostrophe inside a word does not start a quote.',
+      'Colours text between double quotes, single quotes or backticks. An apostrophe inside a word does not start a quote.',
     default: 'On.',
     example: 'echo "hello world"',
   },
   'settings.smartSet.options': {
-    summary: 'Colors long options, a short option at the start of an indented help line, and the name in name=value.',
+    summary: 'Colours long options, a short option at the start of an indented help line, and the name in name=value.',
     default: 'On.',
     example: '--verbose, mode=fast',
   },
   'settings.keywordHighlight': {
     summary:
-      'Colors what your own rules match, each in the color you give it. They win over smart highlighting and also color text that a program colored itself. Display only, and not in full-screen programs. The rules sync to your other devices and are edited on desktop.',
+      'Colours what your own rules match, each in the colour you give it. They win over smart highlighting and also colour text that a program coloured itself. Display only, and not in full-screen programs. The rules sync to your other devices and are edited on desktop.',
     default: 'Off.',
   },
   'settings.keywordPattern': {
     summary:
-      'What the rule colors, as a regular expression; capitals do not matter. Where two rules match the same text, the one higher in the list wins. Up to 64 rules. A pattern that is not valid is skipped, and one that could run for ever, such as (a+)+, is refused.',
+      'What the rule colours, as a regular expression; capitals do not matter. Where two rules match the same text, the one higher in the list wins. Up to 64 rules. A pattern that is not valid is skipped, and one that could run for ever, such as (a+)+, is refused.',
     example: 'error|failed, or \\bWARN(ING)?\\b',
     apps: 'desktop',
   },
@@ -212,7 +212,7 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
     default: 'Off.',
   },
   'settings.terminalBackground': {
-    summary: `A picture behind the text of every terminal. "Choose image…" takes a PNG, JPEG or WebP file of at most ${BACKGROUND_IMAGE_MAX_BYTES / (1024 * 1024)} MB, ${num(BACKGROUND_IMAGE_MAX_SIDE)} pixels a side and ${BACKGROUND_IMAGE_MAX_PIXELS / 1_000_000} million pixels in all; an animated one moves. The app keeps its own copy, so you can move or delete the file. The picture is dimmed just enough to keep the theme's readable colors at 4.5:1. It stays on this computer, and goes into a backup only while "Include in backups" is on.`,
+    summary: `A picture behind the text of every terminal. "Choose image…" takes a PNG, JPEG or WebP file of at most ${BACKGROUND_IMAGE_MAX_BYTES / (1024 * 1024)} MB, ${num(BACKGROUND_IMAGE_MAX_SIDE)} pixels a side and ${BACKGROUND_IMAGE_MAX_PIXELS / 1_000_000} million pixels in all; an animated one moves. The app keeps its own copy, so you can move or delete the file. The picture is dimmed just enough to keep the theme's readable colours at 4.5:1. It stays on this computer, and goes into a backup only while "Include in backups" is on.`,
     default: 'No image.',
     caution:
       'A file is judged by its content, not its name. An SVG, a GIF or any other kind is refused, and so is a picture too big to draw.',

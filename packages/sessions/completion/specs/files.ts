@@ -84,7 +84,7 @@ export const FILE_SPECS: CommandSpecs = {
     options: [
       option('-N', 'Number the lines'),
       option('-S', 'Cut long lines'),
-      option('-R', 'Show colors'),
+      option('-R', 'Show colours'),
       option('-i', 'Search in any case'),
       option('-F', 'End when all fits on the screen'),
     ],

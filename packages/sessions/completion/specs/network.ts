@@ -22,7 +22,7 @@ export const NETWORK_SPECS: CommandSpecs = {
       option('-4', 'Only IPv4'),
       option('-6', 'Only IPv6'),
       option('-br -brief', 'One line for each'),
-      option('-c -color', 'In color'),
+      option('-c -color', 'In colour'),
       option('-s -stats', 'With figures'),
       option('-j -json', 'Print as JSON'),
     ],

@@ -118,13 +118,17 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
     try {
       await invoke('account.signup', { ...account.values, name: name.trim(), password, ...invitation })
     } catch (failure) {
+      const details = memberOf(memberOf(failure, 'details'), 'details')
       if (isVelmarchError(failure, 'CONFLICT')) {
-        if (memberOf(memberOf(memberOf(failure, 'details'), 'details'), 'isReplaceable')) return setReplacing(true)
+        if (memberOf(details, 'isReplaceable')) return setReplacing(true)
         setTaken(true)
         throw new Error(t('signup.addressTaken'), { cause: failure })
       }
       if (!isVelmarchError(failure, 'FORBIDDEN')) throw failure
-      if (invitation) throw new Error(t('signup.inviteRefused'), { cause: failure })
+      if (invitation) {
+        const isRequired = memberOf(details, 'variant') === 'inviteOnly'
+        throw new Error(t(isRequired ? 'signup.inviteNeeded' : 'signup.inviteRefused'), { cause: failure })
+      }
       setForInvited(true)
       throw new Error(t('signup.inviteRequired'), { cause: failure })
     }

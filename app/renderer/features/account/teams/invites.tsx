@@ -44,7 +44,8 @@ export function OpenInvites({ team: { id: teamId } }: { team: TeamView }) {
 export function InviteDialog({ team, onClose }: { team: TeamView; onClose: () => void }) {
   const { t } = useTranslation(['account', 'common'])
   const hasMail = useServerMail()
-  const [invited, setInvited] = useState<{ email: string; link: string; isMailed: boolean }>()
+  // The links cannot be read again, so all of them stay until the dialog is closed.
+  const [invited, setInvited] = useState<readonly { email: string; link: string; isMailed: boolean }[]>([])
   const form = useForm({
     values: { email: '' },
     validate: ({ email }) => errorTexts({ email: validateEmail(email) }),
@@ -52,7 +53,7 @@ export function InviteDialog({ team, onClose }: { team: TeamView; onClose: () =>
       const email = values.email.trim()
       // Older servers do not say whether the mail was taken.
       const { link, isMailed = hasMail } = await invoke('teams.invite', { teamId: team.id, email })
-      setInvited({ email, link, isMailed })
+      setInvited((before) => [{ email, link, isMailed }, ...before.filter((invite) => invite.email !== email)])
       void refreshInvites(team.id)
       form.reset()
     },
@@ -64,7 +65,7 @@ export function InviteDialog({ team, onClose }: { team: TeamView; onClose: () =>
       description={t(hasMail ? 'teams.inviteBody' : 'teams.inviteByHand')}
       submitLabel={t(hasMail ? 'teams.invite' : 'teams.inviteMember')}
       // After an invite was sent there is nothing to cancel.
-      cancelLabel={invited && t('common:actions.close')}
+      cancelLabel={invited.length > 0 ? t('common:actions.close') : undefined}
       onOpenChange={onClose}
       {...form.dialog}
     >
@@ -76,13 +77,15 @@ export function InviteDialog({ team, onClose }: { team: TeamView; onClose: () =>
         help="teams.inviteEmail"
         {...form.field('email')}
       />
-      {invited && (
-        <div role="status" className="flex flex-col gap-1.5">
-          <p className="font-semibold wrap-anywhere">{invited.email}</p>
-          <p>{t(invited.isMailed ? 'teams.inviteLinkSent' : hasMail ? 'teams.inviteNotMailed' : 'teams.inviteLink')}</p>
-          <CodeBlock>{invited.link}</CodeBlock>
-        </div>
-      )}
+      <div role="status" aria-atomic={false} className="flex flex-col gap-3 empty:hidden">
+        {invited.map(({ email, link, isMailed }) => (
+          <div key={email} className="flex flex-col gap-1.5">
+            <p className="font-semibold wrap-anywhere">{email}</p>
+            <p>{t(isMailed ? 'teams.inviteLinkSent' : hasMail ? 'teams.inviteNotMailed' : 'teams.inviteLink')}</p>
+            <CodeBlock>{link}</CodeBlock>
+          </div>
+        ))}
+      </div>
     </FormDialog>
   )
 }

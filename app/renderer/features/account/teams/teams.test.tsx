@@ -75,6 +75,7 @@ test('the owner invites several members one after the other, and removes one fro
     await says(`https://x/invite/${email}`)
     await expect.element(page.getByRole('dialog').getByText(email, { exact: true })).toBeVisible()
   }
+  await says('https://x/invite/dan@example.com')
   await expect.element(page.getByRole('dialog').getByRole('alert')).not.toBeInTheDocument()
   await userEvent.keyboard('{Escape}')
 

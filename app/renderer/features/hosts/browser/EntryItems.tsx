@@ -154,7 +154,8 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
               </span>
             )}
             <span className="mt-auto flex flex-wrap items-center gap-x-1.5 gap-y-1 pt-1 text-xs text-muted">
-              {status ? <span aria-hidden>{status}</span> : <span className="truncate">{system}</span>}
+              {status && <span aria-hidden>{status}</span>}
+              {!status && system && <span className="truncate">{system}</span>}
               {vault}
               {presence}
               {readOnly}

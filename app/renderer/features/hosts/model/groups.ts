@@ -26,7 +26,7 @@ export function indexGroups(groups: readonly Group[]): GroupIndex {
   return { byId, parentOf, children: Map.groupBy(groups.toSorted(byName), ({ id }) => parentOf.get(id) ?? null) }
 }
 
-export function hostGroupId({ parentGroupId }: Pick<Host, 'parentGroupId'>, index: GroupIndex): string | null {
+function hostGroupId({ parentGroupId }: Pick<Host, 'parentGroupId'>, index: GroupIndex): string | null {
   return parentGroupId !== null && index.byId.has(parentGroupId) ? parentGroupId : null
 }
 

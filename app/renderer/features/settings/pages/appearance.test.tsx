@@ -9,10 +9,10 @@ const theme = (name: string) => ({ id: `custom-${name}`, name, foreground: '#fff
 
 test('a custom accent is saved only after a confirmation, and keeps its hue through black', async () => {
   const { stored } = await openSettings('appearance')
-  await page.getByRole('radio', { name: 'Custom color' }).click()
-  const hex = page.getByLabelText('Custom color: hex value')
+  await page.getByRole('radio', { name: 'Custom colour' }).click()
+  const hex = page.getByLabelText('Custom colour: hex value')
   await hex.fill('#12')
-  await expect.element(page.getByText('Use a color such as #1a2b3c.')).toBeVisible()
+  await expect.element(page.getByText('Use a colour such as #1a2b3c.')).toBeVisible()
   await hex.fill('#0F0')
   await hex.fill('rgb(0, 0, 0)')
   page
@@ -22,7 +22,7 @@ test('a custom accent is saved only after a confirmation, and keeps its hue thro
   await userEvent.keyboard('{Shift>}{ArrowUp>11/}{ArrowRight>11/}{/Shift}')
   await expect.element(hex).toHaveValue('#00ff00')
   expect(stored.appAccent).toBeNull()
-  await button('Use this color').click()
+  await button('Use this colour').click()
   await expect.poll(() => stored.appAccent).toBe('#00ff00')
 })
 
@@ -69,9 +69,9 @@ test('an imported theme can be saved once all its colours are valid', async () =
   const text = JSON.stringify({ foreground: '', background: '#000', red: 'banana' })
   await userEvent.upload(document.querySelector('input[type=file]')!, new File([text], 'Fruit.json'))
   await button('Save').click()
-  await expect.element(page.getByText('Not a color (use #rrggbb or rgb()): Red')).toBeVisible()
+  await expect.element(page.getByText('Not a colour (use #rrggbb or rgb()): Red')).toBeVisible()
   await button('Reset Red to default').click()
-  await expect.element(page.getByText('Background and foreground colors are required.')).toBeVisible()
+  await expect.element(page.getByText('Background and foreground colours are required.')).toBeVisible()
   await button('Foreground, Default').click()
   await page.getByLabelText('Foreground: hex value').fill('#fff')
   await button('Save').click()

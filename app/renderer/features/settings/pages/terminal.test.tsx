@@ -41,10 +41,10 @@ test('the field of a new rule takes no text that would be cleared once the rule 
 
 test('the colour of a rule is saved when the key is released, not at each step', async () => {
   const { stored } = await openSettings('terminal', {}, withRules('a', 'b'))
-  await page.getByRole('button', { name: 'Pick Color for b' }).click()
+  await page.getByRole('button', { name: 'Pick Colour for b' }).click()
   await expect.element(page.getByRole('slider', { name: /brightness/ })).toHaveFocus()
   await userEvent.keyboard('{ArrowDown>50}')
-  await expect.element(page.getByLabelText('Color for b: hex value')).toHaveValue('#000000')
+  await expect.element(page.getByLabelText('Colour for b: hex value')).toHaveValue('#000000')
   expect(stored).toMatchObject(withRules('a', 'b'))
   await userEvent.keyboard('{/ArrowDown}')
   await expect.poll(() => stored.keywordHighlight.rules).toEqual([red('a'), { regex: 'b', color: '#000000' }])

@@ -23,7 +23,7 @@ import { useSettingsHelp } from '../../../kit/help/field-help.ts'
 import { usesKeyboard } from '../../../kit/layers/keyboard.ts'
 import { focusTitle, pageTitle } from '../../../kit/screens/screen-focus.ts'
 import { screenTitleClass } from '../../../kit/styles.ts'
-import { useScreenIntent } from '../../../state/intents.ts'
+import { requestIntent, useScreenIntent } from '../../../state/intents.ts'
 import { loadSettings, useSettings } from '../../../state/settings.ts'
 import { useUiStore } from '../../../state/ui.ts'
 import { CATEGORIES, type CategoryId, DEFAULT_CATEGORY, isCategoryId } from '../categories.ts'
@@ -43,6 +43,8 @@ export function SettingsScreen() {
 
   function choose(id: CategoryId, key?: string) {
     useUiStore.getState().setSettingsCategory(id)
+    // Leaves the sub-page that may be open.
+    if (id === 'account') requestIntent('account', {})
     // The page is many categories away from its button.
     setJump(key || usesKeyboard() ? { key } : undefined)
   }
