@@ -93,14 +93,18 @@ export function noteConnecting(id: string, hosts: readonly { status: string }[],
   useCoveredJob.setState({ connecting })
 }
 
+/** Whether a host has yet to connect, and may ask. */
+export const canAsk = (hosts: readonly { status: string }[]): boolean =>
+  hosts.some(({ status }) => status === 'waiting' || status === 'connecting')
+
 /** The questions of the job's hosts cover its dialog, so each one has a button that cancels the job. */
-export function useCancelInQuestions(isRunning: boolean, cancelLabel: string, cancel: () => void): void {
+export function useCancelInQuestions(isOffered: boolean, cancelLabel: string, cancel: () => void): void {
   const offer = useEffectEvent(() => useCoveredJob.setState({ job: { cancelLabel, cancel } }))
   useEffect(() => {
-    if (!isRunning) return
+    if (!isOffered) return
     offer()
     return () => useCoveredJob.setState({ job: undefined })
-  }, [isRunning])
+  }, [isOffered])
 }
 
 /** The progress id of the connection attempt that a question belongs to. */

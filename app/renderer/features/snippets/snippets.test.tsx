@@ -318,6 +318,12 @@ test('cancelling a run skips the hosts that wait, and offers to stop the others 
   await button('Stop on 2 hosts').click()
   expect(main.asked('fleet.run.stop')).toEqual([web.id, db.id].map((hostId) => ({ runId: 'r', hostId })))
 
+  // No host of the run has yet to connect, so the question belongs to something else.
+  main.emit('prompt.request', { promptId: 'other', kind: 'passphrase', payload })
+  await expect.element(question).toBeVisible()
+  await expect.element(question.getByRole('button', { name: 'Cancel run' })).not.toBeInTheDocument()
+  await question.getByRole('button', { name: 'Cancel', exact: true }).click()
+
   await button('Close').click()
   main.emit('fleet.run.state', view(['done', 'done', 'connecting']))
   main.emit('prompt.request', { promptId: 'q', kind: 'passphrase', payload })

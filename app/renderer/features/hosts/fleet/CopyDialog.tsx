@@ -16,7 +16,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
-import { useCancelInQuestions } from '../../../state/prompts.ts'
+import { canAsk, useCancelInQuestions } from '../../../state/prompts.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { DialogFailure } from '../screen/DialogFailure.tsx'
 
@@ -92,7 +92,7 @@ export function CopyProgress({ kind, view, description, failure, cancel, retry, 
   const cancelLabel = t(`${kind}.cancel`)
   // Fails only if the job no longer exists.
   const stop = () => void cancel().catch(() => {})
-  useCancelInQuestions(view.running, cancelLabel, stop)
+  useCancelInQuestions(canAsk(lines), cancelLabel, stop)
 
   const footer = (
     <>

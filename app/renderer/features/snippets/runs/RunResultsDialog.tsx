@@ -23,7 +23,7 @@ import { attempt } from '../../../kit/layers/toast.ts'
 import { Table } from '../../../kit/screens/Table.tsx'
 import { codeClass } from '../../../kit/styles.ts'
 import { useNow } from '../../../state/clock.ts'
-import { useCancelInQuestions } from '../../../state/prompts.ts'
+import { canAsk, useCancelInQuestions } from '../../../state/prompts.ts'
 import { type RunHost, failedCount, progressText } from './progress.ts'
 import { askForRun, useFleetRuns } from './store.ts'
 
@@ -69,7 +69,7 @@ function Results({ run, onShow, onClose }: ResultsProps) {
     for (const { hostId } of begun) void attempt(() => invoke('fleet.run.stop', { runId, hostId }))
   }
 
-  useCancelInQuestions(running, t('fleetRun.cancel'), cancel)
+  useCancelInQuestions(canAsk(hosts), t('fleetRun.cancel'), cancel)
 
   const footer = (
     <>
