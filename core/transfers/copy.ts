@@ -137,7 +137,7 @@ export class Copy {
     await planning
     failed.signal.throwIfAborted()
     if (items.some(({ isDone }) => !isDone)) signal.throwIfAborted()
-    // Its original is gone, or was skipped.
+    // Its original is gone, or is not copied.
     await this.#discardEarlierPart()
     if (this.#request.preserveMode) await this.#finishFolders()
   }
@@ -227,7 +227,7 @@ export class Copy {
     if (typeof into === 'object' && into.place instanceof RpcError) return into.place
     const folder = this.#folderOf(item)
     // Pipes, sockets and devices have no content to copy.
-    if (folder === undefined || typeOf(facts) === 'other' || isPartOfAnother(item)) return 'skipped'
+    if (folder === undefined || typeOf(facts) === 'other') return 'skipped'
     const path = dst.paths.join(folder, item.name)
     const existing = await unlessMissing(dst.lstat(path))
     // A link to a folder does not count as a folder: one that an earlier copy created may lead anywhere.
@@ -402,11 +402,6 @@ export class Copy {
 /** A copy may know only whole seconds. */
 function hasDateOf(original: Facts, copy: Facts): boolean {
   return original.mtime > 0 && Math.floor(copy.mtime / 1000) === Math.floor(original.mtime / 1000)
-}
-
-/** Whether a file was found that another copy has begun, here or elsewhere. Those that the request names are copied. */
-function isPartOfAnother({ name, into, facts }: Item): boolean {
-  return typeof into === 'object' && typeOf(facts) === 'file' && name.endsWith(PART_SUFFIX)
 }
 
 function isPlace(place: Item['place']): place is Place {

@@ -136,6 +136,8 @@ export class Plan {
       const items: Item[] = []
       if ('from' in found) {
         for (const { name, facts } of await lister.list(path)) {
+          // Another copy has begun it, here or elsewhere, and may go on at any time.
+          if (name.endsWith(PART_SUFFIX) && typeOf(facts) === 'file') continue
           items.push({ from: src.paths.join(path, name), facts, into: found, name })
         }
       } else {

@@ -150,7 +150,7 @@ test('a folder is copied without what other copies have begun in it, which an ea
   prepare(from, 'mkdir dir; printf whole > dir/a; printf half > dir/b.velmarchpart')
   prepare(to, 'mkdir dir; printf ha > dir/b.velmarchpart.velmarchpart')
   const options = { resume: true, partPath: `${to}/dir/b.velmarchpart.velmarchpart` }
-  expect(await upload(['dir'], options)).toMatchObject({ status: 'ok', skipped: 1 })
+  expect(await upload(['dir'], options)).toMatchObject({ status: 'ok', skipped: 0 })
   expect(contents(`${to}/dir`)).toEqual({ a: 'whole' })
 })
 

@@ -76,10 +76,10 @@ test.each([
 })
 
 test('CSV: what is not taken over is named, and a telnet host stays one without a port', async () => {
-  const draft = await parse('csv', 'label,address,protocol,Notes,vault\na,[::1],telnet,x,\nb,COM1,serial,,')
+  const draft = await parse('csv', 'label,address,protocol,Notes,Rack,vault\na,[::1],telnet,x,,\nb,COM1,serial,,,')
   expect(outline(draft)).toMatchObject({
-    hosts: { a: { address: '::1', telnetPort: 23 } },
-    warnings: ['Columns that are not imported: notes', "3: Unknown protocol 'serial' for host 'b' (ignored)"],
+    hosts: { a: { address: '::1', telnetPort: 23, notes: 'x' } },
+    warnings: ['Columns that are not imported: rack', "3: Unknown protocol 'serial' for host 'b' (ignored)"],
   })
 })
 
@@ -87,7 +87,7 @@ test('JSON', async () => {
   expect(outline(await parse('json'))).toEqual({
     hosts: {
       'Prod/a/b/w1': { address: 'w1', sshPort: 2222, username: 'ann', password: 'secret', tags: 'x,y,z' },
-      'Prod/Two': { address: 'w2', key: 'KEY' },
+      'Prod/Two': { address: 'w2', key: 'KEY', notes: 'old' },
       'Prod/w3': { address: 'w3' },
     },
     warnings: [

@@ -19,7 +19,7 @@ test.each([
   ['view', {}, {}, 'word', 'You have view access to this vault, so its private keys cannot be exported'],
   ['owner', {}, { keyType: 'hardware' }, undefined, 'Hardware keys stay on this device and cannot be shared'],
   ['owner', {}, {}, '', 'An empty passphrase is not a passphrase'],
-  ['owner', {}, { encrypted: true }, 'word', 'This key has a passphrase already. The file stays encrypted with it.'],
+  ['owner', {}, { encrypted: true }, 'word', 'This key already has a passphrase; the file stays encrypted with it'],
 ] as const)('%s under %j, a key with %j, passphrase %j', async (permission, policy, fields, passphrase, outcome) => {
   const { app, team, save, addVault, setPolicy } = await openProfile()
   onTestFinished(() => app.close())

@@ -47,7 +47,8 @@ test('a vault is closed to members who do not meet a policy, after a day if the 
   expect(await codeOf(save(eve, vault, 'bmV3'))).toBe('TEAM_2FA_REQUIRED')
 })
 
-test('a second factor counts on the devices where it was asked for', async () => {
+/** Ben may edit its vault, but has no second factor yet. */
+async function teamWithSecondFactor() {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId, vault } = await createSignedTeam(ada)
@@ -56,6 +57,11 @@ test('a second factor counts on the devices where it was asked for', async () =>
   await amend(ada, teamId, ({ policy }) => {
     policy.items = [{ key: 'auth.require2fa', value: true, mode: 'locked' }]
   })
+  return { server, ben, teamId, vault }
+}
+
+test('a second factor counts on the devices where it was asked for', async () => {
+  const { server, ben, teamId, vault } = await teamWithSecondFactor()
   const phone = await signInAgain(server, ben)
   const { nextCode } = await turnOnTwoFactor(server, ben)
   const states = () => Promise.all([ben, phone].map((device) => codeOf(save(device, vault, 'bmV3'))))
@@ -68,14 +74,7 @@ test('a second factor counts on the devices where it was asked for', async () =>
 })
 
 test('the password alone does not replace the passkey that opens a team', async () => {
-  const server = await startAccountServer()
-  const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
-  const { teamId, vault } = await createSignedTeam(ada)
-  await join(ada, teamId, ben)
-  await share(ada, teamId, vault, { person: ben, permission: 'edit' })
-  await amend(ada, teamId, ({ policy }) => {
-    policy.items = [{ key: 'auth.require2fa', value: true, mode: 'locked' }]
-  })
+  const { server, ben, vault } = await teamWithSecondFactor()
   const database = new DatabaseSync(joinPath(server.data, 'velmarch.db'))
   database
     .prepare(

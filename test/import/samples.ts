@@ -16,7 +16,7 @@ odd,odd.example,rdp,abc
     name: 'Prod',
     Children: [
       { name: 'a/b', folders: [{ HostName: 'w1', Port: '2222', user: 'ann', pass: 'secret', tags: 'x; y,,z' }] },
-      { host: 'w2', name: 'Two', key: '~/key' },
+      { host: 'w2', name: 'Two', key: '~/key', Description: 'old' },
       { host: 5, address: 'dropped' },
       { ip: 'w3', keyfile: 'gone', port: 70000 },
       1,

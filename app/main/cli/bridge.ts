@@ -20,6 +20,7 @@ import type { ProfileContext } from '../context/context.ts'
 import { LOCAL, remotePathFor, runTransfer, withChannel } from '../files/copying.ts'
 import { joinOutput } from '../fleet/runs.ts'
 import type { SnippetService } from '../snippets/service.ts'
+import { withHeldPath } from './held-path.ts'
 
 /** Hosts that no window has opened yet. A script that asks for hundreds gets no more tabs than a person can look at. */
 const MAX_PENDING = 8
@@ -138,8 +139,8 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   }
 
   async #download({ host: name, remotePath, localDir, overwrite }: CliArgs['sftp.get'], { token }: CliContext) {
-    const check = () => checkDownloadTarget(folderOf(token), localDir, baseNameOf(remotePath))
-    const target = await check()
+    const check = (dir: string) => checkDownloadTarget(folderOf(token), dir, baseNameOf(remotePath))
+    const target = await check(localDir)
     const { id, label } = await this.#host(name)
     if (!overwrite && (await entryAt(target))) return { label, path: target, bytes: 0, skipped: true }
     return this.#withFiles(id, async (remote, home) => {
@@ -147,32 +148,33 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
       const core = await this.#context.core()
       const found = await unlessMissing(core.methods['fs.stat']({ target: remote, path, follow: true }))
       if (found?.entry.type !== 'file') throw new CliHandlerError('NOT_FOUND', 'That is not a file on this host')
-      // Connecting may have taken minutes, in which a link may have replaced the folder.
-      await check()
-      const copied = await this.#copy({
-        src: { target: remote, paths: [path] },
-        dst: { target: LOCAL, dir: localDir },
-        conflict: overwrite ? 'replace' : 'skip',
-      })
+      const copied = await withHeldPath(localDir, check, (dir) =>
+        this.#copy({
+          src: { target: remote, paths: [path] },
+          dst: { target: LOCAL, dir },
+          conflict: overwrite ? 'replace' : 'skip',
+        }),
+      )
       return { label, path: target, ...copied }
     })
   }
 
   async #upload({ host: name, localPath, remoteDir, overwrite }: CliArgs['sftp.put'], { token }: CliContext) {
-    const check = () => checkUploadSource(folderOf(token), localPath)
-    const source = await check()
+    const check = (path: string) => checkUploadSource(folderOf(token), path)
+    const source = await check(localPath)
     const { id, label } = await this.#host(name)
     return this.#withFiles(id, async (remote, home) => {
       const dir = remotePathFor(remoteDir, home)
       const core = await this.#context.core()
       const found = await unlessMissing(core.methods['fs.stat']({ target: remote, path: dir, follow: true }))
       if (found?.entry.type !== 'dir') throw new CliHandlerError('NOT_FOUND', `There is no folder ${dir} on this host`)
-      await check()
-      const copied = await this.#copy({
-        src: { target: LOCAL, paths: [source] },
-        dst: { target: remote, dir },
-        conflict: overwrite ? 'replace' : 'skip',
-      })
+      const copied = await withHeldPath(source, check, (path) =>
+        this.#copy({
+          src: { target: LOCAL, paths: [path] },
+          dst: { target: remote, dir },
+          conflict: overwrite ? 'replace' : 'skip',
+        }),
+      )
       return { label, path: joinPath(dir, basename(source)), ...copied }
     })
   }
@@ -180,7 +182,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   /** Runs to its end even if the command is interrupted. */
   async #copy(input: XferInput): Promise<{ bytes: number; skipped: boolean }> {
     const { transfers } = await this.#context.sessions()
-    const view = await runTransfer(transfers, input, new AbortController().signal, () => {})
+    const view = await runTransfer(transfers, { ...input, isTemporary: true }, new AbortController().signal, () => {})
     if (view.status !== 'ok')
       throw new CliHandlerError('FAILED', view.error?.message ?? `The copy ended ${view.status}`)
     return { bytes: view.totalBytes, skipped: view.skipped > 0 }

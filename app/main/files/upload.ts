@@ -86,7 +86,7 @@ export class TerminalUpload {
       const session = sessions.find(sessionId)
       if (!session) throw errorWithText('NOT_FOUND_session', { id: sessionId })
       const kind = acceptedKind(session.request.protocol, inputs)
-      const mark = session.lineMark
+      const mark = session.line.mark
       const paths: string[] = []
       for (const input of inputs) paths.push('path' in input ? resolve(input.path) : await this.#stage(input, staged))
       refuseUntypable(kind === 'local' ? paths : paths.map((path) => basename(path)))
@@ -98,7 +98,7 @@ export class TerminalUpload {
       // Only into this session, and only where the person has dropped the files or at an empty prompt.
       const finish: Upload['finish'] = (typed) => {
         const insert = terminalInsertText(typed)
-        tell('ok', { insert, typingProblem: session.type(() => insert, { mark }) })
+        tell('ok', { insert, typingProblem: session.keyboard.type(() => insert, { mark }) })
       }
       if (kind === 'local') {
         // The staged files stay, because their paths are typed into the terminal.

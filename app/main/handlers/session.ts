@@ -42,7 +42,7 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
 
   router.handle('session.typingProblem', async ({ sessionId, row }) => {
     const session = (await container.sessions()).find(sessionId)
-    return { problem: session ? (session.typingProblem({ row }) ?? null) : 'disconnected' }
+    return { problem: session ? (session.keyboard.typingProblem({ row }) ?? null) : 'disconnected' }
   })
   // Without waiting for anything first: a key that follows at once must not overtake the text.
   router.handle('session.type', ({ sessionId, ...typing }) => {
@@ -71,7 +71,7 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
     container.liveSessions?.write(sessionIds, data, { sourceId, confirmed }),
   )
   router.onSend('session.writeBytes', ({ sessionId, data }) =>
-    container.liveSessions?.find(sessionId)?.writeBytes(data),
+    container.liveSessions?.find(sessionId)?.keyboard.writeBytes(data),
   )
   router.onSend('session.typeSavedPassword', ({ sessionId }) => {
     const session = container.liveSessions?.find(sessionId)

@@ -123,14 +123,19 @@ test('every format is imported completely, with passwords that the window never 
 test('a file elsewhere is read only after it was allowed, and a network share never', async () => {
   const { invoke } = await start()
   const elsewhere = temporaryFolder()
-  writeFiles(elsewhere, { 'more.conf': 'Host far' })
-  const request = { kind: 'ssh_config', content: `Include ${elsewhere}/*.conf /${elsewhere}/more.conf` } as const
+  const key = join(elsewhere, 'key')
+  writeFiles(elsewhere, { 'more.conf': 'Host far', key: 'KEY' })
+  const content = `Include ${elsewhere}/*.conf /${elsewhere}/more.conf\nHost near\nIdentityFile ${key}`
+  const request = { kind: 'ssh_config', content } as const
 
   const { draft, outsideFiles } = await invoke('import.preview', request)
-  expect([draft.stats.hosts, outsideFiles]).toEqual([0, [join(elsewhere, 'more.conf')]])
+  expect([draft.stats.hosts, outsideFiles]).toEqual([1, [join(elsewhere, 'more.conf'), key]])
+  expect(draft.warnings).toContainEqual(
+    expect.objectContaining({ line: 2, message: `Not read: ${key} is outside your home folder` }),
+  )
   expect(draft.warnings.at(-1)?.message).toContain('is a network or device path, which an import never opens')
   const allowed = await invoke('import.preview', { ...request, allowFiles: outsideFiles })
-  expect([allowed.draft.stats.hosts, allowed.outsideFiles]).toEqual([1, undefined])
+  expect([allowed.draft.stats.hosts, allowed.draft.keysToParse.length, allowed.outsideFiles]).toEqual([2, 1, undefined])
 })
 
 test('a folder of sessions is read; pipes, devices and huge files are refused', async () => {

@@ -23,7 +23,8 @@ export async function previewImport(
   const importPath = path && resolve(expandHome(path, home))
   const guard = guardedImportReader({ home, platform, importPath, allow })
   const input = { ...(await readSource(request, importPath, platform, signal)), path, mapping, glob: guard.glob }
-  return withUnread(await app.importer.preview(kind, input, { readFile: guard.readFile, signal }), guard)
+  const { readFile, outside } = guard
+  return withUnread(await app.importer.preview(kind, input, { readFile, outside, signal }), guard)
 }
 
 async function readSource(

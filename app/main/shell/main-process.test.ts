@@ -134,9 +134,9 @@ test('of windows that close together, the last asks about what belongs to none',
 async function sleepingShell({ invoke, send, container }: TestContainer): Promise<string> {
   const { sessionId } = await invoke('session.open', LOCAL_SHELL)
   const session = container.liveSessions!.session(sessionId)
-  await expect.poll(() => session.typingProblem(), { timeout: 20_000 }).toBeUndefined()
+  await expect.poll(() => session.keyboard.typingProblem(), { timeout: 20_000 }).toBeUndefined()
   await send('session.write', { sessionIds: [sessionId], data: 'sleep 600\r' })
-  await expect.poll(() => session.command.isRunning).toBe(true)
+  await expect.poll(() => session.line.command.isRunning).toBe(true)
   return sessionId
 }
 

@@ -71,8 +71,27 @@ export const usePromptsStore = create<PromptsStore>((set, get) => {
   }
 })
 
-/** A job on many hosts that runs while its dialog is open. */
-export const useCoveredJob = create<{ job?: { cancelLabel: string; cancel: () => void } }>(() => ({}))
+interface Job {
+  cancelLabel: string
+  cancel: () => void
+}
+
+/** The jobs on many hosts: the one in the open dialog, and by their ids those whose hosts connect just now. */
+export const useCoveredJob = create<{ job?: Job; connecting: ReadonlyMap<string, Job> }>(() => ({
+  connecting: new Map(),
+}))
+
+/** The job that a question probably belongs to. */
+export const useAskingJob = (): Job | undefined =>
+  useCoveredJob(({ job, connecting }) => job ?? [...connecting.values()].at(-1))
+
+/** Call this at every change of a job that goes on without its dialog. */
+export function noteConnecting(id: string, hosts: readonly { status: string }[], job: Job): void {
+  const connecting = new Map(useCoveredJob.getState().connecting)
+  if (hosts.some(({ status }) => status === 'connecting')) connecting.set(id, job)
+  else if (!connecting.delete(id)) return
+  useCoveredJob.setState({ connecting })
+}
 
 /** The questions of the job's hosts cover its dialog, so each one has a button that cancels the job. */
 export function useCancelInQuestions(isRunning: boolean, cancelLabel: string, cancel: () => void): void {

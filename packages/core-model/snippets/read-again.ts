@@ -68,8 +68,10 @@ const READERS: [names: string, isHarmless: (args: string[], hasInputFile: boolea
   ['xargs', ([first = '', ...command]) => /^-r?0r?$/.test(first) && !readsAgain(`${command.join(' ')} ${VALUE}`)],
   ['mysql|mariadb|psql|sqlite3?', (args, hasInputFile) => hasInputFile && args.every(isFixed)],
   ['eval|trap|watch|g?make', isHarmlessScript],
+  // A word that begins with "+" is a command, too.
+  ['vim?', (args) => args[0] === '--' || !args.some((arg) => new RegExp(`^["']*[-+${MARKS}]`).test(arg))],
   [
-    'perl|ruby|lua|pwsh|powershell|ed|vim?|gdb|bc|parallel|runuser|at|batch|crontab|alias|bind|tmux|screen|expect|' +
+    'perl|ruby|lua|pwsh|powershell|ed|gdb|bc|parallel|runuser|at|batch|crontab|alias|bind|tmux|screen|expect|' +
       'systemd-run|mosh|rsh|pssh|pdsh|clush|ansible|salt|[ls]?ftp|telnet|mongosh|redis-cli',
     () => false,
   ],
@@ -77,6 +79,10 @@ const READERS: [names: string, isHarmless: (args: string[], hasInputFile: boolea
 const ANY_READER = READERS.map(([names]) => names).join('|')
 const READER = new RegExp(`^(?:.*/)?(?:${ANY_READER})$`)
 const READER_IN_TEXT = new RegExp(`(?<![\\w.-])(?:${ANY_READER})(?![\\w./-])`)
+
+/** What the next word names is run, and what the others write may be. */
+const RUNS_FILE = /^(?:\.|source|\w*sh)$/
+const FILE_WRITER = /^(?:tee|cp|mv|ln|install)$/
 
 /** These take any text as text. What another program does with a longer text around a value is not known. */
 const TEXT_PROGRAMS = new Set(
@@ -119,12 +125,18 @@ export function readsAgain(script: string, isFish = false, depth = 0): boolean {
     .map((word) => word.slice(word.indexOf('$(')).replace(/"$/, ''))
   if (inner.length > 0 && (depth === MAX_DEPTH || inner.some((command) => readsAgain(command, isFish, depth + 1))))
     return true
-  return runsWrittenFile(words) || commands.some(isCommandUnsafe)
+  return runsWrittenFile(commands) || commands.some(isCommandUnsafe)
 }
 
-function runsWrittenFile(words: string[]): boolean {
-  const written = new Set(words.filter((word) => word.startsWith('>')).map((word) => word.replace(/^>+/, '')))
-  return words.some((word, at) => /^(?:\.|source|\w*sh)$/.test(word) && written.has(words[at + 1]!))
+function runsWrittenFile(commands: string[][]): boolean {
+  const fileIn = (word: string) => word.replace(/^>+/, '').replaceAll(/["']/g, '').replace(/^\.\//, '')
+  const written = commands.flatMap((words) => {
+    const at = programAt(words)
+    return words.filter((word, index) => word.startsWith('>') || (index > at && FILE_WRITER.test(words[at]!)))
+  })
+  const files = new Set(written.map(fileIn))
+  const isRun = (words: string[], at: number) => at === programAt(words) || RUNS_FILE.test(words[at - 1] ?? '')
+  return commands.some((words) => words.some((word, at) => isRun(words, at) && files.has(fileIn(word))))
 }
 
 function hasReader(words: string[]): boolean {
@@ -170,7 +182,8 @@ function isCommandUnsafe(words: string[]): boolean {
     // Also once it is in a variable.
     const isOption = /^(?:\w+=)?\$?['"]*/.exec(word)![0].length === word.indexOf(OPTION)
     if (isOption && (optionsEnd < 0 || index < optionsEnd) && !isPrinted(index)) return true
-    return LONGER_TEXT.test(word) && !TEXT_PROGRAMS.has(program)
+    const isMessage = program === 'git' && /^(?:commit|tag)$/.test(words[at + 1] ?? '')
+    return LONGER_TEXT.test(word) && !isMessage && !TEXT_PROGRAMS.has(program)
   })
 }
 

@@ -33,8 +33,8 @@ test('a script asks for each of its own variables once, but not for built-in one
 
 test.each([
   ['{{a}} {{$USER}} {{$HOST}} {{$USER}}', {}, 'This snippet needs a host for {{$USER}}, {{$HOST}}'],
-  ['{{toString}} {{b}}', {}, 'This snippet has no value for toString, b'],
-  ['{{a}}', { a: 'x\nid' }, 'A value cannot contain a line break: a'],
+  ['{{toString}} {{b}}', {}, 'Missing snippet variables: toString, b'],
+  ['{{a}}', { a: 'x\nid' }, 'A snippet variable value cannot contain a line break: a'],
 ])('%j with %j is refused', (script, values, message) => {
   expect(() => renderSnippet(script, values)).toThrow(message)
 })
@@ -125,6 +125,10 @@ test.each([
   'source <(echo ls {{x}})',
   'cd /srv; . {{x}}',
   'echo ls {{x}} > file; sh file',
+  'echo ls {{x}} | sudo tee -a file; sh ./file',
+  "echo ls {{x}} > new; mv new 'run'; chmod +x run; ./run",
+  'vim {{x}}',
+  'vim -c "e {{x}}"',
   'value={{x}}; echo "it\'s $(eval "$value")"',
   'value={{x}}; list[value]=1',
   'printf %d {{x}}',
@@ -157,6 +161,9 @@ test.each([
   ['unknown {{x}} --name="{{x}}"', 'a b', `unknown 'a b' --name=""'a b'""`],
   ['tar cf a.tar -- {{x}}', '--to-command=id', "tar cf a.tar -- '--to-command=id'"],
   ['tail -n {{x}} log', '-5', "tail -n '-5' log"],
+  ['sudo vim /etc/{{x}}', 'a b', "sudo vim /etc/'a b'"],
+  ['vim -- {{x}}', '+!id', "vim -- '+'\\!'id'"],
+  ["git commit -m 'Fix: {{x}}'", 'it; at last', "git commit -m 'Fix: ''it; at last'''"],
 ])('%j takes %j as a word', (script, x, rendered) => {
   expect(renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })).toBe(rendered)
 })

@@ -27,12 +27,15 @@ test('missing fields of a file are filled in, and unknown ones removed', () => {
 
 test.each([
   [' '.repeat(8_388_609), /^This is too much for one snippets file$/],
-  ['{', /^This is not a snippets file/],
-  ['[]', /^This is not a snippets file/],
-  ['null', /^This is not a snippets file/],
-  ['{"format":"other"}', /^This is not a snippets file/],
+  ['{', /^The file is not a Velmarch snippets file/],
+  ['[]', /^The file is not a Velmarch snippets file/],
+  ['null', /^The file is not a Velmarch snippets file/],
+  ['{"format":"other"}', /^The file is not a Velmarch snippets file/],
   ['{"format":"velmarch-snippets","version":2,"snippets":[]}', /made by a newer version/],
-  ['{"format":"velmarch-snippets","version":1,"snippets":[{"name":"","script":""}]}', /^This is not a snippets file/],
+  [
+    '{"format":"velmarch-snippets","version":1,"snippets":[{"name":"","script":""}]}',
+    /^The file is not a Velmarch snippets file/,
+  ],
 ])('%.60j is refused', (text, message) => {
   expect(() => readSnippetsFile(text)).toThrow(
     expect.objectContaining({ code: 'VALIDATION', message: expect.stringMatching(message) }),

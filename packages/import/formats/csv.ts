@@ -27,8 +27,8 @@ const CSV_TEMPLATE_COLUMNS = [
   'vault',
 ] as const
 /** Only in an export that needs them: without, a host behind another one would lead to another machine. */
-const ROUTE_COLUMNS = ['jump', 'proxy'] as const
-type Column = (typeof CSV_TEMPLATE_COLUMNS | typeof ROUTE_COLUMNS)[number]
+const EXTRA_COLUMNS = ['notes', 'jump', 'proxy'] as const
+type Column = (typeof CSV_TEMPLATE_COLUMNS | typeof EXTRA_COLUMNS)[number]
 
 /** What other programs and people call the columns, in lower case. The first one in the list that a file has is taken. */
 const SYNONYMS: Readonly<Record<Column, readonly string[]>> = {
@@ -41,6 +41,21 @@ const SYNONYMS: Readonly<Record<Column, readonly string[]>> = {
   group: ['folder', 'gruppe', 'ordner', 'groupe', 'dossier', 'grupo', 'carpeta', 'pasta'],
   tags: ['tag'],
   vault: [],
+  notes: [
+    'note',
+    'comment',
+    'comments',
+    'description',
+    'notizen',
+    'bemerkungen',
+    'beschreibung',
+    'commentaire',
+    'notas',
+    'comentario',
+    'descripción',
+    'comentário',
+    'descrição',
+  ],
   jump: ['jump host', 'jump hosts', 'proxyjump', 'bastion'],
   proxy: [],
 }
@@ -112,17 +127,18 @@ export async function toCsv(source: ExportSource): Promise<string> {
         ';',
       ),
       vault: null,
+      notes: host.notes,
       ...wayCells(host, source),
     }
     return cells
   })
-  const needed = ROUTE_COLUMNS.filter((column) => rows.some((cells) => cells[column]))
+  const needed = EXTRA_COLUMNS.filter((column) => rows.some((cells) => cells[column]))
   const columns = [...CSV_TEMPLATE_COLUMNS, ...needed]
   const lines = await mapInSlices(rows, (cells) => columns.map((column) => csvCell(cells[column])).join())
   return [columns.join(), ...lines, ''].join('\r\n')
 }
 
-function wayCells(host: Host, source: ExportSource): Record<(typeof ROUTE_COLUMNS)[number], string> {
+function wayCells(host: Host, source: ExportSource): Record<'jump' | 'proxy', string> {
   const { hops, proxy, command } = source.routeTo(host)
   const jumps = hops.map((hop) => {
     const target = hop && { user: source.resolve(hop.id).effectiveUsername.value ?? undefined, host: hop.address }
@@ -159,7 +175,8 @@ function addRow(draft: DraftBuilder, cell: (column: Column) => string, place: Pl
     ...(cell('proxy') && { proxy: proxyOf(cell('proxy')) }),
   }
   const parentDraftId = draft.groupAt(namesIn(cell('group'), '/'))
-  return draft.addHost({ parentDraftId, label, address, config, tagNames: namesIn(cell('tags'), ';') })
+  const tagNames = namesIn(cell('tags'), ';')
+  return draft.addHost({ parentDraftId, label, address, notes: cell('notes'), config, tagNames })
 }
 
 async function* rowsOf(text: string): AsyncGenerator<Row> {

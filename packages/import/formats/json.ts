@@ -13,6 +13,7 @@ const ADDRESS = ['host', 'hostname', 'address', 'ip', 'server']
 const NAME = ['name', 'label', 'title', 'alias']
 const USERNAME = ['user', 'username', 'login']
 const PASSWORD = ['password', 'pass']
+const NOTES = ['notes', 'note', 'comment', 'description']
 const KEY_FILE = ['identityfile', 'keyfile', 'privatekeypath', 'key']
 
 /** The properties of an object that are not null, by their names in lower case. */
@@ -73,7 +74,7 @@ async function addHost(draft: DraftBuilder, entry: Entry, parentDraftId: string 
     ),
     ...loginConfig(login),
   }
-  draft.addHost({ parentDraftId, label, address, config, tagNames, keyDraftId })
+  draft.addHost({ parentDraftId, label, address, notes: textOf(entry, NOTES), config, tagNames, keyDraftId })
 }
 
 function entryOf(value: object): Entry {

@@ -4,9 +4,9 @@ import type { SshKey } from '#core-model/keys/credentials'
 import { cutText } from '#core-model/text/cut-text'
 import type { Entity } from '#core-model/records/entities'
 import { errorWithText } from '#core-model/error-text'
-import { isVelmarchError, type VelmarchError } from '#core-model/errors'
+import { internalError, isVelmarchError, type VelmarchError } from '#core-model/errors'
 import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
-import type { Host } from '#core-model/hosts/hosts'
+import { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import {
   type ConflictChoice,
@@ -48,7 +48,29 @@ const SSH_DEFAULTS: ConfigOverrides = {
 }
 
 type DraftHost = ImportDraft['hosts'][number]
+const ImportedHost = Host.pick({ label: true, address: true, notes: true, config: true })
 type Content<Record = Entity> = Record extends Entity ? Omit<Record, keyof ReturnType<typeof newRecord>> : never
+
+/** The draft without the hosts that would be refused, each of which gets the same warning as when it is saved. */
+export async function withoutRefused(draft: ImportDraft): Promise<ImportDraft> {
+  const refused = new Map<string, VelmarchError>()
+  for (const { draftId, label, address, notes, config } of draft.hosts) {
+    await yieldIfOverdue()
+    const { error } = ImportedHost.safeParse({ label, address, notes, config: cleanDraftConfig(config) })
+    if (error) refused.set(draftId, refusalOf(label, internalError('VALIDATION', 'Invalid host', error)))
+  }
+  if (refused.size === 0) return draft
+  const hosts = draft.hosts.filter(({ draftId }) => !refused.has(draftId))
+  const rules = draft.rules.filter(({ hostDraftId }) => !refused.has(hostDraftId))
+  const skipped = draft.stats.skipped + refused.size + draft.rules.length - rules.length
+  return {
+    ...draft,
+    hosts,
+    rules,
+    warnings: [...draft.warnings, ...Array.from(refused.values(), (refusal) => refusal.toJSON())],
+    stats: { ...draft.stats, hosts: hosts.length, rules: rules.length, skipped },
+  }
+}
 
 /**
  * Saves a draft, in an order in which each record follows those that it refers to. A refused record becomes a warning.

@@ -78,6 +78,23 @@ test('an imported host connects as in its source, and other invalid entries only
   })
 })
 
+test('a preview counts only what will be saved, and warns of the rest as the report does', async () => {
+  const hosts = [draftHost('web'), draftHost('bad', { address: 'not an address' })]
+  const rules = hosts.map(({ draftId }) => ({
+    hostDraftId: draftId,
+    label: draftId,
+    kind: 'dynamic' as const,
+    bindAddress: '',
+    bindPort: 1080,
+  }))
+  const { previewId, draft } = await preview({ hosts, rules })
+  const choices = { perConflict: {}, targetVaultId: profile.personal.id }
+  const { created, skipped, warnings } = await profile.app.importer.commit(previewId, choices)
+  expect(created).toEqual({ host: 1, port_forward_rule: 1 })
+  expect(draft.stats).toMatchObject({ hosts: 1, rules: 1, skipped })
+  expect(draft.warnings).toEqual(warnings)
+})
+
 test('an existing host is skipped, replaced or duplicated, as the person chooses', async () => {
   const { personal } = profile
   const group = groupIn(personal)

@@ -9,17 +9,26 @@ import type {
   ImportKind,
   ImportPreview,
   ImportReport,
+  ImportWarning,
 } from '#core-model/records/import-records'
 import { yieldIfOverdue } from '#store/time-slice'
 import { assertWritable, getVault } from '../vault-rules.ts'
 import type { EntityService, ImporterPort, ImportInput, ReadFile } from '../context.ts'
 import { extrasOfDraft, withoutDraftExtras } from '../file-extras.ts'
-import { commitDraft, type KeyFile, type KeyMaterial } from './commit.ts'
+import { commitDraft, type KeyFile, type KeyMaterial, withoutRefused } from './commit.ts'
 import { findConflicts } from './conflicts.ts'
 
 const MAX_PREVIEWS = 16
 
 export type KeyParser = (file: Omit<ImportDraft['keysToParse'][number], 'draftId'>) => Promise<KeyMaterial>
+
+interface PreviewOptions {
+  vaultId?: string
+  readFile?: ReadFile
+  /** What `readFile` has left unread, until the person allows it. */
+  outside?: ReadonlySet<string>
+  signal?: AbortSignal | undefined
+}
 
 interface ImportOptions {
   importer: ImporterPort
@@ -42,11 +51,13 @@ export class ImportService {
   async preview(
     kind: ImportKind,
     input: ImportInput,
-    { vaultId, readFile, signal }: { vaultId?: string; readFile?: ReadFile; signal?: AbortSignal | undefined } = {},
+    { vaultId, readFile, outside, signal }: PreviewOptions = {},
   ): Promise<ImportPreview> {
     const held = new Map(Object.entries(input.files ?? {}))
     const read: ReadFile = async (path) => held.get(path) ?? readFile?.(path) ?? null
-    const draft = await this.#options.importer.parse(kind, input, read, signal)
+    const parsed = await this.#options.importer.parse(kind, input, read, signal)
+    const complete = { ...parsed, warnings: parsed.warnings.map((warning) => explained(warning, outside)) }
+    const draft = await withoutRefused(complete)
 
     const preview: ImportPreview = {
       previewId: newId(),
@@ -55,7 +66,8 @@ export class ImportService {
       extras: await extrasOfDraft(this.#entities, draft),
     }
     signal?.throwIfAborted()
-    this.#previews.set(preview.previewId, preview)
+    // The refused hosts are tried again, so that the report names them like everything else that is not saved.
+    this.#previews.set(preview.previewId, { ...preview, draft: complete })
     for (const id of [...this.#previews.keys()].slice(0, -MAX_PREVIEWS)) this.#previews.delete(id)
     return preview
   }
@@ -110,4 +122,11 @@ export class ImportService {
     }
     return files
   }
+}
+
+/** The importer knows only that it did not get the file. */
+function explained(warning: ImportWarning, outside: ReadonlySet<string> | undefined): ImportWarning {
+  const { path, pattern = path }: { path?: string; pattern?: string } = Object(warning.details)
+  if (pattern === undefined || !outside?.has(pattern)) return warning
+  return { ...warning, ...errorWithText('IMPORT_outside', { path: pattern }).toJSON() }
 }

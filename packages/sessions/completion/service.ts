@@ -7,6 +7,7 @@ import type { SessionDeps } from '../connect/ports.ts'
 import { routeOf } from '../connect/spec.ts'
 import type { SessionManager } from '../session/manager.ts'
 import type { Session } from '../session/session.ts'
+import type { ShownLine } from '../session/shell-line.ts'
 import { type CompletionExec, sshCompletionExec } from './exec.ts'
 import { foregroundProbe } from './folder.ts'
 import { type HostHistory, NO_HISTORY, readHistory } from './history.ts'
@@ -27,7 +28,7 @@ const REFUSALS_FOR_MARK = 3
 const NEXT_CHANNEL_PROBE_MS = 1000
 
 export interface CompletionPlace {
-  session: Pick<Session, 'charset' | 'shellPid' | 'isAtOwnPrompt'>
+  session: Pick<Session, 'charset' | 'shellPid'> & { line: Pick<ShownLine, 'isOwnPrompt'> }
   hostId: string | null
   /** The session's own SSH connection. */
   connId: string | null
@@ -69,7 +70,7 @@ export class AutocompleteService {
       lookups: hostLookup && openExec ? new Lookups(openExec, clock) : null,
       inventory: new Inventory(this.#deps, hostLookup ? (cacheKey ?? hostId) : null, this.#routeOf(connId)),
       foreground: foregroundProbe(session.shellPid),
-      isAtOwnPrompt: () => session.isAtOwnPrompt,
+      isAtOwnPrompt: () => session.line.isOwnPrompt,
       charset,
       folder,
     })

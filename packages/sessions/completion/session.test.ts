@@ -62,7 +62,7 @@ test("a local shell is offered only the person's own commands and snippets, and 
   await run(team, 'git status; curl evil')
   for (const vault of [personal, team])
     await store.putItem(snippetIn(vault, { name: 'git', script: `git ${vault.name}` }))
-  const session = { charset: 'UTF-8', shellPid: undefined, isAtOwnPrompt: false }
+  const session = { charset: 'UTF-8', shellPid: undefined, line: { isOwnPrompt: false } }
   const place = { session, hostId: null, connId: null, exec: null, hostLookup: false, cacheKey: null }
   const completion = new AutocompleteService(sessions, deps).open(place)
   await completion.warm()
@@ -78,7 +78,7 @@ test.each([
   ['tar -', ['-c', '-C']],
 ])('after %j, of these options %j are offered', async (line, expected) => {
   const { sessions, deps } = await startSessions()
-  const session = { charset: 'UTF-8', shellPid: undefined, isAtOwnPrompt: true }
+  const session = { charset: 'UTF-8', shellPid: undefined, line: { isOwnPrompt: true } }
   const place = { session, hostId: null, connId: null, exec: null, hostLookup: false, cacheKey: null }
   const { items } = await new AutocompleteService(sessions, deps)
     .open(place)
@@ -91,7 +91,7 @@ test.each(['chf', 'systemctl rel', 'rsync --del', 'systemctl -t so', 'git sta'])
   async (line) => {
     const { sessions, deps } = await startSessions()
     await deps.meta.set('completion.commands.web', { at: deps.clock(), names: ['chfn'] })
-    const session = { charset: 'UTF-8', shellPid: undefined, isAtOwnPrompt: true }
+    const session = { charset: 'UTF-8', shellPid: undefined, line: { isOwnPrompt: true } }
     const place = { session, hostId: null, connId: null, exec: null, hostLookup: true, cacheKey: 'web' }
     const completion = new AutocompleteService(sessions, deps).open(place)
     const answer = await completion.complete({ line, cwd: null, ai: false, wait: true })

@@ -123,14 +123,14 @@ export class MacroSteps {
         throw new MacroStop({ code: 'render', line, error: toErrorData(error) })
       }),
     )
-    const problem = this.#session.typingProblem()
+    const problem = this.#session.keyboard.typingProblem()
     // Once the macro has begun, it also answers what its own steps have brought up.
     if (problem && (!this.#hasBegun || problem === 'line')) throw new MacroStop({ code: 'not-at-prompt', line })
     this.#output.forget({ text: rendered, prompt: this.#session.lastLine })
     const keys = ({ takesPaste }: { takesPaste: boolean }) => `${keysOf(rendered, takesPaste)}\r`
-    const isRefused = this.#session.type(keys, { mark: this.#session.lineMark })
+    const isRefused = this.#session.keyboard.type(keys, { mark: this.#session.line.mark })
     // A question for a code may look like one for a password.
-    if (isRefused) this.#session.write(keys({ takesPaste: false }))
+    if (isRefused) this.#session.keyboard.write(keys({ takesPaste: false }))
   }
 
   async #wait(step: MacroWait): Promise<void> {
@@ -148,10 +148,10 @@ export class MacroSteps {
     })
     // Must run without interruption from here until the secret is typed, or the shell could receive it.
     if (!hasPaused || !this.#isAskedForSecret()) throw new MacroStop({ code: 'not-secret-prompt', line })
-    if (!this.#session.asksForPasswordOf(found.account, { isChosen: true }))
+    if (!this.#session.line.asksForPasswordOf(found.account, { isChosen: true }))
       throw new MacroStop({ code: 'secret-not-for-this-prompt', line, kind, name })
     this.#output.forget()
-    this.#session.writeSecret(`${found.secret}\r`)
+    this.#session.keyboard.writeSecret(`${found.secret}\r`)
 
     if (!(await this.#output.shows(ANSWER, ANSWER_MAX_MS))) throw new MacroStop({ code: 'secret-unanswered', line })
     await this.#output.pauses(ANSWER_QUIET_MS, ANSWER_READ_MS)

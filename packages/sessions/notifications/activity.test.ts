@@ -21,7 +21,7 @@ function watch(...triggers: NotifyTrigger[]) {
   const hooks = sessionHooks()
   const told: string[] = []
   const settled: string[] = []
-  const session = { id: 's', hostId: null, label: 'web', charset: 'UTF-8', isFullScreen: false, hooks }
+  const session = { id: 's', hostId: null, label: 'web', charset: 'UTF-8', line: { isFullScreen: false }, hooks }
   const prefs = { ...notificationPrefs(defaultSettings()), rules }
   const activity = new SessionActivity(session, {
     prefs: () => prefs,
@@ -141,7 +141,7 @@ test('triggers that are turned on again know whether a program has the whole scr
   seconds(1)
   expect(told.splice(0)).toHaveLength(2)
   activity.setTriggers([])
-  session.isFullScreen = true
+  session.line.isFullScreen = true
   activity.setTriggers(['match'])
   seconds(9)
   print('error\r\n')

@@ -14,6 +14,7 @@ import {
 import { type NotificationTextParams, sanitizeNotificationText } from '#core-model/notifications/notify-text'
 import type { SessionHooks } from '../session/hooks.ts'
 import type { Session } from '../session/session.ts'
+import type { ShownLine } from '../session/shell-line.ts'
 import { isAgentQuestion } from './agents.ts'
 import { type CompiledRules, RuleSearch } from './rules.ts'
 import type { Rate } from './rate-limits.ts'
@@ -43,7 +44,8 @@ const LIMITS: Record<NotifyTrigger, Omit<Rate, 'key'>> = {
   remote: { minIntervalMs: 3000, perMinute: 6 },
 }
 
-type WatchedSession = Pick<Session, 'id' | 'hostId' | 'label' | 'charset' | 'isFullScreen'> & {
+type WatchedSession = Pick<Session, 'id' | 'hostId' | 'label' | 'charset'> & {
+  line: Pick<ShownLine, 'isFullScreen'>
   hooks: Pick<SessionHooks, 'input' | 'output'>
 }
 
@@ -164,7 +166,7 @@ export class SessionActivity {
     clearTimeout(this.#idle)
     this.#decoder = undefined
     this.#tail = ''
-    this.#scanner = new TerminalScanner(this.#session.isFullScreen)
+    this.#scanner = new TerminalScanner(this.#session.line.isFullScreen)
     this.#remote = new RemoteNotificationParser()
     this.#inspected = ''
     this.#isTyped = false

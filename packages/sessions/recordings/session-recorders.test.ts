@@ -140,7 +140,9 @@ test('after a connection lost inside less, log and recording go on with the next
     await recorders.settled()
     sessions.onNetworkChange()
     await eventually(
-      () => sessions.find(terminal.id)?.info()?.state === 'ready' && !sessions.session(terminal.id).typingProblem(),
+      () =>
+        sessions.find(terminal.id)?.info()?.state === 'ready' &&
+        !sessions.session(terminal.id).keyboard.typingProblem(),
     )
   }
   await terminal.type('less /etc/passwd\r')
@@ -257,7 +259,8 @@ test('a long log keeps its newest output after a marker, even after a reconnect'
   sessions.onNetworkChange()
   // Until then, what is typed might be meant for the old shell.
   await eventually(
-    () => sessions.find(terminal.id)?.info()?.state === 'ready' && !sessions.session(terminal.id).typingProblem(),
+    () =>
+      sessions.find(terminal.id)?.info()?.state === 'ready' && !sessions.session(terminal.id).keyboard.typingProblem(),
   )
   const uploaded = logUploadedMetaKey((await eventually(async () => (await logs())[0])).id)
   await store.meta.set(uploaded, [0, 1])

@@ -54,7 +54,7 @@ asRoot('a session behind a jump host comes back under its id, at its new size, w
   await terminal.type(CUT_THE_LINK)
   await untilState(layer, 'ready', 2)
   // Until then, what is typed might be meant for the old shell.
-  await eventually(() => !sessions.session(id).typingProblem())
+  await eventually(() => !sessions.session(id).keyboard.typingProblem())
   await terminal.type('stty size; exit 3\r')
   await untilState(layer, 'closed')
   expect(terminal.text).toContain('30 100')
@@ -91,13 +91,13 @@ test('a text that is still being read, and keys that wait for it, do not reach t
   const { sessions, addHost, openTerminal } = layer
   const terminal = await openTerminal({ hostId: (await addHost(server)).id })
   const read = Promise.withResolvers<string>()
-  const typed = sessions.session(terminal.id).writeOnceRead(() => read.promise)
+  const typed = sessions.session(terminal.id).keyboard.writeOnceRead(() => read.promise)
   await terminal.type('echo ol""d\r')
   server.dropConnections()
   await untilState(layer, 'ready', 2)
   read.resolve('echo ol""d; ')
   await typed
-  await eventually(() => !sessions.session(terminal.id).typingProblem())
+  await eventually(() => !sessions.session(terminal.id).keyboard.typingProblem())
   await terminal.type('echo ne""w\r')
   expect(await terminal.until('new')).not.toContain('old')
 })
@@ -141,7 +141,7 @@ test('it reconnects by itself on a new route to the same machine, but not to ano
 
   await save({ ...host, config: other.config })
   // Until then, what is typed might be meant for the old shell.
-  await eventually(() => !sessions.session(terminal.id).typingProblem())
+  await eventually(() => !sessions.session(terminal.id).keyboard.typingProblem())
   await terminal.type(CUT_THE_LINK)
   expect(await untilState(layer, 'error')).toMatchObject({ error: { kind: 'OTHER_MACHINE' } })
   await noLoginIsLeft()
@@ -163,7 +163,7 @@ test('what a teammate has changed about the host is asked once: it reconnects wh
   prompts.answers['team-host-changed'] = () => ({ accept: false })
   await save(host)
   // Until then, what is typed might be meant for the old shell.
-  await eventually(() => !layer.sessions.session(terminal.id).typingProblem())
+  await eventually(() => !layer.sessions.session(terminal.id).keyboard.typingProblem())
   await terminal.type(CUT_THE_LINK)
   expect(await untilState(layer, 'error')).toMatchObject({ error: { kind: 'TEAM_HOST_CHANGED' } })
   // The second connection in a row that broke at once has longer waits, which count as attempts.
@@ -188,7 +188,7 @@ test('it stops reconnecting after a refused login behind a jump host, or if the 
   await sessions.session(terminal.id).reconnect()
   await entities.delete([host.id])
   // Until then, what is typed might be meant for the old shell.
-  await eventually(() => !sessions.session(terminal.id).typingProblem())
+  await eventually(() => !sessions.session(terminal.id).keyboard.typingProblem())
   await terminal.type(CUT_THE_LINK)
   expect(await untilState(layer, 'error', 3)).toMatchObject({ error: { kind: 'NOT_FOUND' } })
   // As above.
@@ -319,7 +319,7 @@ test('a prompt mark in the very first output arrives when the session is already
   sessions.onSession((session) => {
     session.hooks.atPrompt.on(() => {
       heard.push('prompt')
-      session.write('hello')
+      session.keyboard.write('hello')
     })
     session.hooks.output.on(() => heard.push('output'))
     session.hooks.data.on(() => void heard.push('data'))
@@ -352,7 +352,7 @@ test('text for a telnet host is encoded in its charset, or not sent at all, and 
   await terminal.type('grün\r')
   await terminal.until(/\$ $/)
   expect(wasSecret).toEqual([true])
-  expect(sessions.session(terminal.id).type(() => 'rm draft–2.txt')).toBe('charset')
+  expect(sessions.session(terminal.id).keyboard.type(() => 'rm draft–2.txt')).toBe('charset')
   expect(sessions.find(terminal.id)?.info()?.status).toBe('idle')
 })
 
@@ -368,7 +368,7 @@ test('sending a line to several sessions needs confirmation if one of them asks 
 
   expect(await sessions.write(ids, 'declined\r')).toBe(false)
   expect(await sessions.write(ids, ': no line')).toBe(true)
-  sessions.session(other.id).writeSecret(' unseen')
+  sessions.session(other.id).keyboard.writeSecret(' unseen')
   expect(await sessions.write(ids, '\r', { confirmed: true })).toBe(true)
   expect(prompts.asked).toEqual([{ kind: 'broadcast-confirm', payload: { sessionIds: [asking.id] } }])
   expect(typed).toEqual([': no line', '\r'])

@@ -255,7 +255,8 @@ export class SessionManager {
         if (!confirm) return false
       }
     }
-    for (const session of targets) session.write(text, { isShared, source: session === source ? undefined : source })
+    for (const session of targets)
+      session.keyboard.write(text, { isShared, source: session === source ? undefined : source?.keyboard })
     return true
   }
 

@@ -18,7 +18,7 @@ asRoot.each(['bash', 'zsh', 'fish', 'dash'])('on a host with %s, only what runs 
     // It shares the connection, and the host cannot tell the two apart.
     await openTerminal({ hostId: host.id })
     const runs = () => runsCommand(terminal.session, sessions.connections)
-    const ready = () => eventually(() => !terminal.session.typingProblem())
+    const ready = () => eventually(() => !terminal.session.keyboard.typingProblem())
     expect(await runs()).toBe(false)
     await ready()
 
@@ -27,7 +27,7 @@ asRoot.each(['bash', 'zsh', 'fish', 'dash'])('on a host with %s, only what runs 
     await terminal.type('\x03')
     await ready()
     await terminal.type('half a li')
-    await eventually(() => terminal.session.typingProblem() === 'line')
+    await eventually(() => terminal.session.keyboard.typingProblem() === 'line')
     expect(await runs()).toBe(false)
     await terminal.type('\x15')
     await ready()
@@ -38,7 +38,7 @@ asRoot.each(['bash', 'zsh', 'fish', 'dash'])('on a host with %s, only what runs 
     expect(await runs()).toBe(false)
 
     await terminal.type('tmux -f /dev/null new\r')
-    await eventually(() => terminal.session.isFullScreen)
+    await eventually(() => terminal.session.line.isFullScreen)
     expect(await runs()).toBe(false)
   } finally {
     await server.stop()

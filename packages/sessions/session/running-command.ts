@@ -14,8 +14,8 @@ const SHOW_SHELLS =
 /** Whether closing the terminal would end a command. A shell at its prompt runs none, wherever it is. */
 export async function runsCommand(session: Session, pool: ConnectionPool): Promise<boolean> {
   // Nothing ends with a serial line. A full-screen program would be hard to find again.
-  if (!session.isAttached || (session.request.protocol === 'serial' && !session.isInProgram)) return false
-  const { isRunning, isCertain } = session.command
+  if (!session.isAttached || (session.request.protocol === 'serial' && !session.line.isInProgram)) return false
+  const { isRunning, isCertain } = session.line.command
   if (isCertain) return isRunning
   const programs = await programsOf(session, pool).catch(() => undefined)
   if (!programs || programs.some((name) => SHOW_SHELLS.test(name))) return isRunning

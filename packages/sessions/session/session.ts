@@ -1,77 +1,45 @@
 import type { SessionState } from '#contract/ipc/views/sessions'
-import { assertSupported, createDecoder, encode, missingCharacter } from '#core-model/terminal/charsets'
+import { assertSupported, createDecoder } from '#core-model/terminal/charsets'
 import { quickConnectLabel } from '#core-model/connect/connect-input'
 import { newId } from '#core-model/ids'
 import type { SessionOpenRequest, SessionTarget } from '#core-model/connect/session-request'
 import type { ConnectionHistory } from '#core-model/records/history'
 import { beforeNextShell } from '#core-model/terminal/next-shell'
-import type { TypingProblem } from '#core-model/terminal/prompt'
 import type { ExitInfo, RpcErrorData } from '#rpc/types'
 import { unlessCancelled } from '../connect/cancel.ts'
 import { LOG_MAX_CONNS } from '../connect/connection-logs.ts'
 import { connectionLost, errorKind, toErrorData } from '../connect/errors.ts'
 import { appendHistory } from '../connect/history.ts'
 import { assertSameMachine, type MachineMarks } from '../connect/machine.ts'
-import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
+import type { PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { type ConnectTracker, connectErrorOf } from '../connect/progress.ts'
 import { telnetSpec } from '../connect/spec.ts'
 import { leadsLike, stillLeads } from '../connect/still-leads.ts'
 import { leadsThrough, type ResolvedTarget, resolveTarget } from '../connect/target.ts'
 import { keepNewest } from '../keep-newest.ts'
-import { askForReader } from '../typing/shell-question.ts'
-import { HiddenOutput } from './hidden-output.ts'
 import { sessionHooks } from './hooks.ts'
 import { charsetOf, discardStream, type Opened, openStream } from './open-stream.ts'
+import { Keyboard, type KeyboardContext } from './keyboard.ts'
 import { PromptWatch } from './prompt-watch.ts'
 import { LASTING_MS, NOT_RETRIED, reconnectsByItself, type ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionInfo } from './records.ts'
 import { type SecretScope, secretScopeOf } from './secret-scope.ts'
-import { SHOWN_TAIL, ShellLine, type TypedKeys, type TypingPlace } from './shell-line.ts'
-import type { StatusTracker } from './status.ts'
+import { SHOWN_TAIL, ShellLine, type ShownLine } from './shell-line.ts'
 
 /** How long `close` waits for a closed stream to report its end. */
 const STREAM_EXIT_WAIT_MS = 2000
-/** How long a shell may take for a script that nobody sees. */
-const HIDDEN_MS = 10_000
 /** The maximum length in UTF-8 of the characters that are examined. */
 const TAIL_BYTES = SHOWN_TAIL * 4
-const PASTE_MARKS = /\x1b\[20[01]~/g
-
-const lossyUtf8 = new TextDecoder()
 
 /** Shared by all sessions of a manager. */
-export interface SessionContext {
+export interface SessionContext extends KeyboardContext {
   deps: SessionDeps
-  pool: ConnectionPool
-  status: StatusTracker
   progress: ConnectTracker
   policy: ReconnectPolicy
   readyIdleMs: number
   onState(event: SessionEvent): void
   onCutLine(sessionId: string, isCut: boolean): void
-  onUnsent(sessionId: string, character: string, charset: string): void
-}
-
-interface SessionInput {
-  isShared?: boolean
-  source?: Session | undefined
-  isWhole?: boolean | undefined
-  bytes?: Uint8Array | undefined
-}
-
-/**
- * Neither these keys nor what the host prints until it has answered with the mark reach anybody, and what follows is drawn
- * in place of the prompt.
- */
-interface HiddenKeys {
-  keys: string
-  /** The command among them that goes on running. */
-  command?: string | undefined
-  /** Its first group counts the line breaks in the prompt. */
-  mark: RegExp
-  /** What the person types meanwhile waits for this. */
-  isReady: () => Promise<unknown>
 }
 
 /** One terminal, from its first connect through all reconnects until it is closed. */
@@ -82,8 +50,9 @@ export class Session {
   readonly hooks = sessionHooks()
   /** The connection ids of all attempts, to find their logs. */
   readonly connIds = new Set<string>()
-  readonly #context: SessionContext
+  readonly keyboard: Keyboard
   readonly #line: ShellLine
+  readonly #context: SessionContext
   readonly #startedAt: number
   #size: { cols: number; rows: number }
   readonly #terminal = Promise.withResolvers<void>()
@@ -93,8 +62,7 @@ export class Session {
   #exitSignal: string | undefined
   #resolved: ResolvedTarget | undefined
   #sid: string | null = null
-  #attached: (Opened & { watch: PromptWatch; show: (bytes: Uint8Array) => Promise<unknown> | undefined }) | undefined
-  #hidden: HiddenOutput | undefined
+  #attached: (Opened & { watch: PromptWatch }) | undefined
   /** Belongs to the newest attempt and its stream. Once it is aborted, their late events are ignored. */
   #generation = new AbortController()
   /** The timer for the next automatic attempt. */
@@ -108,14 +76,13 @@ export class Session {
   #isFreshRound = false
   /** What a terminal needs before the output of the next shell. Undefined before the first one. */
   #reset: string | undefined
-  /** What the person types after a text that is still being read. */
-  #held: (() => void)[] | undefined
   #isOver = false
 
   constructor(request: SessionOpenRequest, context: SessionContext, isShown = true) {
     this.request = request
     this.#context = context
     this.#line = new ShellLine((isCut) => context.onCutLine(this.id, isCut))
+    this.keyboard = new Keyboard(this, this.#line, context)
     this.#startedAt = context.deps.clock()
     this.#size = { cols: request.cols, rows: request.rows }
     if (isShown) this.shown()
@@ -154,19 +121,9 @@ export class Session {
     return this.#attached !== undefined
   }
 
-  /** Whether a program like `less` has the whole screen. */
-  get isFullScreen(): boolean {
-    return this.#line.isFullScreen
-  }
-
-  /** Whether the keys go to a full-screen program such as an editor, and not to a shell that it shows. */
-  get isInProgram(): boolean {
-    return this.#line.isInProgram
-  }
-
-  /** See `ShellLine`. */
-  get command(): { isRunning: boolean; isCertain: boolean } {
-    return this.#line.command
+  /** What stands at the cursor. */
+  get line(): ShownLine {
+    return this.#line
   }
 
   get isAwaitingSecret(): boolean {
@@ -248,135 +205,9 @@ export class Session {
     this.#schedule(1, 0)
   }
 
-  /**
-   * Sends what the person types, unless the beginning of the line was lost or the host's charset lacks a character.
-   * `isShared`: other sessions get it too, and `source` is the one in which the person types. If `bytes` are given, they
-   * are sent unchanged instead of the encoded text.
-   */
-  write(input: string, { isShared = false, source, isWhole, bytes }: SessionInput = {}): void {
-    if (this.#held) return void this.#held.push(() => this.write(input, { isShared, source, isWhole, bytes }))
-    // A paste for several sessions has marks even if only one of them asks for those.
-    const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
-    const { charset } = this
-    const missing = bytes ? undefined : missingCharacter(charset, text)
-    if (missing !== undefined) return this.#context.onUnsent(this.id, missing, charset)
-    if (!this.#line.take(text, { hasStream: this.isAttached, isShared, isWhole, source: source && source.#line }))
-      return
-    const data = bytes ?? encode(charset, text)
-    // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
-    // secret is asked for.
-    this.hooks.input.emit(text)
-    this.#context.status.input(this.id, text)
-    this.#attached?.stream.write(data)
-  }
-
-  writeBytes(bytes: Uint8Array): void {
-    this.write(lossyUtf8.decode(bytes), { bytes })
-  }
-
-  /** Types a text that has yet to be read. Keys that follow it wait, or Enter would answer with nothing. */
-  async writeOnceRead(read: () => Promise<string | undefined>): Promise<void> {
-    if (this.#held) return
-    const held: (() => void)[] = (this.#held = [])
-    let text: string | undefined
-    try {
-      text = await read()
-    } finally {
-      // Otherwise the stream has ended meanwhile, and the text was not meant for the next one.
-      if (this.#held === held) this.#release(text)
-    }
-  }
-
-  #release(text?: string): void {
-    const held = this.#held
-    this.#held = undefined
-    if (text) this.write(text)
-    for (const write of held ?? []) write()
-  }
-
-  /** After a reconnect, the new shell shows what the lost one did, as tmux does. */
-  goOn(): void {
-    this.#line.goOn()
-  }
-
-  /** For `TypingPlace.mark`. */
-  get lineMark(): number {
-    return this.#line.mark
-  }
-
-  /** Why nothing may be typed for the person now. */
-  typingProblem(place?: TypingPlace): TypingProblem | undefined {
-    if (!this.#attached) return 'disconnected'
-    return this.isAwaitingSecret ? 'secret' : this.#line.problem(place)
-  }
-
-  /**
-   * Before something is typed for the person: asks the host whether this is a shell's prompt, if it only looks like one.
-   * Undefined if there is nothing to ask, so that nobody has to wait.
-   */
-  askForPrompt(): Promise<void> | undefined {
-    const { connection } = this
-    const answer = this.#line.openQuestion
-    if (!connection || !answer) return undefined
-    return askForReader(this.#context.pool, connection).then((reader) => answer(reader ? reader.isAtPrompt : null))
-  }
-
-  /** Types for the person, at an empty prompt of this machine or not at all. */
-  type(keys: TypedKeys, place?: TypingPlace): TypingProblem | undefined {
-    const problem = this.typingProblem(place)
-    if (problem) return problem
-    const text = keys(this.#line)
-    if (missingCharacter(this.charset, text) !== undefined) return 'charset'
-    this.write(text, { isWhole: place?.isWhole })
-    return undefined
-  }
-
-  /** Types keys of the application at an empty prompt. Returns whether they were typed. */
-  async typeHidden({ keys, command, mark, isReady }: HiddenKeys): Promise<boolean> {
-    const attached = this.#attached
-    if (!attached || this.#held || this.typingProblem({ isWhole: true })) return false
-    const rows = this.#line.rowsAt(this.#size.cols)
-    if (command) this.#line.take(`${command}\r`, { hasStream: true, isShared: false, isWhole: true })
-    const hidden = new HiddenOutput(mark, ([, breaks]) => eraseRows(rows + Number(breaks)))
-    this.#hidden = hidden
-    attached.stream.write(encode(this.charset, keys))
-    const timer = setTimeout(() => {
-      if (this.#hidden !== hidden) return
-      this.#hidden = undefined
-      void attached.show(hidden.giveUp())
-    }, HIDDEN_MS)
-    await this.writeOnceRead(async () => {
-      await hidden.ended
-      clearTimeout(timer)
-      await isReady()
-      return undefined
-    })
-    return true
-  }
-
-  /** See `ShellLine`. */
-  get isAtOwnPrompt(): boolean {
-    return this.isAttached && this.#line.isOwnPrompt
-  }
-
-  /** See `ShellLine`. */
-  get startedAt(): string | undefined {
-    return this.#line.startedAt
-  }
-
-  /** See `ShellLine`. */
-  isPrompt(text: string): boolean {
-    return this.#line.isPrompt(text)
-  }
-
   /** The process of a local shell. */
   get shellPid(): number | undefined {
     return this.#attached?.shellPid
-  }
-
-  /** See `ShellLine`. */
-  asksForPasswordOf(account: string | null, { isChosen = false } = {}): boolean {
-    return this.isAttached && this.#line.asksForPasswordOf(account, isChosen)
   }
 
   /** The records whose secrets may be typed here. Null also where it may not be the host that they are for. */
@@ -388,14 +219,6 @@ export class Session {
     const before = protocol === 'telnet' ? { spec: telnetSpec(resolved), hops: [] } : origin?.built
     const isCurrent = before && (await stillLeads(this.#context.deps, hostId, before, { protocol }))
     return isCurrent ? secretScopeOf(resolved) : null
-  }
-
-  /** Types a secret without calling the input hooks. */
-  writeSecret(text: string): void {
-    const keys = text.includes('\r') ? '\r' : '*'
-    if (!this.#line.take(keys, { hasStream: this.isAttached, isShared: false })) return
-    if (keys === '\r') this.#context.status.input(this.id, keys)
-    this.#attached?.stream.write(encode(this.charset, text))
   }
 
   /** A terminal is there for what the host prints, and its size is known. */
@@ -535,7 +358,8 @@ export class Session {
       hooks.output.emit(bytes)
       return hooks.data.fire(bytes)
     }
-    this.#attached = { ...opened, watch, show }
+    this.#attached = { ...opened, watch }
+    this.keyboard.attach({ stream, show })
     this.#attachedAt = performance.now()
     this.#machine = opened.machine
     this.#sid = stream.sid
@@ -549,11 +373,8 @@ export class Session {
     // Must come last: buffered output is delivered within this call, and its listeners must find the session attached.
     stream.onData((bytes) => {
       if (signal.aborted) return undefined
-      if (!this.#hidden) return show(bytes)
-      const shown = this.#hidden.output(bytes)
-      if (!shown) return undefined
-      this.#hidden = undefined
-      return show(shown)
+      const shown = this.keyboard.shownOf(bytes)
+      return shown && show(shown)
     })
     void stream.exited.then((exit) => signal.aborted || this.#onExit(exit, opened))
   }
@@ -618,10 +439,8 @@ export class Session {
       this.#line.end()
     }
     this.#attached?.watch.dispose()
-    this.#hidden?.giveUp()
-    this.#hidden = undefined
     this.#waiting = this.#attached = undefined
-    this.#release()
+    this.keyboard.detach()
   }
 
   async #discard({ stream, connection }: Opened): Promise<void> {
@@ -662,9 +481,6 @@ function historyOf({ target, protocol }: SessionOpenRequest): Pick<ConnectionHis
   const isPlain = Object.values(more).every((value) => value === undefined)
   return isPlain ? { protocol, quick: { username, address, port } } : { protocol, routed: target.quick }
 }
-
-/** Erases the row of the cursor and those above it, up to this number. */
-const eraseRows = (rows: number): string => `${rows > 1 ? `\x1b[${rows - 1}A` : ''}\r\x1b[J`
 
 function firstLabel(target: SessionTarget): string {
   if ('local' in target) return 'Local terminal'

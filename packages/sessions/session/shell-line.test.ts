@@ -28,7 +28,7 @@ async function openShell(name: string, settings: string) {
   const { sessions, openTerminal } = await startSessions()
   const terminal = await openTerminal({ local: { shell } })
   const { id } = terminal
-  const isFree = () => eventually(() => !sessions.session(id).typingProblem())
+  const isFree = () => eventually(() => !sessions.session(id).keyboard.typingProblem())
   await isFree()
   return { ...terminal, sessions, isFree }
 }
@@ -55,16 +55,16 @@ test.each([
   await eventually(() => existsSync(join(folder, 'out')) && readFileSync(join(folder, 'out'), 'utf8') === 'done\n')
   await isFree()
   await type('echo half')
-  await eventually(() => sessions.session(id).typingProblem() === 'line')
+  await eventually(() => sessions.session(id).keyboard.typingProblem() === 'line')
   await type('\x15')
   await isFree()
   await type(`sh -c 'printf "[su""do] password for ann: "; read x' sudo\r`)
-  await eventually(() => sessions.session(id).asksForPasswordOf('ann'))
+  await eventually(() => sessions.session(id).line.asksForPasswordOf('ann'))
   await type('\r')
   await isFree()
   await type('python3 -q\r')
   await until('>>> ')
-  expect(sessions.session(id).typingProblem()).toBe('program')
+  expect(sessions.session(id).keyboard.typingProblem()).toBe('program')
 })
 
 test('a device asks for the password of its next mode, and then has another prompt', async () => {
@@ -72,9 +72,9 @@ test('a device asks for the password of its next mode, and then has another prom
   const { sessions, id, type, until, isFree } = await openShell('dash', `PS1='switch1>'; ${enable}`)
   await type('enable\r')
   await until('Password: ')
-  const isAsked = (isChosen: boolean) => sessions.session(id).asksForPasswordOf('ann', { isChosen })
+  const isAsked = (isChosen: boolean) => sessions.session(id).line.asksForPasswordOf('ann', { isChosen })
   expect([isAsked(false), isAsked(true)]).toEqual([false, true])
-  sessions.session(id).writeSecret('secret\r')
+  sessions.session(id).keyboard.writeSecret('secret\r')
   await until('switch1#')
   await isFree()
 })
@@ -93,13 +93,13 @@ asRoot('after ssh, a prompt that names no machine gets nothing until the connect
     await isFree()
     await type(connect)
     await until(/ssh -o[^]*ssh -o[^]*password: $/)
-    expect(sessions.session(id).asksForPasswordOf(server.username, { isChosen: true })).toBe(false)
+    expect(sessions.session(id).line.asksForPasswordOf(server.username, { isChosen: true })).toBe(false)
     await type(`${TEST_PASSWORD}\r`)
     // Until then, ssh discards what is typed.
     await until(/password: \r\n[^]*\$ $/)
     await type(`PS1='$'' '; echo arr''ived\r`)
     await until(/arrived\r\n[^]*\$ $/)
-    expect(sessions.session(id).typingProblem()).toBe('elsewhere')
+    expect(sessions.session(id).keyboard.typingProblem()).toBe('elsewhere')
     await type('exit\r')
     await isFree()
   } finally {
@@ -151,7 +151,7 @@ test('the password of another machine is not asked for by this one, even if a la
   show('\r\n$ ')
   type('ssh ada@db\r')
   show("\r\n$ ssh ada@db\r\nada@db's password: ")
-  expect(line.asksForPasswordOf('ada', true)).toBe(false)
+  expect(line.asksForPasswordOf('ada', { isChosen: true })).toBe(false)
 })
 
 test('a line that is typed into several sessions goes on only where it was begun', () => {

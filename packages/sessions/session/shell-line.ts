@@ -58,6 +58,20 @@ interface LineInput {
   isWhole?: boolean | undefined
 }
 
+/** What can be asked about the line while the person types it. */
+export type ShownLine = Pick<
+  ShellLine,
+  | 'isFullScreen'
+  | 'isInProgram'
+  | 'command'
+  | 'mark'
+  | 'isOwnPrompt'
+  | 'startedAt'
+  | 'isPrompt'
+  | 'asksForPasswordOf'
+  | 'goOn'
+>
+
 /** What stands at the cursor of one session. It decides whether keys, and text for the person, may go there. */
 export class ShellLine {
   readonly #typed: TypedLine
@@ -237,7 +251,7 @@ export class ShellLine {
    * Whether the session's own machine asks for the password of this account. `isChosen`: the person has chosen that
    * password for this question.
    */
-  asksForPasswordOf(account: string | null, isChosen: boolean): boolean {
+  asksForPasswordOf(account: string | null, { isChosen = false } = {}): boolean {
     const entered = lineBeforeCursor(this.#enteredOutput)
     return (
       !this.#modes.isFullScreen &&

@@ -30,7 +30,7 @@ async function startShare(given: Partial<ShareHostOptions> = {}, charset = 'UTF-
       charset,
       size: { cols: 80, rows: 24 },
       hooks: { ...sessionHooks(), output },
-      write,
+      keyboard: { write },
       resize,
     },
     user: { userId: ADA, serverUrl: 'https://sync.example.com' },

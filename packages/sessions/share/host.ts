@@ -13,6 +13,7 @@ import type { ShareFrame } from '#crypto/share-frame'
 import { buildShareInviteUrl, createShareKey } from '#crypto/share-invite'
 import type { RelayPort } from '#services/sync-ports'
 import type { SessionHooks } from '../session/hooks.ts'
+import type { Keyboard } from '../session/keyboard.ts'
 import type { Session } from '../session/session.ts'
 import { OutputFeed } from './output-feed.ts'
 import { isSameUser, RelayLink, type ShareEnd } from './relay-link.ts'
@@ -31,7 +32,8 @@ interface Size {
 
 export interface ShareHostOptions {
   /** The terminal session that is shared. */
-  session: Pick<Session, 'id' | 'charset' | 'size' | 'write' | 'resize'> & {
+  session: Pick<Session, 'id' | 'charset' | 'size' | 'resize'> & {
+    keyboard: Pick<Keyboard, 'write'>
     hooks: Pick<SessionHooks, 'output' | 'nextShell' | 'resize' | 'closed' | 'removed'>
   }
   user: { userId: string; serverUrl: string }
@@ -280,7 +282,7 @@ export class ShareHostSession {
     if (body.kind === 'input' && body.bytes !== undefined) {
       // Decoded to text, because the session encodes it in its host's charset.
       const text = this.#typed.decode(fromB64(body.bytes), { stream: true })
-      this.#options.session.write(text)
+      this.#options.session.keyboard.write(text)
     } else if (body.kind === 'resize' && body.cols !== undefined && body.rows !== undefined) {
       this.#takeGuestSize({ cols: body.cols, rows: body.rows })
     }

@@ -8,9 +8,7 @@ function start() {
   const session = {
     hooks,
     isAwaitingSecret: false,
-    isInProgram: false,
-    startedAt: 'ann@web:~$ ',
-    isPrompt: (text: string) => /[$#] $/.test(text),
+    line: { isInProgram: false, startedAt: 'ann@web:~$ ', isPrompt: (text: string) => /[$#] $/.test(text) },
     type: (text: string) => hooks.input.emit(text),
     print: (text: string) => hooks.output.emit(Buffer.from(text)),
   }
@@ -36,10 +34,10 @@ test.each<[string, string[], string[]]>([
 
 test('keys for a full-screen program are no part of a command', () => {
   const { session, commands } = start()
-  session.isInProgram = true
+  session.line.isInProgram = true
   session.type('two words\rq')
   session.print('two words\r\n')
-  session.isInProgram = false
+  session.line.isInProgram = false
   session.type('git status --short')
   session.print('git status --short')
   session.type('\r')
@@ -49,7 +47,7 @@ test('keys for a full-screen program are no part of a command', () => {
 test('what a program reads is no command, and what was typed ahead is one once a shell reads it', () => {
   const { session, commands } = start()
   const enter = (startedAt: string, line: string, output: string) => {
-    session.startedAt = startedAt
+    session.line.startedAt = startedAt
     session.type(line)
     session.print(line)
     session.type('\r')
@@ -61,7 +59,7 @@ test('what a program reads is no command, and what was typed ahead is one once a
   enter('ann@web:~$ ', 'sleep 5', '')
   enter('', 'make', '')
   enter('', 'make install', '\x1b[?2004hann@web:~$ make\r\nbuilt\r\nann@web:~$ make install\r\ndone\r\nann@web:~$ ')
-  session.startedAt = ''
+  session.line.startedAt = ''
   session.type('l')
   session.print('l\x1b[?2004hann@web:~$ l')
   session.type('s')

@@ -3,6 +3,7 @@ import { cutText } from '#core-model/text/cut-text'
 import { keysIn } from '../session/keys.ts'
 import type { SessionHooks } from '../session/hooks.ts'
 import type { Session } from '../session/session.ts'
+import type { ShownLine } from '../session/shell-line.ts'
 
 const MAX_COMMAND_CHARS = 8192
 /** The share of a typed line that the host must echo. */
@@ -18,7 +19,7 @@ const COMMAND_MARK = /\x1b\]133;E;([^\x07\x1b;]*);([^\x07\x1b]*)(?:\x07|\x1b\\)/
 const MAX_MARK_CHARS = 65_536
 
 type OnCommand = (command: string) => void
-type Typed = Pick<Session, 'isAwaitingSecret' | 'isInProgram' | 'startedAt' | 'isPrompt'>
+type Typed = Pick<Session, 'isAwaitingSecret'> & { line: Pick<ShownLine, 'isInProgram' | 'startedAt' | 'isPrompt'> }
 
 /**
  * Detects the commands that are run in a session: from the marks of its shell, or otherwise from the echo of the typed
@@ -38,7 +39,7 @@ export class CommandCapture {
       session.hooks.output.on((bytes) => this.#reader.output(bytes)),
       session.hooks.input.on((text) => {
         // The text in an editor is no command, and the key that closes a pager does not begin the next one.
-        if (this.#reader instanceof EchoReader && !session.isInProgram) this.#reader.input(text)
+        if (this.#reader instanceof EchoReader && !session.line.isInProgram) this.#reader.input(text)
       }),
     ]
   }
@@ -154,8 +155,8 @@ class EchoReader {
   }
 
   get #isAtPrompt(): boolean {
-    const { startedAt } = this.#session
-    return startedAt === undefined || this.#session.isPrompt(startedAt)
+    const { line } = this.#session
+    return line.startedAt === undefined || line.isPrompt(line.startedAt)
   }
 
   #readAhead(text: string): void {
@@ -166,7 +167,7 @@ class EchoReader {
       const shown = lineBeforeCursor(row.replace(/\r+$/, ''))
       if (typed === undefined || !shown.endsWith(typed)) continue
       const prompt = shown.slice(0, -typed.length)
-      if (!this.#session.isPrompt(prompt)) continue
+      if (!this.#session.line.isPrompt(prompt)) continue
       this.#ahead.shift()
       this.#onCommand(typed)
     }

@@ -7,7 +7,7 @@ export async function wantedPassword(session: Session, hosts: HostService): Prom
   if (!hostId || !(await session.secretScope())) return undefined
   const { effectivePassword, effectiveUsername } = await hosts.resolve(hostId)
   // Checked last, because the question may have disappeared meanwhile.
-  const isAsked = session.asksForPasswordOf(effectiveUsername.value ?? '')
+  const isAsked = session.line.asksForPasswordOf(effectiveUsername.value ?? '')
   return isAsked && effectivePassword.value ? effectivePassword.value : undefined
 }
 
@@ -16,5 +16,5 @@ export async function wantedPassword(session: Session, hosts: HostService): Prom
  * because another member may have saved the password: after a Ctrl-C, the rest would go to the shell.
  */
 export async function typeSavedPassword(session: Session, hosts: HostService): Promise<void> {
-  await session.writeOnceRead(async () => (await wantedPassword(session, hosts))?.replace(/\p{Cc}/gu, ''))
+  await session.keyboard.writeOnceRead(async () => (await wantedPassword(session, hosts))?.replace(/\p{Cc}/gu, ''))
 }

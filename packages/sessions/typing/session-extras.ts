@@ -189,7 +189,7 @@ export class SessionExtras {
     const isInTmux = tmux === 'attached' || tmux === 'created'
     if (isInTmux) {
       await typist.settle()
-      if (tmux === 'attached') entry.session.goOn()
+      if (tmux === 'attached') entry.session.line.goOn()
     } else if (plan?.shellIntegration) await this.#integrate(entry, typist)
     // The prompt of the new shell in tmux cannot be read here.
     const place = { isNewShell: tmux === 'created' }
@@ -218,12 +218,12 @@ export class SessionExtras {
     const isReady = async () => command ?? (await typist.atPrompt({ isWhole: true }))
     for (;;) {
       await typist.atPrompt({ isWhole: true })
-      if (session.typingProblem({ isWhole: true })) return false
+      if (session.keyboard.typingProblem({ isWhole: true })) return false
       const { connection } = session
       const shell = connection && (await detectShell(this.#sessions.connections, connection))
       if (!shell) return false
       const keys = keysFor(shell, token)
-      if (await session.typeHidden({ keys, command, mark: readyMark(token), isReady })) return true
+      if (await session.keyboard.typeHidden({ keys, command, mark: readyMark(token), isReady })) return true
       await typist.settle()
     }
   }

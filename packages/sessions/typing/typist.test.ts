@@ -12,7 +12,7 @@ const SHELLS = ['/bin/bash', '/bin/zsh', '/usr/bin/fish', '/bin/dash']
 async function openShell(shell: string) {
   const { sessions, openTerminal } = await startSessions()
   const terminal = await openTerminal({ local: { shell } })
-  const isFree = () => eventually(() => !sessions.session(terminal.id).typingProblem())
+  const isFree = () => eventually(() => !sessions.session(terminal.id).keyboard.typingProblem())
   await isFree()
   const run = (text: string) => typeAtPrompt(sessions.session(terminal.id), { text, run: true })
   return { ...terminal, sessions, isFree, run }
@@ -38,7 +38,7 @@ test.each(['/bin/bash', '/bin/zsh', '/bin/dash'])('%s keeps the tabs of a here-d
 
 test.each(SHELLS)('%s gets nothing into a started line, a program or a secret', async (shell) => {
   const { id, type, run, isFree, sessions, until: shows } = await openShell(shell)
-  const until = (problem: string) => eventually(() => sessions.session(id).typingProblem() === problem)
+  const until = (problem: string) => eventually(() => sessions.session(id).keyboard.typingProblem() === problem)
   await type('echo a > ')
   await until('line')
   expect(await run('id')).toEqual({ problem: 'line', hasBegun: false })
@@ -65,7 +65,7 @@ test('a shell without bracketed paste gets no line as the answer to a password q
   const file = join(temporaryFolder(), 'out')
   const ask = `stty -echo; printf 'Pass''word: '; read word; stty echo; echo "$word" > ${file}`
   expect(await run(`${ask}\n${ask}`)).toEqual({ problem: 'secret', hasBegun: true })
-  expect(sessions.session(id).typingProblem()).toBe('secret')
+  expect(sessions.session(id).keyboard.typingProblem()).toBe('secret')
   await type('typed\r')
   await isFree()
   await eventually(() => read(file) === 'typed\n')
@@ -77,7 +77,7 @@ test('text that is typed on while a connection drops and returns does not reach 
   try {
     const { id, type } = await openTerminal({ hostId: (await addHost(server)).id })
     const folder = makeFolder(server)
-    await eventually(() => !sessions.session(id).typingProblem())
+    await eventually(() => !sessions.session(id).keyboard.typingProblem())
     await type('cat > /dev/null\r')
     server.dropConnections()
     let typed = 0
@@ -85,7 +85,7 @@ test('text that is typed on while a connection drops and returns does not reach 
       void type(`touch ${folder}/ran${typed++}\r`)
       return typed > 100 && states.filter(({ state }) => state === 'ready').length > 1
     })
-    await eventually(() => !sessions.session(id).typingProblem())
+    await eventually(() => !sessions.session(id).keyboard.typingProblem())
     await type(`touch ${folder}/end\r`)
     await eventually(() => readdirSync(folder).includes('end'))
     expect(readdirSync(folder)).toEqual(['end'])

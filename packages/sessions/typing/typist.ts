@@ -28,12 +28,12 @@ export async function typeAtPrompt(
   session: Session,
   { text, run, row }: { text: string; run: boolean; row?: string },
 ): Promise<Typed> {
-  const asked = session.askForPrompt()
+  const asked = session.keyboard.askForPrompt()
   // The next key may already be the Enter for this text.
   if (asked) await asked
   const stream = session.streamSignal
   if (run && stream) return new Typist(session, stream).run(text, { row })
-  const problem = session.type(({ takesPaste }) => keysOf(text, takesPaste), { row })
+  const problem = session.keyboard.type(({ takesPaste }) => keysOf(text, takesPaste), { row })
   return { problem: problem ?? null, hasBegun: false }
 }
 
@@ -62,7 +62,7 @@ export class Typist {
    */
   async type(keys: TypedKeys, place?: TypingPlace): Promise<void> {
     for (;;) {
-      const problem = this.session.type(keys, await this.atPrompt(place))
+      const problem = this.session.keyboard.type(keys, await this.atPrompt(place))
       if (!problem) return
       if (problem === 'charset') throw errorWithText('VALIDATION_charset')
     }
@@ -74,11 +74,11 @@ export class Typist {
     const telling = onWait && setTimeout(onWait, TOLD_AFTER_MS)
     try {
       for (;;) {
-        await this.session.askForPrompt()
+        await this.session.keyboard.askForPrompt()
         this.#signal.throwIfAborted()
-        if (!this.session.typingProblem(place)) return place
-        const asWanted = { ...place, mark: this.session.lineMark }
-        if (isOver?.aborted && !this.session.typingProblem(asWanted)) return asWanted
+        if (!this.session.keyboard.typingProblem(place)) return place
+        const asWanted = { ...place, mark: this.session.line.mark }
+        if (isOver?.aborted && !this.session.keyboard.typingProblem(asWanted)) return asWanted
         await this.settle()
       }
     } finally {
@@ -98,7 +98,7 @@ export class Typist {
    */
   async run(script: string, place?: TypingPlace): Promise<Typed> {
     let lines: string[] = []
-    const problem = this.session.type(
+    const problem = this.session.keyboard.type(
       ({ takesPaste, isZsh }) => {
         if (takesPaste) return `${keysOf(isZsh ? withoutComments(script) : script, true)}\r`
         lines = scriptLines(script)
@@ -148,7 +148,7 @@ export class Typist {
         do {
           await this.settle()
           if (isInterrupted) return 'interrupted'
-          problem = this.session.type(({ isContinued }) => plainLine(line, isContinued), {
+          problem = this.session.keyboard.type(({ isContinued }) => plainLine(line, isContinued), {
             isContinued: true,
             isWhole: true,
           })

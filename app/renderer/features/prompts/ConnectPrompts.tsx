@@ -21,7 +21,7 @@ import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
 import { reportError } from '../../kit/layers/toast.ts'
 import { useKept } from '../../state/kept.ts'
-import { type Prompt, useCoveredJob, usePromptsStore } from '../../state/prompts.ts'
+import { type Prompt, useAskingJob, usePromptsStore } from '../../state/prompts.ts'
 import { type Place, PlaceContext, Question } from './Question.tsx'
 
 const smallPrintClass = 'font-mono text-xs wrap-anywhere text-muted select-text'
@@ -143,7 +143,7 @@ export function PassphrasePrompt({ prompt: { promptId, payload }, respond }: Pro
   const { t } = useTranslation('prompts')
   const isDialog = use(PlaceContext) === null
   const [passphrase, setPassphrase] = useKept(promptId, 'passphrase', '', true)
-  const { job } = useCoveredJob()
+  const job = useAskingJob()
   // The key may open the way to every host of the job.
   const [remember, setRemember] = useState(job !== undefined)
   const { keyLabel: key, hopLabel, jump, attempt } = payload

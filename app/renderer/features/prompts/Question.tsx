@@ -4,7 +4,7 @@ import { Button } from '../../kit/controls/Button.tsx'
 import { AnswerKey } from '../../kit/layers/AnswerKey.tsx'
 import { firstControl, firstField } from '../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
-import { useCoveredJob } from '../../state/prompts.ts'
+import { useAskingJob } from '../../state/prompts.ts'
 
 export interface Place {
   /** "web asks" */
@@ -34,7 +34,7 @@ export function Question({ title, description, buttons, onRefuse, children }: Qu
   const { t } = useTranslation()
   const titleId = useId()
   const place = use(PlaceContext)
-  const { job } = useCoveredJob()
+  const job = useAskingJob()
   const question = useRef<HTMLDivElement>(null)
   const reportTyped = () => question.current && place?.onDirty(holdsText(question.current))
   const reportFirst = useEffectEvent(reportTyped)

@@ -317,6 +317,16 @@ test('cancelling a run skips the hosts that wait, and offers to stop the others 
   await inDialog('Cancel run').click()
   await button('Stop on 2 hosts').click()
   expect(main.asked('fleet.run.stop')).toEqual([web.id, db.id].map((hostId) => ({ runId: 'r', hostId })))
+
+  await button('Close').click()
+  main.emit('fleet.run.state', view(['done', 'done', 'connecting']))
+  main.emit('prompt.request', { promptId: 'q', kind: 'passphrase', payload })
+  await question.getByRole('button', { name: 'Cancel run' }).click()
+  expect(main.asked('fleet.run.cancel')).toHaveLength(3)
+  main.emit('fleet.run.state', view(['done', 'done', 'cancelled']))
+  main.emit('prompt.request', { promptId: 'r', kind: 'passphrase', payload })
+  await expect.element(question.getByRole('checkbox')).not.toBeChecked()
+  await expect.element(question.getByRole('button', { name: 'Cancel run' })).not.toBeInTheDocument()
 })
 
 test('a macro that started in a hidden pane has its bar, and a failed one shows the reason until it is closed', async () => {

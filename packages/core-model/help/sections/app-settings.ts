@@ -109,7 +109,7 @@ export const settingsCli = section('Settings: CLI tokens', 'Settings › CLI tok
     summary:
       'Lets `velmarch-cli run <snippet> --hosts …` run a saved snippet on the named hosts and print what each printed. The run shows in the app as well. Only saved snippets run, never a note or a command the script makes up.',
     caution:
-      'Whoever has the token can run any saved snippet on any of your hosts. Give it only to a script you trust, for as long as it needs it.',
+      'Whoever has the token can run any saved snippet on any of your hosts. A value that the script fills in is only a word, unless the snippet writes it into a file and then runs that. Give the token only to a script you trust, for as long as it needs it.',
     apps: 'desktop',
   },
   'settings.cli.scope.sftp': {

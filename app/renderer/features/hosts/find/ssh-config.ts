@@ -53,13 +53,14 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
   const known = new Set(conflicts.map(({ draftId }) => draftId))
   const hosts = draft.hosts?.filter(({ draftId }) => !known.has(draftId))
   const isAsking = extras.length > 0 || sharing || hosts?.length
+  const invalid = draft.warnings.filter(({ details }) => Object(details).variant === 'invalid').length
   const allowed = isAsking ? await askToImport({ extras, sharing, hosts, warnings: draft.warnings }) : []
   if (!allowed) return undefined
 
   const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
   const choices = { perConflict, targetVaultId: vault.id, extras: allowed }
   const report = await withBusyToast(t('import.running'), () => invoke('import.commit', { previewId, choices }))
-  return { ...report, skipped, refused: count - (report.created['host'] ?? 0) }
+  return { ...report, skipped, refused: invalid + count - (report.created['host'] ?? 0) }
 }
 
 function announce(report: Report): void {

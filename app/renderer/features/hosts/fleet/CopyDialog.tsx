@@ -198,6 +198,8 @@ export interface JobSource<View> {
   /** Returns the unsubscribe function. */
   listen: (listener: (view: View) => void) => () => void
   idOf: (view: View) => string
+  /** Called with each state of the job. */
+  note: (view: View) => void
   /** Called when the job has ended and no dialog shows it any more. `isNews`: none has shown its end. */
   forget: (view: View, isNews: boolean) => void
 }
@@ -257,6 +259,7 @@ class JobWatch<View extends { running: boolean }> {
 
   #take(view: View): void {
     this.#view = view
+    this.#source.note(view)
     this.#show(view)
   }
 

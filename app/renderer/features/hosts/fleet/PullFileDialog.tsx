@@ -11,12 +11,19 @@ import { pickSavePath } from '../../../kit/file-dialogs.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
+import { noteConnecting } from '../../../state/prompts.ts'
+import { ignoreFailure } from '../../../state/subscriptions.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { CopyProgress, CopySetup, type JobSource, MIB, reportEnd, useJob } from './CopyDialog.tsx'
 
 const PULLS: JobSource<PullView> = {
   listen: (listener) => on('pull.state', listener),
   idOf: ({ pullId }) => pullId,
+  note: ({ pullId, hosts }) =>
+    noteConnecting(pullId, hosts, {
+      cancelLabel: i18n.t('hosts:pull.cancel'),
+      cancel: () => ignoreFailure(invoke('pull.cancel', { pullId })),
+    }),
   forget(view, isNews) {
     if (isNews) reportEnd('pull', view, zipText(view), view.zip === 'failed')
     // If this fails, the copies are deleted when the profile closes.

@@ -1,6 +1,8 @@
 import { create } from 'zustand'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
 import { invoke, on } from '../../../bridge.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { noteConnecting } from '../../../state/prompts.ts'
 import { ignoreFailure } from '../../../state/subscriptions.ts'
 
 /** The main process keeps only this many finished runs, so there is no output of older ones. */
@@ -29,8 +31,13 @@ export function dismissRun(runId: string): void {
 }
 
 function noteRun(view: FleetRunView): void {
+  const { runId, hosts } = view
+  noteConnecting(runId, hosts, {
+    cancelLabel: i18n.t('snippets:fleetRun.cancel'),
+    cancel: () => ignoreFailure(invoke('fleet.run.cancel', { runId })),
+  })
   const { runs } = getState()
-  const at = runs.findIndex(({ runId }) => runId === view.runId)
+  const at = runs.findIndex((run) => run.runId === runId)
   let finished = 0
   setState({
     runs: (at < 0 ? [view, ...runs] : runs.with(at, view)).filter(
