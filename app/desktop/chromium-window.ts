@@ -279,8 +279,14 @@ export class ChromiumWindow implements ShellWindow {
   #openPage(devTools: DevTools, target: { targetId: string; sessionId: string }): Page {
     const host = this.#host
     const { origin, name, script, hangTimeoutMs } = host
-    const scripts = { script, decorScript: decorScript(origin, name, this.#options) }
-    const options = { ...scripts, origin, hangTimeoutMs, address: this.address, background: this.#options.background }
+    const options = {
+      script,
+      decorScript: decorScript(origin, name, this.#options),
+      origin,
+      hangTimeoutMs,
+      address: this.address,
+      background: this.#options.background,
+    }
     return new Page(devTools, target, options, {
       received: (channel, args) => host.received(this, channel, args),
       asked: (channel, args) => host.asked(this, channel, args),

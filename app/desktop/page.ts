@@ -322,10 +322,9 @@ export class Page {
   }
 
   async #evaluate(call: { expression: string; contextId?: number }): Promise<unknown> {
-    const options = { awaitPromise: true, returnByValue: true }
     const { promise, resolve, reject } = Promise.withResolvers<Protocol.Runtime.evaluateReturnValue>()
     this.#evaluations.add(reject)
-    this.#session.send('Runtime.evaluate', { ...call, ...options }).then(resolve, reject)
+    this.#session.send('Runtime.evaluate', { ...call, awaitPromise: true, returnByValue: true }).then(resolve, reject)
     const { result, exceptionDetails } = await promise.finally(() => this.#evaluations.delete(reject))
     if (exceptionDetails) throw new Error(describe(exceptionDetails))
     return result.value

@@ -155,9 +155,16 @@ export class Transfer {
     const etaMs = isEstimable ? Math.round((1000 * (totalBytes - bytesDone)) / rateBps) : null
     const { xferId } = this
     const { totalFiles } = plan
-    const snapshot = { xferId, bytesDone, totalBytes, filesDone, totalFiles, currentPath, rateBps, etaMs, partPath }
     this.#app.notify('xfer.progress', {
-      ...snapshot,
+      xferId,
+      bytesDone,
+      totalBytes,
+      filesDone,
+      totalFiles,
+      currentPath,
+      rateBps,
+      etaMs,
+      partPath,
       ...(isPaused && { paused: true }),
       ...(this.#isCutOff && { isCutOff: true }),
     })

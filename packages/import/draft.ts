@@ -238,8 +238,17 @@ function publicHalfOf(keyFile: string): string | undefined {
 }
 
 export function emptyDraft(source: ImportKind): ImportDraft {
-  const lists = { groups: [], hosts: [], identities: [], keysToParse: [], rules: [], knownHosts: [], warnings: [] }
-  return { source, ...lists, stats: { hosts: 0, groups: 0, rules: 0, skipped: 0 } }
+  return {
+    source,
+    groups: [],
+    hosts: [],
+    identities: [],
+    keysToParse: [],
+    rules: [],
+    knownHosts: [],
+    warnings: [],
+    stats: { hosts: 0, groups: 0, rules: 0, skipped: 0 },
+  }
 }
 
 /** Names must not look like others, or control a terminal that shows them. */

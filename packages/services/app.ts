@@ -1,8 +1,8 @@
+import { isSame } from '#core-model/canonical-json'
 import { ENTITY_TYPES } from '#core-model/base'
 import { Emitter } from '#core-model/emitter'
 import type { DeviceKind } from '#core-model/appearance/fonts'
 import { createLogger } from '#core-model/logger'
-import { same } from '#core-model/policy/policy'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
 import { isEditable } from '#core-model/records/rights'
 import type { KdfCost } from '#crypto/kdf'
@@ -238,7 +238,7 @@ export class VelmarchApp {
       if (previous['sync.syncCredentials'] !== next['sync.syncCredentials'])
         await applyCredentialPolicy(this.entities.by('device'))
       // The person follows a team's policy for their own data, or no longer does.
-      if (!same(previous['policy.personalOptIn'], next['policy.personalOptIn'])) void this.policy.refresh()
+      if (!isSame(previous['policy.personalOptIn'], next['policy.personalOptIn'])) void this.policy.refresh()
       // A team may require the app lock, and keep its vaults closed without it.
       if (previous['security.appLock'].enabled !== next['security.appLock'].enabled)
         this.sync?.account.syncNow().catch((error: unknown) => {

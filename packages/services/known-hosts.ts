@@ -1,5 +1,5 @@
 import { errorWithText } from '#core-model/error-text'
-import { newId } from '#core-model/ids'
+import { newRecord } from '#core-model/base'
 import type { FileExtra } from '#core-model/records/file-extras'
 import type { ImportReport, ImportWarning } from '#core-model/records/import-records'
 import { assertWritable, getVault } from './vault-rules.ts'
@@ -68,14 +68,19 @@ export function commitKnownHosts(
   return entities.transaction(async (inner) => {
     const known = new Set((await inner.list('known_host', vaultId)).map(hostKeyIdentity))
     const now = inner.context.clock()
-    const base = { type: 'known_host', vaultId, createdAt: now, updatedAt: now } as const
     const warnings = []
     let created = 0
     for (const draft of drafts) {
       const fingerprintSha256 = sshFingerprintSha256(draft.publicKey)
       if (!fingerprintSha256) warnings.push(errorWithText('IMPORT_publicKey', { host: draft.hostPattern }).toJSON())
       else if (!known.has(hostKeyIdentity(draft))) {
-        await inner.save({ ...draft, ...base, id: newId(), publicKey: draft.publicKey.trim(), fingerprintSha256 })
+        await inner.save({
+          ...draft,
+          ...newRecord(vaultId, now),
+          type: 'known_host',
+          publicKey: draft.publicKey.trim(),
+          fingerprintSha256,
+        })
         known.add(hostKeyIdentity(draft))
         created++
       }

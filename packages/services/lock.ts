@@ -1,8 +1,8 @@
+import { isSame } from '#core-model/canonical-json'
 import { errorWithText } from '#core-model/error-text'
 import { bytesEqual, fromB64U, fromUtf8, toB64U, utf8 } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
 import { internalError } from '#core-model/errors'
-import { same } from '#core-model/policy/policy'
 import type { LockState } from '#core-model/settings/lock-state'
 import { createLogger } from '#core-model/logger'
 import { AppLockConfig } from '#core-model/settings/settings-records'
@@ -159,7 +159,7 @@ export class AppLock {
     if (isLost) {
       this.#unsavedVerifier = copy
       await this.#saveVerifier(copy).catch((error: unknown) => logger.warn('the app lock was not restored', { error }))
-    } else if (!same(stored, copy ?? { enabled: false })) await this.#copyVerifier(stored)
+    } else if (!isSame(stored, copy ?? { enabled: false })) await this.#copyVerifier(stored)
   }
 
   async #saveVerifier(verifier: AppLockConfig): Promise<void> {

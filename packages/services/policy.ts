@@ -1,7 +1,8 @@
+import { isSame } from '#core-model/canonical-json'
 import type { Vault } from '#core-model/records/entities'
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
-import { comparePolicy, type EffectivePolicy, same } from '#core-model/policy/policy'
+import { comparePolicy, type EffectivePolicy } from '#core-model/policy/policy'
 import {
   type DevicePolicies,
   NO_POLICIES,
@@ -52,7 +53,7 @@ export class PolicyService {
         this.#policies = { ...NO_POLICIES, unavailable: [...policyScope(teamVaults).teams] }
       }
       this.#settings.reapplyPolicies()
-      if (!same(before, this.#policies)) this.#changes.emit()
+      if (!isSame(before, this.#policies)) this.#changes.emit()
     })
   }
 

@@ -1,9 +1,10 @@
+import { isSame } from '#core-model/canonical-json'
 import { errorWithText } from '#core-model/error-text'
 import { Emitter } from '#core-model/emitter'
 import { internalError } from '#core-model/errors'
 import { defaultFontSize, type DeviceKind, normalizeFontSize, normalizeLineHeight } from '#core-model/appearance/fonts'
 import { createLogger } from '#core-model/logger'
-import { comparePolicy, effectiveFor, type EffectivePolicy, floorSettings, same } from '#core-model/policy/policy'
+import { comparePolicy, effectiveFor, type EffectivePolicy, floorSettings } from '#core-model/policy/policy'
 import { type DevicePolicies, NO_POLICIES, type PolicyScope, policySetting } from '#core-model/policy/policy-catalogue'
 import { TaskQueue } from '#core-model/task-queue'
 import { readSettings, type SettingKey, type Settings, settingsSchema } from '#core-model/settings/settings'
@@ -87,7 +88,7 @@ export class SettingsService {
   reapplyPolicies(): void {
     const previous = this.#current
     this.#current = this.for(OWN_SCOPE)
-    if (!same(previous, this.#current)) this.#changes.emit(this.#current)
+    if (!isSame(previous, this.#current)) this.#changes.emit(this.#current)
   }
 
   onChange(listener: (settings: Settings) => void): () => void {
@@ -142,7 +143,7 @@ export class SettingsService {
     this.#own = own
     this.#ownKeys = new Set([...this.#ownKeys, ...Object.keys(patch)])
     this.#current = this.for(OWN_SCOPE)
-    if (!same(previous, this.#current)) {
+    if (!isSame(previous, this.#current)) {
       await this.afterSet?.(previous, this.#current)
       this.#changes.emit(this.#current)
     }

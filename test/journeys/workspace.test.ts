@@ -117,7 +117,7 @@ test('after a restart the layout is restored without connecting; on request, the
   const logins = server.accepted()
   await start()
   await tab('deploy').getByRole('img', { name: 'Tab colour: Teal' }).waitFor()
-  await tab('deploy').getByRole('img', { name: 'Closed' }).waitFor()
+  await tab('deploy').getByRole('img', { name: 'Ended' }).waitFor()
   expect([server.accepted(), await rowsOf(page).count()]).toEqual([logins, 0])
 
   await button('Reconnect all (2)').click()

@@ -21,8 +21,20 @@ export function learnFilePaths(askPaths: () => Promise<unknown>): (file: unknown
     for (const file of original.files) dataTransfer.items.add(file)
     for (const type of original.types) if (type !== 'Files') dataTransfer.setData(type, original.getData(type))
     const { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey } = event
-    const place = { clientX, clientY, screenX, screenY, ctrlKey, shiftKey, altKey, metaKey }
-    const again = new DragEvent('drop', { ...place, dataTransfer, bubbles: true, cancelable: true, composed: true })
+    const again = new DragEvent('drop', {
+      clientX,
+      clientY,
+      screenX,
+      screenY,
+      ctrlKey,
+      shiftKey,
+      altKey,
+      metaKey,
+      dataTransfer,
+      bubbles: true,
+      cancelable: true,
+      composed: true,
+    })
     void sendOn(event, again, [...dataTransfer.files])
   }
 

@@ -5,9 +5,16 @@ const SERVICE = 'org.a11y.Bus'
 const NO_AUTO_START = 2
 
 export async function hasScreenReader(bus: Bus): Promise<boolean> {
-  const property = { interface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss' }
-  const call = { destination: SERVICE, path: '/org/a11y/bus', ...property, flags: NO_AUTO_START }
-  return bus.call<[{ value: boolean }]>({ ...call, body: ['org.a11y.Status', 'ScreenReaderEnabled'] }).then(
+  const call = {
+    destination: SERVICE,
+    path: '/org/a11y/bus',
+    interface: 'org.freedesktop.DBus.Properties',
+    member: 'Get',
+    signature: 'ss',
+    body: ['org.a11y.Status', 'ScreenReaderEnabled'],
+    flags: NO_AUTO_START,
+  }
+  return bus.call<[{ value: boolean }]>(call).then(
     ([{ value }]) => value,
     () => false,
   )

@@ -10,7 +10,8 @@ type PutInPlace = (temporary: string, file: string) => Promise<void>
 const writing = new Map<string, { queue: TaskQueue; count: number }>()
 
 /**
- * Replaces a file atomically: after any failure or power cut it has either all of its old content or all of the new.
+ * Replaces a file of the application atomically: after any failure or power cut it has either all of its old content or
+ * all of the new. For a file of the person's own, there is `writeChosenFile`.
  * Creates a missing folder. Only this user can read either, unless `mode` says otherwise.
  */
 export function writeWhole(

@@ -210,7 +210,18 @@ export class SshConfigLink {
 function viewOf(entry: LinkEntry, mainPath: string): SshConfigLinkState['hosts'][number] {
   const { hostId, host, snapshot } = entry
   const { file = mainPath, line = 0, version = '', identityFiles = [], notes = [], proxyCommand } = host ?? {}
-  const facts = { file, line, version, identityFiles, identitiesOnly: host?.identitiesOnly ?? false, notes }
   const readOnly = !isWritableEntry(entry)
-  return { hostId, alias: snapshot.label, derived: !host, readOnly, ...facts, ...(proxyCommand && { proxyCommand }) }
+  return {
+    hostId,
+    alias: snapshot.label,
+    derived: !host,
+    readOnly,
+    file,
+    line,
+    version,
+    identityFiles,
+    identitiesOnly: host?.identitiesOnly ?? false,
+    notes,
+    ...(proxyCommand && { proxyCommand }),
+  }
 }

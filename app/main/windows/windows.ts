@@ -268,8 +268,17 @@ export class Windows {
     this.#losses.delete(window.pageId)
     if (!loss || this.#host.container().isLocked()) return
     const tr = this.#host.language.notify()
-    const texts = { message: tr('windowLost.message'), detail: tr(LOSSES[loss]), buttons: [tr('windowLost.ok')] }
-    await this.#host.desktop.messageBox({ title: 'Velmarch', ...texts, defaultId: 0, cancelId: 0 }, window)
+    await this.#host.desktop.messageBox(
+      {
+        title: 'Velmarch',
+        message: tr('windowLost.message'),
+        detail: tr(LOSSES[loss]),
+        buttons: [tr('windowLost.ok')],
+        defaultId: 0,
+        cancelId: 0,
+      },
+      window,
+    )
   }
 
   #showContextMenu(window: ShellWindow): Promise<void> {

@@ -23,7 +23,10 @@ function describeError(error: unknown): ErrorDetail {
 const formatErrorDetail = ({ message, path, kind }: ErrorDetail): string =>
   `${message}${path ? ` (${path})` : ''}${kind ? ` [${kind}]` : ''}`
 
-/** "Permission denied (/etc/shadow) [SFTP_PERMISSION_DENIED]", or who could not reach whom. Leaves out a path that the message already contains. */
+/**
+ * "Permission denied (/etc/shadow) [SFTP_PERMISSION_DENIED]", or who could not reach whom. Leaves out a path that the
+ * message already contains.
+ */
 export function errorLine(error: unknown): string {
   const fault = faultOf(Object(error))
   if (fault) return faultText(fault, translateConnect)

@@ -42,12 +42,23 @@ export function ruleMapping(t: T, rule: RuleFields, hostName: string | undefined
 export const listeningEnd = (t: T, rule: RuleFields, hostName: string | undefined): string =>
   rule.kind === 'remote'
     ? `${hostName ?? t('unknownHost')}:${rule.bindPort}`
-    : `${bracketAddress(shownAddress(rule.bindAddress))}:${rule.bindPort}`
+    : addressAndPort(rule.bindAddress, rule.bindPort)
 
-export function destination(t: T, { kind, destHost = '', destPort }: RuleFields, hostName: string | undefined): string {
-  const isHost = kind === 'local' && isLoopback(destHost)
-  return `${isHost ? (hostName ?? t('unknownHost')) : bracketAddress(shownAddress(destHost))}:${destPort ?? ''}`
+/** The destination as the rule has it, and for "localhost" the machine that is meant. */
+export function destinationOn(t: T, rule: RuleFields, hostName: string | undefined): string {
+  const { kind, destHost, destPort } = rule
+  const address = addressAndPort(destHost, destPort)
+  if (!isLoopback(destHost)) return address
+  if (kind === 'remote') return t('detail.destinationHere', { address })
+  return t('detail.destinationOnHost', { address, host: hostName ?? t('unknownHost') })
 }
+
+function destination(t: T, { kind, destHost, destPort }: RuleFields, hostName: string | undefined): string {
+  const isHost = kind === 'local' && isLoopback(destHost)
+  return isHost ? `${hostName ?? t('unknownHost')}:${destPort ?? ''}` : addressAndPort(destHost, destPort)
+}
+
+const addressAndPort = (address = '', port?: number): string => `${bracketAddress(shownAddress(address))}:${port ?? ''}`
 
 const isLoopback = (address = ''): boolean => shownAddress(address) === 'localhost'
 

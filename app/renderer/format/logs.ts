@@ -1,12 +1,11 @@
 import { byteUnit, formatDecimal } from '#core-model/i18n/messages'
 import { uiLocale } from '../i18n/i18n.ts'
-import { formatEta } from './bytes.ts'
 
 const KIB = 1024
 const MIB = 1024 * KIB
 
 /** The size of a log or recording, in the same units as their limits. */
-export function formatBytes(bytes: number): string {
+export function formatLogSize(bytes: number): string {
   const locale = uiLocale()
   if (bytes < KIB) return `${bytes} ${byteUnit('B', locale)}`
   const [size, unit] = bytes < MIB ? [KIB, 'KiB'] : [MIB, 'MiB']
@@ -16,8 +15,6 @@ export function formatBytes(bytes: number): string {
 /** A limit in whole MiB, as it is set. */
 export const formatLimit = (mib: number): string =>
   `${formatDecimal(mib, 0, uiLocale())} ${byteUnit('MiB', uiLocale())}`
-
-export const formatDuration = (startedAt: number, endedAt: number): string => formatEta(endedAt - startedAt)
 
 /** "web-1-2026-03-09-0705": a name that every file system accepts. */
 export function exportFileStem(hostLabel: string, startedAt: number): string {

@@ -3,7 +3,7 @@ import type { SyncState } from '#core-model/account/sync-records'
 import { invoke } from '../bridge.ts'
 import { cn } from '../kit/cn.ts'
 import { IconButton } from '../kit/controls/IconButton.tsx'
-import { LockIcon, WarningIcon } from '../kit/icons.tsx'
+import { ComputerIcon, LockIcon, WarningIcon } from '../kit/icons.tsx'
 import { StateDot } from '../kit/display/StateDot.tsx'
 import { keepFocus } from '../kit/layers/focus.ts'
 import { Tooltip } from '../kit/layers/Tooltip.tsx'
@@ -25,7 +25,7 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
   const attention = count > 0 ? t('account:trust.attention', { count }) : undefined
   const isIncomplete = status === 'idle' && (state?.refused ?? state?.closedVaults?.some(({ isHidden }) => !isHidden))
   const synced = isIncomplete ? 'incomplete' : 'synced'
-  const label = isSynchronising ? (status === 'idle' ? synced : status) : 'local'
+  const local = t('sidebarFooter.local')
 
   return (
     <div
@@ -36,15 +36,26 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
       <button
         type="button"
         title={state?.pending ? t('sidebarFooter.pending', { count: state.pending }) : undefined}
-        className={cn('flex h-control-sm min-w-0 items-center rounded-md hover:bg-hover', !collapsed && 'pr-2 pl-4')}
+        className={cn(
+          'flex h-control-sm min-w-0 items-center rounded-md hover:bg-hover',
+          !collapsed && (isSynchronising ? 'pr-2 pl-4' : 'pr-2 pl-3'),
+        )}
         // Says why something is not synced.
         onClick={() => openAccountPage()}
       >
-        <StateDot
-          tone={isIncomplete ? 'error' : state ? TONE[status] : 'off'}
-          label={t(`sidebarFooter.${label}`)}
-          compact={collapsed}
-        />
+        {isSynchronising ? (
+          <StateDot
+            tone={isIncomplete ? 'error' : state ? TONE[status] : 'off'}
+            label={t(`sidebarFooter.${status === 'idle' ? synced : status}`)}
+            compact={collapsed}
+          />
+        ) : (
+          // Without the sign of a state: nothing has ended, and nothing waits.
+          <span title={collapsed ? local : undefined} className="relative flex min-w-0 gap-2.5 text-subtle">
+            <ComputerIcon />
+            <span className={collapsed ? 'sr-only' : 'truncate text-xs'}>{local}</span>
+          </span>
+        )}
       </button>
       {/* The only place that shows a team or vault waiting to be accepted. */}
       {attention && (

@@ -2,9 +2,8 @@ import { skipToken, useQuery } from '@tanstack/react-query'
 import { useCallback } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityInput, EntityView, OpenedEntity } from '#contract/ipc/views/entities'
-import type { EntityType } from '#core-model/base'
+import { type EntityType, newRecord } from '#core-model/base'
 import { isVelmarchError } from '#core-model/errors'
-import { newId } from '#core-model/ids'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
 import { FIRST_VAULT_NAME, personalVault } from '#core-model/records/personal-vault'
@@ -64,8 +63,7 @@ export function useIsOwn(): (record: { vaultId: string; updatedBy?: string | und
 export async function newPersonalRecord() {
   const vault = personalVault(await invoke('vaults.list'))
   if (!vault) throw new Error(i18n.t('errors:VAULT_NOT_FOUND_gone'))
-  const now = Date.now()
-  return { id: newId(), vaultId: vault.id, createdAt: now, updatedAt: now }
+  return newRecord(vault.id, Date.now())
 }
 
 export function isViewOnly(vaults: readonly Vault[] | undefined, vaultId: string | null | undefined): boolean {

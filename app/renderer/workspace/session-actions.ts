@@ -52,6 +52,6 @@ export function showConnectionLog({ kind, paneId }: SessionRef): void {
   if (kind === 'terminal' && paneId) openDialog({ kind: 'connLog', paneId })
 }
 
-export function closeSession({ paneId }: SessionRef): void {
+export function requestCloseSession({ paneId }: SessionRef): void {
   if (paneId) requestClosePane(paneId)
 }

@@ -38,20 +38,38 @@ export function checkArgs(op: CliOp, args: unknown, platform: string = process.p
       const { snippet, hosts, vars } = object(args, 'args', ['snippet', 'hosts', 'vars'])
       if (!Array.isArray(hosts) || hosts.length === 0 || hosts.length > MAX_RUN_HOSTS)
         throw new CliProtocolError(`hosts must name 1 to ${MAX_RUN_HOSTS} hosts`)
-      const named = { hosts: hosts.map((host) => name(host, 'a host')), vars: variables(vars) }
-      return { op, args: { snippet: name(snippet, 'snippet'), ...named } }
+      return {
+        op,
+        args: {
+          snippet: name(snippet, 'snippet'),
+          hosts: hosts.map((host) => name(host, 'a host')),
+          vars: variables(vars),
+        },
+      }
     }
     case 'sftp.get': {
       const { host, remotePath: path, localDir, overwrite } = object(args, 'args', GET_KEYS)
-      const from = { host: name(host, 'host'), remotePath: remotePath(path, 'remotePath') }
-      const to = { localDir: localPath(localDir, 'localDir', platform), overwrite: bool(overwrite, 'overwrite') }
-      return { op, args: { ...from, ...to } }
+      return {
+        op,
+        args: {
+          host: name(host, 'host'),
+          remotePath: remotePath(path, 'remotePath'),
+          localDir: localPath(localDir, 'localDir', platform),
+          overwrite: bool(overwrite, 'overwrite'),
+        },
+      }
     }
     case 'sftp.put': {
       const { host, localPath: path, remoteDir, overwrite } = object(args, 'args', PUT_KEYS)
-      const from = { host: name(host, 'host'), localPath: localPath(path, 'localPath', platform) }
-      const to = { remoteDir: remotePath(remoteDir, 'remoteDir'), overwrite: bool(overwrite, 'overwrite') }
-      return { op, args: { ...from, ...to } }
+      return {
+        op,
+        args: {
+          host: name(host, 'host'),
+          localPath: localPath(path, 'localPath', platform),
+          remoteDir: remotePath(remoteDir, 'remoteDir'),
+          overwrite: bool(overwrite, 'overwrite'),
+        },
+      }
     }
   }
 }

@@ -5,8 +5,8 @@ interface Member {
 }
 
 /**
- * What a member is called; the list may be that of several teams. Anybody can choose their name, so where two members have the same one, or one that looks like
- * it, the address tells them apart.
+ * What a member is called; the list may be that of several teams. Anybody can choose their name, so where two members
+ * have the same one, or one that looks like it, the address tells them apart.
  */
 export function memberName(members: readonly Member[], userId: string): string | undefined {
   const member = members.find((candidate) => candidate.userId === userId)

@@ -115,7 +115,7 @@ export const CONNECT_TEXT = {
     'The key of {{host}} is not known yet, and "Unknown host keys" is set to Strict (Settings › Connections & SSH).',
   'reason.HOSTKEY_REJECTED_strictTeam':
     'The key of {{host}} is not known yet, and the policy "Unknown host keys" of your team refuses it. Ask a team admin to save the key in the vault of the host.',
-  'reason.HOSTKEY_REVOKED': 'The key {{host}} presented is blocked in Known hosts.',
+  'reason.HOSTKEY_REVOKED': 'The key {{host}} presented is refused in Known hosts.',
   'reason.AUTH_FAILED': '{{host}} did not accept the login.',
   'reason.AUTH_FAILED_user': '{{host}} did not accept the login for {{user}}.',
   'reason.AUTH_FAILED_key':
@@ -191,7 +191,7 @@ export const CONNECT_TEXT = {
   'details.empty': 'Nothing logged yet.',
   'details.copied': 'Copied',
   'details.error': 'What was reported',
-  'details.log': 'Connection log',
+  'details.log': 'Connection steps',
   'cancel.confirmTitle': 'Stop connecting?',
   'cancel.confirmBody': 'What you have typed is discarded.',
   'cancel.confirmKeep': 'Keep going',
@@ -233,7 +233,7 @@ export const CONNECT_TEXT = {
   'end.action.close': 'Close',
   'end.action.editHost': 'Edit host',
   'end.action.copy': 'Copy details',
-  'end.action.log': 'Connection log',
+  'end.action.log': 'Connection steps',
   'end.action.saveHost': 'Save host',
   'end.copied': 'Copied',
   'pace.skipKey': 'Connected. Press any key to skip',

@@ -34,7 +34,7 @@ export const NOTIFY_TEXT = {
   'session.security.changedBody':
     'The connection is waiting for your decision. The server may have been reinstalled, or someone may be intercepting the connection.',
   'session.security.refusedTitle': 'Connection to {{host}} refused',
-  'session.security.revoked': 'Its host key is blocked in Known hosts.',
+  'session.security.revoked': 'Its host key is refused in Known hosts.',
   'session.security.untrusted': 'Its host key is not trusted.',
   'transfer.finished.title': 'Transfer finished',
   'transfer.finished.titleMany_one': '{{count}} transfer finished',

@@ -1,3 +1,4 @@
+import { isSame } from '../canonical-json.ts'
 import { internalError } from '../errors.ts'
 import {
   CATALOGUE_1_ROWS,
@@ -73,7 +74,7 @@ export function comparePolicy(key: string, a: unknown, b: unknown): number {
     case 'origins':
       return compareSets(new Set(Array.isArray(a) ? a : [a]), new Set(Array.isArray(b) ? b : [b]))
     default:
-      return same(a, b) ? 0 : NaN
+      return isSame(a, b) ? 0 : NaN
   }
 }
 
@@ -83,14 +84,10 @@ export function stricter(key: string, a: PolicyValue, b: PolicyValue): PolicyVal
   return Array.isArray(a) && Array.isArray(b) ? a.filter((entry) => b.includes(entry)) : a
 }
 
-export function same(a: unknown, b: unknown): boolean {
-  return JSON.stringify(a) === JSON.stringify(b)
-}
-
 function strictest(key: string, items: readonly TeamItem[]): StrictestValue | null {
   if (items.length === 0) return null
   const value = items.map(({ item }) => item.value).reduce((a, b) => stricter(key, a, b))
-  const setters = items.filter(({ item }) => same(item.value, value))
+  const setters = items.filter(({ item }) => isSame(item.value, value))
   // The common part of several allow lists may be a list that no team set. Then all of them count as its source.
   const from = setters.length > 0 ? setters : items
   const noted = from.find(({ item }) => item.reason !== undefined || item.pendingUntil !== undefined)?.item

@@ -1,5 +1,5 @@
 import type { EntityType } from '../base.ts'
-import { canonicalJson } from '../canonical-json.ts'
+import { canonicalJson, isSame } from '../canonical-json.ts'
 import { BASE_FIELDS, type FieldRow, RECORD_FIELDS } from './record-fields.ts'
 import { contentOf } from './stamps.ts'
 
@@ -38,9 +38,9 @@ export class Merge {
     const names = new Set([...Object.keys(theirs), ...Object.keys(ours)])
     const wholes = Map.groupBy(names, (name) => (rows(name).merged.startsWith('with ') ? rows(name).merged : name))
     for (const whole of wholes.values()) {
-      const different = whole.filter((name) => !same(ours[name], theirs[name]))
-      const isTheirs = different.every((name) => same(ours[name], base[name]))
-      const isOurs = !isTheirs && different.every((name) => same(theirs[name], base[name]))
+      const different = whole.filter((name) => !isSame(ours[name], theirs[name]))
+      const isTheirs = different.every((name) => isSame(ours[name], base[name]))
+      const isOurs = !isTheirs && different.every((name) => isSame(theirs[name], base[name]))
       for (const name of whole) {
         const value = isOurs
           ? ours[name]
@@ -86,5 +86,3 @@ function byKey(list: readonly unknown[]): Values {
 
 const isPlain = (value: unknown): value is Values =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
-export const same = (one: unknown, other: unknown): boolean =>
-  one === other || (one !== undefined && other !== undefined && canonicalJson(one) === canonicalJson(other))

@@ -1,7 +1,8 @@
+import { isSame } from '../canonical-json.ts'
 import { type SyncedSettings, SyncedSettingsPatch } from '../settings/synced-settings.ts'
 import { isCopiedInConflict } from './conflicts.ts'
 import { Entity } from './entities.ts'
-import { Merge, membersOf, mergeContent, same } from './merge-fields.ts'
+import { Merge, membersOf, mergeContent } from './merge-fields.ts'
 import { RECORD_FIELDS } from './record-fields.ts'
 import { contentOf } from './stamps.ts'
 
@@ -30,7 +31,7 @@ export function combine(ours: Entity, theirs: Entity): Entity | undefined {
   const base = Object.fromEntries(
     Object.entries({ ...contentOf(own), ...contentOf(theirs) }).map(([field, value]) => {
       const [one, other]: unknown[] = [Reflect.get(own, field), Reflect.get(theirs, field)]
-      return [field, same(one, other) ? value : [one, other].find(isEmpty)]
+      return [field, isSame(one, other) ? value : [one, other].find(isEmpty)]
     }),
   )
   const { merged, hasConflict } = mergeFields(base, own, theirs)

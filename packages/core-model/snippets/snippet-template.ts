@@ -88,8 +88,10 @@ export function snippetBuiltins(
 ): SnippetBuiltins {
   const os = resolveOs(host)
   const osOther = os !== null && (os.family === 'windows' || NON_POSIX_OS.includes(os.id))
-  const values = { HOST: host.address, NAME: host.label, PORT: String(port ?? 22), ...(username && { USER: username }) }
-  return withLoginShell({ ...values, osOther }, login)
+  return withLoginShell(
+    { HOST: host.address, NAME: host.label, PORT: String(port ?? 22), ...(username && { USER: username }), osOther },
+    login,
+  )
 }
 
 export function withLoginShell(builtins: SnippetBuiltins, login: LoginShell): SnippetBuiltins {

@@ -159,8 +159,12 @@ function proxyOf(text: string): ProxySpec | undefined {
   const login = { ...(username && { username }), ...(password && { password }) }
   try {
     const decoded = Object.entries(login).map(([name, value]) => [name, decodeURIComponent(value)])
-    const address = { type, host: normalizeHostAddress(host), port: Number(port) }
-    return ProxySpec.safeParse({ ...address, ...Object.fromEntries(decoded) }).data
+    return ProxySpec.safeParse({
+      type,
+      host: normalizeHostAddress(host),
+      port: Number(port),
+      ...Object.fromEntries(decoded),
+    }).data
   } catch {
     // Not a URL.
     return undefined

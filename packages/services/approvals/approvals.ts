@@ -1,7 +1,6 @@
 import { z } from 'zod'
 import { Id, Ts } from '#core-model/base'
-import { canonicalJson } from '#core-model/canonical-json'
-import { same } from '#core-model/policy/policy'
+import { canonicalJson, isSame } from '#core-model/canonical-json'
 import type { Entity } from '#core-model/records/entities'
 import { mapSecrets, SETTING_SECRETS } from '#core-model/records/entity-secrets'
 import { BASE_FIELDS, RECORD_FIELDS, SETTINGS } from '#core-model/records/record-fields'
@@ -152,7 +151,7 @@ export async function review(
 export function changedFields({ now, approved }: Review): string[] {
   const before = approved?.profile ?? {}
   const names = new Set([...Object.keys(before), ...Object.keys(now.profile)])
-  return [...names].filter((name) => !same(before[name], now.profile[name]))
+  return [...names].filter((name) => !isSame(before[name], now.profile[name]))
 }
 
 export async function approvalOf(meta: DeviceMeta, id: string): Promise<Approval | undefined> {

@@ -53,9 +53,17 @@ export async function previewRestore(
     const remove = plan.remove.filter(({ id }) => !savedIds.has(id))
     if (payload.device !== undefined && !isShared(vault) && !isOwn(vault)) extras.push(BACKGROUND)
     if (add.length + change.length + remove.length + extras.length === 0) continue
-    const counts = { add: countsOf(add), change: countsOf(change), remove: countsOf(remove) }
     const removeIds = remove.map(({ id }) => id)
-    vaults.push({ id: vault.id, name: vault.name, isShared: isShared(vault), ...counts, removeIds, extras })
+    vaults.push({
+      id: vault.id,
+      name: vault.name,
+      isShared: isShared(vault),
+      add: countsOf(add),
+      change: countsOf(change),
+      remove: countsOf(remove),
+      removeIds,
+      extras,
+    })
   }
   return { vaults }
 }

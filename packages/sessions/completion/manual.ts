@@ -24,8 +24,12 @@ export function readManualPage(text: string): ManualPage | null {
   const lines = withoutOverstrikes(text).split('\n')
   const [description, indent] = firstLineOf(lines, 'NAME')
   if (indent === 0) return null
-  const page = { ...EMPTY, description: description.replace(/^.*? --? /, ''), usage: firstLineOf(lines, 'SYNOPSIS')[0] }
-  return { ...page, options: readOptions(lines, indent) }
+  return {
+    ...EMPTY,
+    description: description.replace(/^.*? --? /, ''),
+    usage: firstLineOf(lines, 'SYNOPSIS')[0],
+    options: readOptions(lines, indent),
+  }
 }
 
 function readOptions(lines: readonly string[], indent: number): ManualOption[] {

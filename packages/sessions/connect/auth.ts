@@ -1,4 +1,4 @@
-import { newId } from '#core-model/ids'
+import { newRecord } from '#core-model/base'
 import { Emitter } from '#core-model/emitter'
 import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
@@ -294,9 +294,15 @@ export class AuthBroker {
     // The shared host itself would never use it, and everybody who can read the host would see it.
     const vault = personalVault(await this.#ports.vaults())
     if (!vault || hostId === null) return
-    const record = { id: newId(), vaultId: vault.id, createdAt: clock(), updatedAt: clock() }
     const savedFor = await approvedPlace(this.#ports.meta, hostId)
-    await writer.save({ ...record, type: 'personal_credential', targetHostId: hostId, username, password, savedFor })
+    await writer.save({
+      ...newRecord(vault.id, clock()),
+      type: 'personal_credential',
+      targetHostId: hostId,
+      username,
+      password,
+      savedFor,
+    })
   }
 }
 

@@ -1,7 +1,7 @@
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
 import type { KnownHost } from '#core-model/hosts/hosts'
-import { newId } from '#core-model/ids'
+import { newRecord } from '#core-model/base'
 import {
   hostPatternMatches,
   type KnownHostMatch,
@@ -172,10 +172,8 @@ export class HostKeyPolicy {
     const { host, port, keyType, publicKey, fingerprintSha256 } = key
     const now = this.#ports.clock()
     await this.#ports.writer.save({
+      ...newRecord(vault.id, now),
       type: 'known_host',
-      id: newId(),
-      vaultId: vault.id,
-      createdAt: now,
       hostPattern: knownHostPatternFor(host, port),
       port,
       marker: 'none',

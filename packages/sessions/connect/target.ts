@@ -46,7 +46,6 @@ export async function resolveTarget(
     const { quick } = target
     const vaultId = personalVault(await deps.vaults())?.id ?? null
     const label = quickConnectLabel(quick)
-    const plain = { label, address: quick.address, hostId: null, vaultId, host: null, quick }
     const own = quickConnectContext(quick, deps.settings(), deps.clock())
     const resolve = async (hop: QuickHop) => (hop.hostId ? savedHop(deps, hop, hop.hostId) : undefined)
     const saved = await resolve(quick)
@@ -55,7 +54,12 @@ export async function resolveTarget(
       return { ...saved, label, hostId: null, quick, ctx: { ...saved.ctx, resolved: loggedInAs(quick, saved) } }
     const jumps = await Promise.all((quick.jump ?? []).map(resolve))
     return {
-      ...plain,
+      label,
+      address: quick.address,
+      hostId: null,
+      vaultId,
+      host: null,
+      quick,
       ctx: throughSaved(own, quick.jump ?? [], jumps),
       saved: jumps.flatMap((jump) => jump?.saved ?? []),
     }

@@ -1,10 +1,10 @@
+import { isSame } from '#core-model/canonical-json'
 import { faultError } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
 import type { Host } from '#core-model/hosts/hosts'
 import { LoginPlace, type PersonalCredential } from '#core-model/keys/credentials'
-import { same } from '#core-model/policy/policy'
 import { type PromptPayload, TEAM_HOST_FIELDS } from '#core-model/connect/prompts'
 import type { ConnectContext, ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import { ASKED_FIRST } from '#core-model/records/record-fields'
@@ -87,7 +87,7 @@ export class TeamHostGuard {
     const profile = teamHostProfile(host, resolved, sources)
     const { now, approved, foreign } = await review(this.#ports.meta, host.id, profile, sources.values())
     const login = await this.#unboundLogin(resolved, profile)
-    if (same(approved, now) && !login) return null
+    if (isSame(approved, now) && !login) return null
 
     // A login of an earlier version may be sent wherever this device has already used it.
     const isNew = !approved && (login?.password || login?.keyId || login?.identityId)
@@ -96,7 +96,7 @@ export class TeamHostGuard {
     const asked = usesOwnLogin ? ASKED_FIRST.filter((field) => profile[field]) : []
     const seen = approved?.profile ?? Object.fromEntries(asked.map((field) => [field, null]))
     const before: Record<string, ProfileValue> = { ...seen, ...place }
-    const fields = TEAM_HOST_FIELDS.filter((field) => field in before && !same(before[field], profile[field]))
+    const fields = TEAM_HOST_FIELDS.filter((field) => field in before && !isSame(before[field], profile[field]))
     if (fields.length === 0 || !foreign) {
       await this.#approve(host.id, { now, login })
       return null
@@ -111,8 +111,18 @@ export class TeamHostGuard {
     const changes = fields.map((field) => {
       return { field, before: shown(field, before[field] ?? null, named), after: shown(field, profile[field], named) }
     })
-    const about = { hostId: host.id, label: host.label, vaultName: vault?.name, ...(login && { ownLogin: true }) }
-    return { now, login, change: { ...about, ...(await this.#authorOf(foreign)), changes } }
+    return {
+      now,
+      login,
+      change: {
+        hostId: host.id,
+        label: host.label,
+        vaultName: vault?.name,
+        ...(login && { ownLogin: true }),
+        ...(await this.#authorOf(foreign)),
+        changes,
+      },
+    }
   }
 
   async #authorOf({ updatedBy, updatedAt: changedAt, dirty }: Writing) {
@@ -130,7 +140,7 @@ export class TeamHostGuard {
   ): Promise<PersonalCredential | undefined> {
     const login = credentialsFromPersonal.value && source.id ? await this.#ports.entities.get(source.id) : undefined
     if (login?.type !== 'personal_credential') return undefined
-    return same(login.savedFor, { address, port, proxy, chain }) ? undefined : login
+    return isSame(login.savedFor, { address, port, proxy, chain }) ? undefined : login
   }
 
   async #approve(hostId: string, { now, login }: Pick<Pending, 'now' | 'login'>): Promise<void> {

@@ -19,7 +19,10 @@ export async function probeReachability(
   if (resolved.hostChain.value?.length || hops.length > 0) return { state: 'unknown', why: 'jump' }
   if (resolved.proxy.value || linked?.proxyCommand) return { state: 'unknown', why: 'proxy' }
   if (resolved.knockSequence.value) return { state: 'unknown', why: 'knock' }
-  const endpoint = { host: normalizeHostAddress(address), port: resolved.sshPort.value ?? DEFAULT_SSH_PORT }
-  const { outcome, ms = 0 } = await core.request('net.probe', { ...endpoint, timeoutMs: REACH_TIMEOUT_MS })
+  const { outcome, ms = 0 } = await core.request('net.probe', {
+    host: normalizeHostAddress(address),
+    port: resolved.sshPort.value ?? DEFAULT_SSH_PORT,
+    timeoutMs: REACH_TIMEOUT_MS,
+  })
   return outcome === 'open' ? { state: 'up', ms } : { state: 'down', outcome }
 }

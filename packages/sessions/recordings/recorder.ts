@@ -226,8 +226,17 @@ export class SessionRecorder {
 }
 
 function partOf(subject: RecordingSubject, part: number, startedAt: number): SessionRecording {
-  const stored = { endedAt: null, durationMs: 0, byteLength: 0, chunkCount: 0 }
-  return { ...subject, ...stored, id: newId(), startedAt, part, live: true }
+  return {
+    ...subject,
+    endedAt: null,
+    durationMs: 0,
+    byteLength: 0,
+    chunkCount: 0,
+    id: newId(),
+    startedAt,
+    part,
+    live: true,
+  }
 }
 
 function ignoreLogged(): void {}

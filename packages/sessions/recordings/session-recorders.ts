@@ -225,8 +225,19 @@ export class SessionRecorders {
     this.#track(entry.log.discard())
     const { cols, rows } = entry.session.info()
     const now = deps.clock()
-    const times = { createdAt: now, updatedAt: now, startedAt: now, endedAt: now }
-    const next = { ...deleted, ...times, id: newId(), cols, rows, bookmarked: false, comment: '', truncated: false }
+    const next = {
+      ...deleted,
+      createdAt: now,
+      updatedAt: now,
+      startedAt: now,
+      endedAt: now,
+      id: newId(),
+      cols,
+      rows,
+      bookmarked: false,
+      comment: '',
+      truncated: false,
+    }
     entry.log = new LogRecorder(logs, next)
   }
 

@@ -88,10 +88,13 @@ async function openOverSsh(opening: Opening, target: RemoteTarget, resolved: Res
   })
   const { connId } = connection
   const { env, moshServerCommand, moshPortRange } = ctx.resolved
-  const openMosh = async () => {
-    const server = { serverCommand: moshServerCommand.value || undefined, portRange: moshPortRange.value || undefined }
-    return core.request('mosh.open', { connId, ...(await size()), ...server })
-  }
+  const openMosh = async () =>
+    core.request('mosh.open', {
+      connId,
+      ...(await size()),
+      serverCommand: moshServerCommand.value || undefined,
+      portRange: moshPortRange.value || undefined,
+    })
   const openShell = async () =>
     core.request('shell.open', {
       connId,

@@ -36,9 +36,16 @@ export function parseTmuxList(stdout: string): TmuxListing {
     if (tag === 'S') {
       const [id, name, windows, attached, activity, created] = fields
       if (!id || name === undefined) continue
-      const counts = { windows: count(windows), attached: count(attached) }
-      const times = { activity: count(activity) * 1000, created: count(created) * 1000 }
-      sessions.push({ id, name: cleanName(name), ...counts, ...times, preview: [], windowList: [] })
+      sessions.push({
+        id,
+        name: cleanName(name),
+        windows: count(windows),
+        attached: count(attached),
+        activity: count(activity) * 1000,
+        created: count(created) * 1000,
+        preview: [],
+        windowList: [],
+      })
     } else if (tag === 'P') {
       sessions.at(-1)?.preview.push(cutText(cleanLine(fields), PREVIEW_LINE_MAX))
     } else if (tag === 'W' || tag === 'Q') {

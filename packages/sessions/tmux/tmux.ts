@@ -22,8 +22,12 @@ export type TmuxRunner = (script: string) => Promise<string>
 
 export function tmuxExecRunner(pool: ConnectionPool, connection: PoolConnection): TmuxRunner {
   return async (stdin) => {
-    const limits = { timeoutMs: SCRIPT_TIMEOUT_MS, maxOutputBytes: SCRIPT_MAX_BYTES }
-    const { stdout, exitCode } = await pool.exec(connection, { command: 'sh', stdin, ...limits })
+    const { stdout, exitCode } = await pool.exec(connection, {
+      command: 'sh',
+      stdin,
+      timeoutMs: SCRIPT_TIMEOUT_MS,
+      maxOutputBytes: SCRIPT_MAX_BYTES,
+    })
     // An incomplete output would look like a host without sessions.
     if (exitCode === null) throw errorWithText('TIMEOUT_tmux')
     return stdout

@@ -361,8 +361,16 @@ export class TransferService {
       const [from, to] = [src, dst].map(({ target }) => placeOf(this.#channels, target))
       if (partPath === undefined || isTemporary || !from || !to) return []
       const { xferId: id, bytesDone, totalBytes } = view
-      const ends = { src: { place: from, paths: src.paths }, dst: { place: to, dir: dst.dir } }
-      return { id, at: this.#deps.clock(), ...ends, conflict, partPath, bytesDone, totalBytes }
+      return {
+        id,
+        at: this.#deps.clock(),
+        src: { place: from, paths: src.paths },
+        dst: { place: to, dir: dst.dir },
+        conflict,
+        partPath,
+        bytesDone,
+        totalBytes,
+      }
     })
     this.#unfinished.put(entries)
   }

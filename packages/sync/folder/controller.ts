@@ -76,14 +76,19 @@ export class FolderSyncController implements FolderSyncPort {
 
   status(): FolderSyncStatus {
     const state = this.#state
-    const stored = { lastReadAt: state?.lastReadAt ?? null, lastWriteAt: state?.lastWriteAt ?? null }
     const problems = { partial: 0, unreadable: 0, duplicates: 0, keyFiles: 0 }
     return {
       enabled: state !== undefined,
       blockedByAccount: this.#isBlocked,
       label: state?.label ?? null,
       state: this.#engine?.state ?? null,
-      ...(this.#engine?.view ?? { items: 0, ...stored, devices: [], problems }),
+      ...(this.#engine?.view ?? {
+        items: 0,
+        lastReadAt: state?.lastReadAt ?? null,
+        lastWriteAt: state?.lastWriteAt ?? null,
+        devices: [],
+        problems,
+      }),
     }
   }
 

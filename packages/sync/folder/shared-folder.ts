@@ -96,8 +96,18 @@ export class SharedFolder {
     const { state, clock } = this
     const { deviceId: dev, deviceName: devName, lastReadAt: readAt } = state
     const at = clock()
-    const about = { f: newId(), kind, dev, devName, at, readAt, seq }
-    const header = { ...about, ...(covers && { covers }), v: FORMAT_VERSION, n: records.length } as const
+    const header = {
+      f: newId(),
+      kind,
+      dev,
+      devName,
+      at,
+      readAt,
+      seq,
+      ...(covers && { covers }),
+      v: FORMAT_VERSION,
+      n: records.length,
+    } as const
     const name = newDataFileName(this.#key.crypto)
     const bytes = await encodeFile(this.#key, header, records)
     await this.#io.write(name, bytes).catch(refuseUnavailable)

@@ -105,8 +105,17 @@ export function decideDelivery(delivery: Delivery): Step[] {
     return ['store theirs', 'delete theirs']
   if (relation === 'forked' && ours && mayWrite && !isSameWriting(ours, theirs.entity)) return ['send']
   if (relation === 'twin' && ours && mayWrite) {
-    const conflict = { ours, theirs: theirs.entity, relation, isNumberedInOrder, now }
-    return decideConflict({ ...conflict, base: undefined, isSeen: false, isWithheld: false, isKept: false })
+    return decideConflict({
+      ours,
+      theirs: theirs.entity,
+      relation,
+      isNumberedInOrder,
+      now,
+      base: undefined,
+      isSeen: false,
+      isWithheld: false,
+      isKept: false,
+    })
   }
   const isRecordedAgain =
     ours?.type === 'session_log' && theirs.entity.type === 'session_log' && ours.endedAt !== theirs.entity.endedAt

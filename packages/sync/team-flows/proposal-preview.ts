@@ -53,8 +53,14 @@ function apply(draft: TeamStatementV3, head: TeamStatementV3, { proposer, ...cha
       const { vaultId } = change.op
       if (vaultOf(vaultId) || draft.deletedVaults.some((entry) => entry.vaultId === vaultId)) return false
       const access = [{ userId: proposer, permission: 'edit' as const }]
-      const keys = { keyVersion: 1, legacyThrough: 0, keyCommits: [{ k: 1, c: NO_KEY_YET }] }
-      draft.vaults.push({ vaultId, ...keys, access, logging: false })
+      draft.vaults.push({
+        vaultId,
+        keyVersion: 1,
+        legacyThrough: 0,
+        keyCommits: [{ k: 1, c: NO_KEY_YET }],
+        access,
+        logging: false,
+      })
       return true
     }
     case 'vaults.share': {

@@ -172,9 +172,12 @@ async function attributed(
     const { userId, fingerprint, keys } = sender
     const known = keyOf(statement, userId) ?? (await state.ports.store.pinnedKeys.get(userId))?.fingerprint
     if (userId !== me.userId && known !== fingerprint) return undefined
-    const signed = { vaultId, keyVersion, recipientUserId: me.userId }
-    const parts = { sealed: fromB64U(wrapped), signature: fromB64U(signature) }
-    return vaultKeySignedBy(state.ports.crypto, { ...signed, ...parts }, keys.signPk) ? sender : undefined
+    const isGenuine = vaultKeySignedBy(
+      state.ports.crypto,
+      { vaultId, keyVersion, recipientUserId: me.userId, sealed: fromB64U(wrapped), signature: fromB64U(signature) },
+      keys.signPk,
+    )
+    return isGenuine ? sender : undefined
   } catch (error) {
     if (concernsAccount(toVelmarchError(error))) throw error
     // The sender remains unknown.

@@ -55,8 +55,14 @@ function contentOf(state: TrustState, teamId: string, statement: TeamStatementV3
     vaults: vaults.map(({ vaultId, keyVersion, keyCommits, access, logging }) => {
       const createdBy = vaultMakers[vaultId]
       const isKnown = createdBy !== undefined && createdBy !== UNKNOWN_MAKER
-      const row = { vaultId, keyVersion, commitments: keyCommits.length, access: [...access], logging }
-      return { ...row, ...(isKnown && { createdBy }) }
+      return {
+        vaultId,
+        keyVersion,
+        commitments: keyCommits.length,
+        access: [...access],
+        logging,
+        ...(isKnown && { createdBy }),
+      }
     }),
     deletedVaults: deletedVaults.map((entry) => {
       const { vaultId, epoch, signedBy } = entry

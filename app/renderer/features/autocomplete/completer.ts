@@ -155,7 +155,10 @@ export class Completer {
     close(this.#paneId)
   }
 
-  /** Types the text as keys, without Enter, if the line is still there. Control characters in a name from the host must not reach the shell. */
+  /**
+   * Types the text as keys, without Enter, if the line is still there. Control characters in a name from the host must
+   * not reach the shell.
+   */
   #type(line: string): boolean {
     const next = line.replace(/[\r\n]+/g, ' ').replace(/\p{Cc}/gu, '')
     const erase = this.#runtime.options.backspace === 'ctrl-h' ? '\b' : '\x7f'

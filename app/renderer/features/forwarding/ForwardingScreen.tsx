@@ -29,7 +29,7 @@ import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.ts
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { deleteRecords } from '../../workspace/deletion.ts'
 import { openUrl, useRuleSwitch } from './actions.ts'
-import { browserUrls, ruleName, startsLine } from './present.ts'
+import { browserUrls, ruleName } from './present.ts'
 import { type Rule, type RuleRow, useRuleRows, useRuleState } from './rows.ts'
 import { RuleDetail } from './RuleDetail.tsx'
 import { RuleEditor } from './RuleEditor.tsx'
@@ -179,10 +179,11 @@ interface RuleItemProps extends RecordRowProps {
   onToggle: () => void
 }
 
-function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onToggle, ...listed }: RuleItemProps) {
+function RuleItem({ row, isOneOfSeveral, onToggle, ...listed }: RuleItemProps) {
   const { t } = useTranslation('forwarding')
+  const { rule, host, viewOnly } = row
   const { menu } = listed
-  const { status, isRunning, dot, problem } = useRuleState(rule)
+  const { status, isRunning, dot, problem } = useRuleState(row)
   const name = ruleName(t, rule)
   const links = browserUrls(rule, status).map((url) => ({
     id: url,
@@ -205,7 +206,6 @@ function RuleItem({ row: { rule, host, viewOnly }, isOneOfSeveral, onToggle, ...
       }
       subtitle={ruleMapping(t, rule, host?.label)}
       monoSubtitle
-      meta={!isRunning && startsLine(t, rule, host?.label)}
       state={dot}
       problem={problem}
       leading={<GlyphTile glyph={<ForwardingIcon />} tone={isRunning ? 'primary' : 'neutral'} />}

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FwdStatus, FwdTestResult } from '#contract/ipc/views/forwards'
 import { messageOf } from '#core-model/errors'
-import { destination, listeningEnd, ruleMapping } from '../../format/forwards.ts'
+import { destinationOn, listeningEnd, ruleMapping } from '../../format/forwards.ts'
 import { invoke } from '../../bridge.ts'
 import { errorText } from '../../format/connect.ts'
 import { agoParts } from '../../format/host-display.ts'
@@ -28,7 +28,7 @@ import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { useSshRoute } from '../../state/queries.ts'
 import { openUrl } from './actions.ts'
 import { browserUrls, ruleName } from './present.ts'
-import { type Rule, type RuleRow, useRuleState } from './rows.ts'
+import { type RuleRow, useRuleState } from './rows.ts'
 
 export interface RuleDetailProps {
   row: RuleRow
@@ -59,7 +59,7 @@ export function RuleDetail({ row, actions, onToggle, onRestart, onBack }: RuleDe
       </DetailTitle>
       <DetailActions actions={actions} />
       {viewOnly && <ViewOnlyNotice />}
-      <RuleControls rule={rule} onToggle={onToggle} onRestart={onRestart} />
+      <RuleControls row={row} onToggle={onToggle} onRestart={onRestart} />
       <dl className="flex flex-col gap-4">
         <Fact label={t('review.host')}>
           {host ? (
@@ -73,7 +73,7 @@ export function RuleDetail({ row, actions, onToggle, onRestart, onBack }: RuleDe
         <Fact label={t(rule.kind === 'remote' ? 'detail.listensOnHost' : 'review.bind')}>
           {listeningEnd(t, rule, host?.label)}
         </Fact>
-        {rule.kind !== 'dynamic' && <Fact label={t('review.destination')}>{destination(t, rule, host?.label)}</Fact>}
+        {rule.kind !== 'dynamic' && <Fact label={t('review.destination')}>{destinationOn(t, rule, host?.label)}</Fact>}
         <Fact label={t('autoStart.label')}>{t(`autoStart.${rule.autoStart}`)}</Fact>
         <Fact label={t('detail.command')}>
           <div className="flex flex-col gap-1.5">
@@ -94,9 +94,10 @@ const AGO_KEYS = {
 } as const
 
 /** The live state of a rule, with the buttons to control its forward. */
-function RuleControls({ rule, onToggle, onRestart }: Pick<RuleDetailProps, 'onToggle' | 'onRestart'> & { rule: Rule }) {
+function RuleControls({ row, onToggle, onRestart }: Pick<RuleDetailProps, 'row' | 'onToggle' | 'onRestart'>) {
   const { t } = useTranslation('forwarding')
-  const { status, state, isRunning, dot, problem } = useRuleState(rule)
+  const { rule } = row
+  const { status, state, isRunning, dot, problem } = useRuleState(row)
   const urls = browserUrls(rule, status)
   const test = useMutation({
     mutationFn: () =>

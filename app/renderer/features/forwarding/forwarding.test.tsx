@@ -13,7 +13,7 @@ import './index.ts'
 const [own, theirs] = [vaultWith('owner'), vaultWith('view')]
 const [web, locked] = [hostIn(own, { label: 'web' }), hostIn(theirs, { label: 'gate' })]
 const database = ruleFor(web, { label: 'database', kind: 'local', bindPort: 5432, destHost: '::1', destPort: 5433 })
-const proxy = ruleFor(locked, { label: 'proxy' })
+const proxy = ruleFor(locked, { label: 'proxy', autoStart: 'on-connect' })
 
 const row = (name: string) => page.getByRole('option', { name: new RegExp(`^${name}`) })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -133,6 +133,13 @@ test('editing a rule keeps what another device has changed meanwhile', async () 
   await expect
     .poll(() => main.asked('entities.save').map(({ entity }) => entity))
     .toMatchObject([{ id: database.id, bindPort: 5555, destHost: 'db.internal' }])
+})
+
+test('a rule says until when it is stopped, and on which machine its destination is', async () => {
+  await openRules()
+  await expect.element(row('proxy')).toMatchTextContent('Stopped until you next connect to gate')
+  await row('database').click()
+  await expect.element(page.getByText('localhost:5433 on web')).toBeVisible()
 })
 
 test('the ssh command follows its host to a new address', async () => {

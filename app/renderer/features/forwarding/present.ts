@@ -27,10 +27,11 @@ export function problemText(
 export const ruleName = (t: T, { label, kind }: Pick<RuleFields, 'label' | 'kind'>): string =>
   label || t(`kind.${kind}`)
 
-export function startsLine(t: T, { autoStart }: RuleFields, hostName: string | undefined): string | undefined {
-  if (autoStart === 'none') return undefined
-  const host = hostName ?? t('unknownHost')
-  return t(autoStart === 'on-connect' ? 'startsLine.onConnect' : 'startsLine.onAppStart', { host })
+/** "Stopped" alone would say that the rule stays so. */
+export function stoppedLabel(t: T, { autoStart }: RuleFields, hostName: string | undefined): string {
+  if (autoStart === 'none') return t('status.stopped')
+  if (autoStart === 'on-app-start') return t('status.stoppedUntilAppStart')
+  return t('status.stoppedUntilConnect', { host: hostName ?? t('unknownHost') })
 }
 
 /** The addresses at which a browser can open what a running local forward leads to. */

@@ -12,7 +12,7 @@ import { errorOf, isRunning, useForwardStatus } from '../../workspace/forwards.t
 import { hostIdOf } from '../../workspace/panes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
-import { problemText, shownState } from './present.ts'
+import { problemText, shownState, stoppedLabel } from './present.ts'
 
 export type Rule = EntityView<'port_forward_rule'>
 export type Host = EntityView<'host'>
@@ -51,15 +51,18 @@ export function useRuleRows() {
 }
 
 /** Each row subscribes to its own rule, so that a change of one forward renders one row. */
-export function useRuleState({ id, hostId }: Rule) {
+export function useRuleState({ rule, host }: Pick<RuleRow, 'rule' | 'host'>) {
   const { t } = useTranslation('forwarding')
-  const [status, error] = useForwardStatus(useShallow((forwards) => [forwards.all[id], errorOf(forwards, id)] as const))
-  const state = shownState(status, useIsHostReconnecting(hostId))
+  const [status, error] = useForwardStatus(
+    useShallow((forwards) => [forwards.all[rule.id], errorOf(forwards, rule.id)] as const),
+  )
+  const state = shownState(status, useIsHostReconnecting(rule.hostId))
+  const label = state === 'stopped' ? stoppedLabel(t, rule, host?.label) : stateLabel(t, state, status)
   return {
     status,
     state,
     isRunning: isRunning(status),
-    dot: { tone: stateTone(state), label: stateLabel(t, state, status) },
+    dot: { tone: stateTone(state), label },
     problem: problemText(t, state, error, status),
   }
 }

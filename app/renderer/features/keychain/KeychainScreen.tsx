@@ -2,6 +2,7 @@ import type { TFunction } from 'i18next'
 import { AtSign, FileBadge } from 'lucide-react'
 import { useCallback, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { personalVault } from '#core-model/records/personal-vault'
 import { findIn } from '#core-model/records/vault-records'
 import { labelled } from '../../format/labelled.ts'
 import { i18n } from '../../i18n/i18n.ts'
@@ -32,15 +33,7 @@ import { useAppInfo } from '../../state/queries.ts'
 import { type KeychainActions, type KeychainDialog, itemActions } from './actions.ts'
 import { CertificateDetail } from './certificates/CertificateDetail.tsx'
 import { IdentityDetail } from './identities/IdentityDetail.tsx'
-import {
-  type KeychainItem,
-  type KeychainTab,
-  type KeysById,
-  type ListTab,
-  TAB_OF,
-  defaultVaultId,
-  searchableItems,
-} from './items.ts'
+import { type KeychainItem, type KeychainTab, type KeysById, type ListTab, TAB_OF, searchableItems } from './items.ts'
 import { HardwareKeysPanel } from './keys/HardwareKeysPanel.tsx'
 import { KeyDetail } from './keys/KeyDetail.tsx'
 import { OpenDialog } from './OpenDialog.tsx'
@@ -61,7 +54,7 @@ export function KeychainScreen() {
   const list = useRecordList(useMemo(() => searchableItems(items ?? [], keys), [items, keys]))
   const { single, selected } = list
   const isWritable = ({ vaultId }: KeychainItem) => !isViewOnly(vaults, vaultId)
-  const vaultId = defaultVaultId(vaults)
+  const vaultId = personalVault(vaults ?? [])?.id
 
   function switchTo(next: KeychainTab) {
     setTab(next)

@@ -1,7 +1,5 @@
-import type { Vault } from '#core-model/records/entities'
 import { recordName } from '#core-model/records/record-name'
 import { findIn } from '#core-model/records/vault-records'
-import { isEditable } from '#core-model/records/rights'
 import { compareNames } from '../../format/collate.ts'
 import { type CertificateView, type IdentityView, type KeyView, keyTypeLabel } from '../../keys/key-facts.ts'
 import type { Searchable } from '../../kit/screens/record-list.ts'
@@ -19,11 +17,6 @@ export function searchableItems(items: readonly KeychainItem[], keys: KeysById):
   return items
     .toSorted((a, b) => compareNames(recordName(a), recordName(b)))
     .map((row) => ({ row, text: searchFields(row, keys).join(' ') }))
-}
-
-/** The vault for new items. If undefined, the main process uses the personal vault. */
-export function defaultVaultId(vaults: readonly Vault[] = []): string | undefined {
-  return (vaults.find(({ kind }) => kind === 'personal') ?? vaults.find(isEditable) ?? vaults[0])?.id
 }
 
 function searchFields(item: KeychainItem, keys: KeysById): (string | undefined)[] {

@@ -76,11 +76,11 @@ test('an entry names the hosts that lead to it, also by an inherited port', asyn
 test('a failed revocation keeps its confirmation open', async () => {
   const main = await open({ 'entities.save': refuse })
   await option('db.example.com:2222').click()
-  await button('Block').click()
-  await dialogButton('Block').click()
+  await button('Always refuse').click()
+  await dialogButton('Always refuse').click()
   await expect.element(page.getByText('The disk is full')).toBeVisible()
   Object.assign(main.answers, recordAnswers([own], [plain]))
-  await dialogButton('Block').click()
+  await dialogButton('Always refuse').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(main.asked('entities.save').at(-1)).toMatchObject({
     entity: { id: plain.id, marker: 'revoked', revokedFrom: 'none' },
@@ -88,8 +88,8 @@ test('a failed revocation keeps its confirmation open', async () => {
 })
 
 test.each([
-  ['Unblock', 'revoked', 'cert-authority', undefined],
-  ['Block', 'cert-authority', 'revoked', 'cert-authority'],
+  ['Trust', 'revoked', 'cert-authority', undefined],
+  ['Always refuse', 'cert-authority', 'revoked', 'cert-authority'],
 ] as const)('%s does nothing after another window has done it', async (action, shown, marker, revokedFrom) => {
   const main = await openWindow({
     ...recordAnswers([own], [{ ...plain, marker: shown, revokedFrom: marker === 'revoked' ? undefined : marker }]),
@@ -97,7 +97,7 @@ test.each([
   })
   await option('db.example.com:2222').click()
   await button(action).click()
-  if (action === 'Block') await dialogButton('Block').click()
+  if (action === 'Always refuse') await dialogButton('Always refuse').click()
   await expect.poll(() => main.asked('entities.save')).toMatchObject([{ entity: { marker, revokedFrom } }])
 })
 
@@ -108,7 +108,7 @@ test('a selection with entries of a view-only vault cannot be removed', async ()
   await expect.element(page.getByRole('toolbar', { name: 'Selection' })).toHaveTextContent('3 selected')
   expect(page.getByRole('dialog').elements()).toEqual([])
   await userEvent.keyboard('{Home}{Shift>}{ArrowDown}{/Shift}{Delete}')
-  await dialogButton('Remove').click()
+  await dialogButton('Forget').click()
   await expect.poll(() => main.asked('entities.delete')).toEqual([{ ids: [hashed.id, plain.id] }])
 })
 

@@ -3,7 +3,8 @@ import { useTranslation } from 'react-i18next'
 import { LOG_COMMENT_MAX_LENGTH } from '#core-model/terminal/session-log'
 import { invoke } from '../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
-import { formatBytes, formatDuration, formatLimit } from '../../format/logs.ts'
+import { formatEta } from '../../format/bytes.ts'
+import { formatLogSize, formatLimit } from '../../format/logs.ts'
 import { joinSentences } from '../../format/sentences.ts'
 import { openSettingsSection } from '../../frame/navigation.ts'
 import { counted } from '../../i18n/i18n.ts'
@@ -257,7 +258,7 @@ export function LogsScreen() {
         description={joinSentences(
           t('logging.description'),
           t('vaultLogging.kept'),
-          size > 0 && t('space', { size: formatBytes(size), limit: formatLimit(storageMb) }),
+          size > 0 && t('space', { size: formatLogSize(size), limit: formatLimit(storageMb) }),
         )}
         footer={
           <Button variant="primary" onClick={() => setLoggingOpen(false)}>
@@ -295,8 +296,8 @@ function LogItem({ log, readOnly, onBookmark, ...row }: LogItemProps) {
           {readOnly && <Badge tone="neutral">{t('list.readOnly')}</Badge>}
         </>
       }
-      subtitle={`${formatDate(startedAt, DATE_AND_TIME)} · ${formatDuration(startedAt, endedAt)}`}
-      meta={[formatBytes(byteLength), comment].filter(Boolean).join(' · ')}
+      subtitle={`${formatDate(startedAt, DATE_AND_TIME)} · ${formatEta(endedAt - startedAt)}`}
+      meta={[formatLogSize(byteLength), comment].filter(Boolean).join(' · ')}
       trailing={
         readOnly ? (
           // Keeps its space when empty, so that all rows are aligned.
@@ -339,8 +340,8 @@ function LogDetail({ log, readOnly, actions, onBack, children }: LogDetailProps)
   const name = logName(log)
   const facts = [
     formatDate(startedAt, DATE_AND_TIME),
-    formatDuration(startedAt, endedAt),
-    formatBytes(byteLength),
+    formatEta(endedAt - startedAt),
+    formatLogSize(byteLength),
     deviceName && t('logs:device', { name: deviceName }),
   ]
   useEffect(() => () => forgetKept(log.id), [log.id])

@@ -72,7 +72,7 @@ test('the newest log is shown at first, but only read for a person who asks for 
   const detail = page.getByRole('region', { name: 'db-1' })
   await expect.element(detail).toBeVisible()
   expect([page.getByRole('option', { selected: true }).length, main.asked('logs.read')]).toEqual([0, []])
-  await button('Show log').click()
+  await button('Show here').click()
   await expect.element(text()).toMatchTextContent('Error 1')
   await expect.element(detail).toHaveFocus()
   await expect.element(option('db-1')).toHaveAttribute('aria-selected', 'true')

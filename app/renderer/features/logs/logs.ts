@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { internalError } from '#core-model/errors'
 import { invoke } from '../../bridge.ts'
-import { exportFileStem, formatBytes } from '../../format/logs.ts'
+import { exportFileStem, formatLogSize } from '../../format/logs.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { pickSavePath } from '../../kit/file-dialogs.ts'
 import { toast } from '../../kit/layers/toast.ts'
@@ -71,7 +71,7 @@ export async function exportLog({ id, hostLabel, startedAt }: LogView, format: L
   if (path === undefined) return
   try {
     const { bytes } = await invoke('logs.export', { logId: id, format, path })
-    const description = i18n.t('logs:export.doneDetail', { size: formatBytes(bytes), path })
+    const description = i18n.t('logs:export.doneDetail', { size: formatLogSize(bytes), path })
     toast({ title: i18n.t('logs:export.done'), description, variant: 'success' })
   } catch (error) {
     notifyError(error, i18n.t('logs:export.failed'))

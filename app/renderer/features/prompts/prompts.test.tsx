@@ -43,9 +43,14 @@ async function ask(prompt: Omit<Prompt, 'promptId'>) {
 }
 
 test.each<[title: string, Omit<Prompt, 'promptId'>, keys: string, answer: object]>([
-  ['New host key for web:22', { kind: 'hostkey-new', payload: KEY }, ' {Enter}{Tab}{Tab}{Enter}', { accept: false }],
   [
-    'New host key for Shop',
+    'The key of web:22 is not known yet',
+    { kind: 'hostkey-new', payload: KEY },
+    ' {Enter}{Tab}{Tab}{Enter}',
+    { accept: false },
+  ],
+  [
+    'The key of Shop is not known yet',
     { kind: 'hostkey-new', payload: { ...KEY, label: 'Shop' } },
     '{Tab}{Tab}{Tab}{Enter}',
     { accept: true },

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
-import { formatBytes } from '../../format/logs.ts'
+import { formatLogSize } from '../../format/logs.ts'
 import { openSettingsSection } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
@@ -162,7 +162,7 @@ function RecordingItem({ recording, ...row }: RecordRowProps & { recording: Sess
         </>
       }
       subtitle={`${formatDate(startedAt, DATE_AND_TIME)} · ${formatDuration(durationMs)}`}
-      meta={formatBytes(byteLength)}
+      meta={formatLogSize(byteLength)}
     />
   )
 }
@@ -186,7 +186,7 @@ function RecordingDetail({ recording, actions, onBack, children }: RecordingDeta
           {t('detail.summary', {
             start: formatDate(startedAt, DATE_AND_TIME),
             duration: formatDuration(durationMs),
-            size: formatBytes(byteLength),
+            size: formatLogSize(byteLength),
             cols,
             rows,
           })}

@@ -156,10 +156,10 @@ test('a recording can be shown once something is saved of it, and deleted once i
       void recordings.splice(0, 1, ...recordings.slice(0, 1).filter(({ id }) => !ids.includes(id))),
   })
   await expect.element(button('Delete')).toBeDisabled()
-  await expect.element(button('Show recording')).not.toBeInTheDocument()
+  await expect.element(button('Show here')).not.toBeInTheDocument()
   recordings[0] = { ...recordings[0]!, byteLength: 9 }
   refresh()
-  await button('Show recording').click()
+  await button('Show here').click()
   await expect.element(button('Delete')).toBeDisabled()
   recordings[0] = { ...recordings[0]!, live: false }
   refresh()

@@ -2,7 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useMemo } from 'react'
 import type { SessionRecording } from '#core-model/terminal/session-recording'
 import { invoke, on } from '../../bridge.ts'
-import { exportFileStem, formatBytes } from '../../format/logs.ts'
+import { exportFileStem, formatLogSize } from '../../format/logs.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { pickSavePath } from '../../kit/file-dialogs.ts'
 import { toast } from '../../kit/layers/toast.ts'
@@ -85,7 +85,7 @@ export async function exportRecording({ id, hostLabel, startedAt, part }: Sessio
   if (path === undefined) return
   try {
     const { bytes } = await invoke('recordings.export', { id, path })
-    const description = i18n.t('recordings:export.doneDetail', { path, size: formatBytes(bytes) })
+    const description = i18n.t('recordings:export.doneDetail', { path, size: formatLogSize(bytes) })
     toast({ title: i18n.t('recordings:export.done'), description, variant: 'success' })
   } catch (error) {
     notifyError(error, i18n.t('recordings:export.failed'))

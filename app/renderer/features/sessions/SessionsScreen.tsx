@@ -23,7 +23,7 @@ import { useNow } from '../../state/clock.ts'
 import { stopForward } from '../../workspace/forwards.ts'
 import { NewSessionButton } from '../../workspace/NewSessionMenu.tsx'
 import {
-  closeSession,
+  requestCloseSession,
   disconnectSession,
   duplicateSession,
   openSession,
@@ -174,7 +174,7 @@ function SessionRowItem({ row, host, now }: { row: SessionRow; host?: EntityView
               <Button size="sm" variant="primary" onClick={() => reconnectSession(row)}>
                 {t('actions.reconnect')}
               </Button>
-              <Button size="sm" onClick={() => closeSession(row)}>
+              <Button size="sm" onClick={() => requestCloseSession(row)}>
                 {t('actions.close')}
               </Button>
             </div>
@@ -213,7 +213,7 @@ function menuOf(t: TFunction<'sessions'>, row: SessionRow): MenuEntry[] {
     ['share', isTerminal && row.sessionId !== null, shareSession],
     ['log', isTerminal, showConnectionLog],
     ['stopForward', Boolean(ruleId), () => void stopForward(ruleId!).catch(reportError)],
-    ['close', !ruleId, closeSession],
+    ['close', !ruleId, requestCloseSession],
   ] as const
   return actions
     .filter(([, isOffered]) => isOffered)

@@ -40,8 +40,18 @@ export function useSessionRows(): SessionRow[] {
     const hostColor = (id: string) => (hosts.has(id) ? hostTabColor(hosts.get(id)!, groups) : null)
     const sharedSessionIds = new Set(Object.values(shares).flatMap(({ sessionId }) => sessionId ?? []))
     const ownRules = rules?.filter(({ vaultId, hostId }) => !isForeign(vaultId, hosts, hostId)) ?? []
-    const things = { tabs, panes, statuses, fileConnections, sharedSessionIds, rules: ownRules, forwards }
-    return buildSessionRows({ ...things, t, hostLabel, hostColor })
+    return buildSessionRows({
+      tabs,
+      panes,
+      statuses,
+      fileConnections,
+      sharedSessionIds,
+      rules: ownRules,
+      forwards,
+      t,
+      hostLabel,
+      hostColor,
+    })
   }, [tabs, panes, statuses, fileConnections, shares, rules, forwards, hosts, groups, t])
 }
 

@@ -56,7 +56,7 @@ test('terminals and running forwards are listed with their states, and with the 
     'Reconnect',
     'Duplicate session',
     'Share session…',
-    'Connection log',
+    'Connection steps',
     'Close',
   ])
   await userEvent.keyboard('{Escape}')

@@ -8,7 +8,7 @@ import { applyLanguageChoice } from '../../i18n/i18n.ts'
 import { applyAppTheme } from '../../theme/theme.ts'
 import { formatBytes, formatEta, formatMtime, formatMtimeShort, formatRate } from '../../format/bytes.ts'
 import { DetailPlaceholder } from '../screens/DetailPlaceholder.tsx'
-import { exportFileStem, formatDuration, formatBytes as formatLogSize } from '../../format/logs.ts'
+import { exportFileStem, formatLogSize } from '../../format/logs.ts'
 import { agoParts } from '../../format/host-display.ts'
 import { HostGlyph } from './HostGlyph.tsx'
 import { InheritedHint } from '../forms/InheritedHint.tsx'
@@ -92,7 +92,7 @@ describe('formats', () => {
     ],
     [() => [0, 512.3456].map(formatRate), ['0 B/s', '512 B/s']],
     [() => [59_400, 59_600, 3_600_000, -5, null, Infinity].map(formatEta), ['59s', '1m 0s', '1h 0m', '0s', '—', '—']],
-    [() => [formatDuration(10, 0), formatDuration(0, 7_500_000)], ['0s', '2h 5m']],
+    [() => [formatEta(-10), formatEta(7_500_000)], ['0s', '2h 5m']],
     [() => [1023, 1536, 5 * 2 ** 30].map(formatLogSize), ['1023 B', '1.5 KiB', '5,120.0 MiB']],
     [() => [0, NaN, 1e17].map(formatMtime), ['—', '—', '—']],
     [() => formatMtimeShort(march, march), expect.stringMatching(/^Mar 9, 7:05\sAM$/)],

@@ -17,8 +17,15 @@ export function insertAiCommand(paneId: string, command: string): void {
   if (firstLine === undefined) return
   if (kept.length === 1) return void insertHere(paneId, firstLine).catch(notifyError)
   const text = kept.join('\n')
-  const size = { lineCount: kept.length, byteLength: utf8(text).length }
-  openDialog({ kind: 'aiInsert', paneId, text, firstLine, ...size, bracketed: takesPastes(paneId) })
+  openDialog({
+    kind: 'aiInsert',
+    paneId,
+    text,
+    firstLine,
+    lineCount: kept.length,
+    byteLength: utf8(text).length,
+    bracketed: takesPastes(paneId),
+  })
 }
 
 /** Returns "unsafe" if the program has turned off bracketed paste meanwhile, and would run each line as it arrives. */

@@ -16,7 +16,7 @@ export const settingsSsh = section(
     },
     'settings.ssh.hostKeyPolicy': {
       summary:
-        'The app remembers each server\'s host key in Known hosts. For a server it sees for the first time, "Ask" shows the fingerprint and lets you accept it, and "Strict" refuses it. A server whose key has changed is always stopped with a warning, and you go on only by choosing Replace key. A blocked key is always refused.',
+        'The app remembers each server\'s host key in Known hosts. For a server it sees for the first time, "Ask" shows the fingerprint and lets you accept it, and "Strict" refuses it. A server whose key has changed is always stopped with a warning, and you go on only by choosing Replace key. A key set to "Always refuse" is refused without a question.',
       default: 'Ask.',
       caution:
         "Accepting a fingerprint unchecked is how a connection gets intercepted. Compare it with the one the server's administrator gives you.",

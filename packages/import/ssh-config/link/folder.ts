@@ -123,9 +123,18 @@ async function reconcileRules(entities: EntityService, { vaultId }: Group, entri
     const missing = new Map(host?.forwards.map((forward) => [forwardKey(forward), forward]))
     for (const rule of rules.get(hostId) ?? []) if (!missing.delete(forwardKey(rule))) unwanted.push(rule.id)
     for (const forward of missing.values()) {
-      const rule = { ...newRecord(vaultId, entities.context.clock()), ...forward, hostId }
       const label = cutText(forwardLabel(forward), 256)
-      await entities.save({ ...rule, type: 'port_forward_rule', label, autoStart: 'none' }, LOCAL_ONLY)
+      await entities.save(
+        {
+          ...newRecord(vaultId, entities.context.clock()),
+          ...forward,
+          hostId,
+          type: 'port_forward_rule',
+          label,
+          autoStart: 'none',
+        },
+        LOCAL_ONLY,
+      )
     }
   }
   await entities.delete(unwanted)

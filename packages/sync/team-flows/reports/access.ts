@@ -17,13 +17,17 @@ export function accessReport({ head, server }: ReportFacts): ReportContent {
     const other = served.get(key)
     served.delete(key)
     const matches = other?.permission === permission && other.expiresAt === expiresAt
-    const cells = { vault: vaultId, user: userId, permission, expiresAt }
-    return row({ ...cells, serverPermission: other?.permission ?? null, matches }, !matches)
+    return row(
+      { vault: vaultId, user: userId, permission, expiresAt, serverPermission: other?.permission ?? null, matches },
+      !matches,
+    )
   })
   const unsigned = [...served.values()].filter(({ userId }) => userId !== head.ownerId)
   const rest = unsigned.map(({ vaultId, userId, permission }) => {
-    const cells = { vault: vaultId, user: userId, permission: null, expiresAt: null }
-    return row({ ...cells, serverPermission: permission, matches: false }, true)
+    return row(
+      { vault: vaultId, user: userId, permission: null, expiresAt: null, serverPermission: permission, matches: false },
+      true,
+    )
   })
   return { rows: [...signed, ...rest] }
 }

@@ -10,8 +10,10 @@ export function devicesReport({ server, attestations, now }: ReportFacts): Repor
     const { userId, name, platform, appVersion, lastSeenAt } = device
     const attestation = attestations.get(deviceKey(device))
     const stale = attestation ? isStale(attestation, now) : null
-    const cells = { user: userId, device: name, platform, appVersion, lastSeenAt }
-    return row({ ...cells, attestedAt: attestation?.at ?? null, stale }, stale === true)
+    return row(
+      { user: userId, device: name, platform, appVersion, lastSeenAt, attestedAt: attestation?.at ?? null, stale },
+      stale === true,
+    )
   })
   return { rows }
 }

@@ -170,32 +170,40 @@ function SessionEndBox({ pane, isFocused }: { pane: TerminalPane; isFocused: boo
         {...takesKeys}
         onKeyDown={dropTypedTab}
         className={cn(
-          'outline-none pointer-events-auto m-auto flex max-h-full w-136 max-w-full flex-col gap-2 overflow-y-auto rounded-xl border bg-raised p-4 wrap-anywhere shadow-floating',
+          'outline-none pointer-events-auto m-auto max-h-full w-160 max-w-full overflow-y-auto rounded-xl border bg-raised p-4 wrap-anywhere shadow-floating',
           view.problem && 'border-danger/50',
         )}
       >
-        <div role={view.problem ? 'alert' : 'status'} className="flex flex-col gap-2">
-          <h2 className="flex gap-2 text-lg font-semibold">
-            {view.problem && <WarningIcon className="mt-0.5 text-danger" />}
-            {title}
-          </h2>
-          {isRetrying && <p className="text-muted">{t('end.attemptOnly', { attempt: status.attempt })}</p>}
-          {body && <p className="text-muted">{body}</p>}
-          {view.raw && !isRetrying && <OutsideText>{view.raw}</OutsideText>}
-          {when && <p className="text-sm text-subtle">{when}</p>}
-        </div>
-        <div ref={buttons} className="group mt-2 flex flex-wrap items-center gap-2 *:last:basis-full">
-          {view.actions.map((action, place) => (
-            <Button
-              key={place}
-              size="sm"
-              variant={place === 0 ? 'primary' : 'secondary'}
-              onClick={() => void effects[action]()}
-            >
-              {t(action === 'copy' && isCopied ? 'end.copied' : `end.action.${action}`)}
-            </Button>
-          ))}
-          <AnswerKey isOff={!isFocused} onPress={() => firstControl(buttons.current)?.focus({ focusVisible: true })} />
+        <div className="group">
+          {/* Beside the buttons, the key would seem to belong to one of them. */}
+          <div className="float-right ml-3">
+            <AnswerKey
+              isOff={!isFocused}
+              onPress={() => firstControl(buttons.current)?.focus({ focusVisible: true })}
+            />
+          </div>
+          <div role={view.problem ? 'alert' : 'status'} className="space-y-2">
+            <h2 className="flex gap-2 text-lg font-semibold">
+              {view.problem && <WarningIcon className="mt-0.5 text-danger" />}
+              {title}
+            </h2>
+            {isRetrying && <p className="text-muted">{t('end.attemptOnly', { attempt: status.attempt })}</p>}
+            {body && <p className="text-muted">{body}</p>}
+            {view.raw && !isRetrying && <OutsideText>{view.raw}</OutsideText>}
+            {when && <p className="text-sm text-subtle">{when}</p>}
+          </div>
+          <div ref={buttons} className="mt-4 flex flex-wrap gap-2">
+            {view.actions.map((action, place) => (
+              <Button
+                key={place}
+                size="sm"
+                variant={place === 0 ? 'primary' : 'secondary'}
+                onClick={() => void effects[action]()}
+              >
+                {t(action === 'copy' && isCopied ? 'end.copied' : `end.action.${action}`)}
+              </Button>
+            ))}
+          </div>
         </div>
       </div>
     </div>

@@ -76,9 +76,10 @@ export async function importDevices(devices: readonly TailscaleDeviceView[], opt
     const { hostName: label, osId } = device
     const address = addressOf(device, connectBy)
     if (!address) continue
-    const record = { ...newRecord(place.vaultId, Date.now()), parentGroupId: place.parentGroupId }
     const host = { label, address, tagIds, notes: '', config, ...(osId && { osId }) }
-    await invoke('entities.save', { entity: { ...record, type: 'host', ...host } })
+    await invoke('entities.save', {
+      entity: { ...newRecord(place.vaultId, Date.now()), parentGroupId: place.parentGroupId, type: 'host', ...host },
+    })
     onSaved(device)
     count++
   }

@@ -110,7 +110,10 @@ export function QuickConnectBar({ ref, isFirstStep, onSaveAsHost }: QuickConnect
       </Button>
       <div {...helpScope} className={cn('flex items-center gap-2', PANEL_CLASS, !isOpen && '@max-2xl/main:hidden')}>
         <InfoTip help="quickConnect.target" label={t('quickConnect.label')} />
-        <div data-starting={(isFirstStep && text === '') || undefined} className="relative flex items-center">
+        <div
+          data-starting={(isFirstStep && text === '') || undefined}
+          className="relative flex w-56 items-center gap-2 @4xl/main:w-96"
+        >
           <PlugIcon className="pointer-events-none absolute left-2.5 size-3.5 text-subtle" />
           <Input
             ref={input}
@@ -119,7 +122,7 @@ export function QuickConnectBar({ ref, isFirstStep, onSaveAsHost }: QuickConnect
             placeholder={t('quickConnect.placeholder')}
             spellCheck={false}
             invalid={problem !== undefined}
-            className="w-48 pl-8 font-mono text-sm @4xl/main:w-72"
+            className="min-w-0 flex-1 pl-8 font-mono text-sm"
             value={text}
             onChange={({ target }) => {
               setText(target.value)
@@ -137,10 +140,9 @@ export function QuickConnectBar({ ref, isFirstStep, onSaveAsHost }: QuickConnect
               {t(`quickConnect.errors.${problem}`)}
             </ErrorText>
           )}
+          {/* Disabled beside the button of the selected host, it would seem to say that this host cannot be reached. */}
+          {text.trim() !== '' && <Button onClick={connect}>{t('quickConnect.connect')}</Button>}
         </div>
-        <Button disabled={text.trim() === ''} onClick={connect}>
-          {t('quickConnect.connect')}
-        </Button>
         {last && (
           <Button variant="link" size="sm" onClick={() => saveAsHost(last)}>
             {t('quickConnect.saveAsHost')}

@@ -6,7 +6,7 @@ import type { InvokeAnswer } from '#contract/ipc/invoke'
 import type { SnapshotView } from '#contract/ipc/views/data'
 import { invoke, on } from '../../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
-import { exportFileStem, formatBytes } from '../../../format/logs.ts'
+import { exportFileStem, formatLogSize } from '../../../format/logs.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { EmptyState } from '../../../kit/display/EmptyState.tsx'
@@ -131,7 +131,11 @@ function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
       >
         {snapshots.map((snapshot) => {
           const names = reasonAndTime(t, snapshot)
-          const facts = [names.when, countsLabel(t, snapshot.counts), formatBytes(snapshot.size).replace(' ', '\u00A0')]
+          const facts = [
+            names.when,
+            countsLabel(t, snapshot.counts),
+            formatLogSize(snapshot.size).replace(' ', '\u00A0'),
+          ]
           return (
             <li key={snapshot.id} className={cn(rowClass, 'min-h-row items-center px-3 py-2')}>
               <RowText className="@max-lg/settings:basis-full" label={names.reason} description={facts.join(' · ')} />

@@ -95,8 +95,9 @@ export const changePermissions = (pane: PaneModel, folder: Folder, entries: FsEn
   run(pane, folder, 'sftp:error.permissions', async (target) => {
     const { mode, mask, only, recursive, uid, gid } = change
     const paths = pathsOf(entries)
-    const bits = { mode, mask, ...(only !== 'all' && { only }) }
-    if (mask !== 0) for (const path of paths) await invoke('fs.chmod', { target, path, recursive, ...bits })
+    if (mask !== 0)
+      for (const path of paths)
+        await invoke('fs.chmod', { target, path, recursive, mode, mask, ...(only !== 'all' && { only }) })
     if ((uid ?? gid) !== undefined)
       for (const path of paths) await invoke('fs.chown', { target, path, recursive, uid, gid })
     return i18n.t('sftp:toast.permissions', { count: entries.length })

@@ -136,8 +136,16 @@ export function reducer(state: SftpPaneState, action: SftpPaneAction): SftpPaneS
     case 'error': {
       const { message: error, isChannelLost = false, denied = null, keepsDraft } = action
       const status = shown ? 'ready' : 'error'
-      const failure = { error, isChannelLost, denied }
-      return { ...state, ...(!keepsDraft && NO_DRAFT), status, folder: shown, leaving: null, ...failure }
+      return {
+        ...state,
+        ...(!keepsDraft && NO_DRAFT),
+        status,
+        folder: shown,
+        leaving: null,
+        error,
+        isChannelLost,
+        denied,
+      }
     }
     case 'returning':
       return { ...state, isReturning: action.isReturning }
@@ -182,8 +190,10 @@ type Sorting = Pick<SftpPaneState, 'sortKey' | 'sortDir'>
 
 /** What was marked in an earlier listing of the folder stays marked. */
 function listed({ target, path, entries }: Listing, sorting: Sorting, before?: Folder): Folder {
-  const unmarked = { target, path, selection: EMPTY_SELECTION, cursor: null }
-  const folder = inOrder({ ...unmarked, entries: sortByName(entries) }, sorting)
+  const folder = inOrder(
+    { target, path, selection: EMPTY_SELECTION, cursor: null, entries: sortByName(entries) },
+    sorting,
+  )
   if (!before) return folder
   const order = orderOf(folder.sortedEntries)
   const { ids, anchor } = before.selection

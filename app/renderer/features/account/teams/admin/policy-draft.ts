@@ -1,6 +1,6 @@
+import { isSame } from '#core-model/canonical-json'
 import type { ProposalOpInput } from '#core-model/account/team-views'
 import type { PolicyItemInput, PolicyItemView, PolicyMode, PolicyValue } from '#core-model/policy/policy-catalogue'
-import { same } from '#core-model/policy/policy'
 import { ORIGIN, isValidPolicy } from '#core-model/policy/policy-values'
 import { hasUnsafeChars } from '#core-model/text/unsafe-text'
 import type { PolicyEntry } from './policy-keys.ts'
@@ -49,7 +49,7 @@ export function changeOf(
   const value = draftValue(entry, draft)
   const reason = draft.reason.trim()
   if (value === undefined || isBadReason(reason)) return 'invalid'
-  if (item?.mode === mode && same(item.value, value) && (item.reason ?? '') === reason) return undefined
+  if (item?.mode === mode && isSame(item.value, value) && (item.reason ?? '') === reason) return undefined
   return { key, value, mode, ...(reason && { reason }) }
 }
 
