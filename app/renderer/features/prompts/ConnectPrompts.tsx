@@ -144,8 +144,8 @@ export function PassphrasePrompt({ prompt: { promptId, payload }, respond }: Pro
   const isDialog = use(PlaceContext) === null
   const [passphrase, setPassphrase] = useKept(promptId, 'passphrase', '', true)
   const job = useAskingJob()
-  // The key may open the way to every host of the job.
-  const [remember, setRemember] = useState(job !== undefined)
+  // The key may open the way to every host of the job. A terminal asks for itself.
+  const [remember, setRemember] = useState(isDialog && job !== undefined)
   const { keyLabel: key, hopLabel, jump, attempt } = payload
 
   function title(): string {

@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { render } from 'vitest-browser-react'
 import { page, userEvent } from 'vitest/browser'
 import { newId } from '#core-model/ids'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import { openWindow } from '../../../../test/window/frame.tsx'
-import type { Prompt } from '../../state/prompts.ts'
+import { noteConnecting, type Prompt } from '../../state/prompts.ts'
+import { ConnectPrompt } from './ConnectPrompts.tsx'
 import './index.ts'
 
 const KEY = {
@@ -93,6 +95,22 @@ test.each<[title: string, Omit<Prompt, 'promptId'>, keys: string, answer: object
   await expect.element(page.getByRole('dialog', { name })).toBeVisible()
   await userEvent.keyboard(`{Escape}${keys}`)
   expect(answers()).toEqual([answer])
+})
+
+test('while a job connects to its hosts, a dialog remembers their passphrase, but a terminal that asks does not', async () => {
+  const job = { cancelLabel: 'Cancel run', cancel: () => {} }
+  noteConnecting('run', [{ status: 'connecting' }], job)
+  onTestFinished(() => noteConnecting('run', [], job))
+  const question = { kind: 'passphrase', payload: { keyRef: 'k', keyLabel: 'work', attempt: 1 } } as const
+  const remember = page.getByRole('checkbox')
+  await ask(question)
+  await expect.element(remember).toBeChecked()
+  await userEvent.keyboard('open{Enter}')
+  await expect.element(remember).not.toBeInTheDocument()
+
+  const place = { onDirty: () => {}, onCancel: () => {}, isInFocusedPane: true }
+  await render(<ConnectPrompt prompt={{ promptId: 'q', ...question }} {...place} />)
+  await expect.element(remember).not.toBeChecked()
 })
 
 test('a changed host key in a view-only vault can only be refused', async () => {

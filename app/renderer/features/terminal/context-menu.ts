@@ -4,6 +4,7 @@ import { TERMINAL_MENU_AI, TERMINAL_MENU_MARK_ATTR, TERMINAL_MENU_PASTE_ID } fro
 import { on } from '../../bridge.ts'
 import { shortcutHintOf } from '../../commands/shortcuts.ts'
 import { i18n } from '../../i18n/i18n.ts'
+import { copyText } from '../../kit/clipboard.ts'
 import { isAppBlocked } from '../../state/lock.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { aiState } from '../../workspace/ai/availability.ts'
@@ -15,7 +16,6 @@ import { openDialog } from '../../workspace/dialogs.ts'
 import { notifyPresetEntry, notifyTriggerEntry } from '../../workspace/notify-menu.ts'
 import { openSftpForSession } from '../../workspace/open-sftp.ts'
 import { hostIdOf } from '../../workspace/panes.ts'
-import { copySelection } from '../../workspace/runtime/input.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabOfPane } from '../../workspace/tabs-store.ts'
@@ -35,12 +35,17 @@ type Entry =
       onSelect?: () => unknown
     }
 
+/** What was selected at the right click. A program may draw over it before "Copy" is chosen. */
+let selected = ''
+
 /**
  * The main process shows the menu, since only it can paste. At a right click, the page leaves the entries in an
  * attribute. The menu key, and Ctrl with the right button, always mean the menu.
  */
 export function markMenu(paneId: string, { button, ctrlKey }: Pick<MouseEvent, 'button' | 'ctrlKey'>): void {
-  getController(paneId)?.focus()
+  const terminal = getController(paneId)
+  terminal?.focus()
+  selected = terminal?.getSelection() ?? ''
   const items = entriesOf(paneId).map((entry) => {
     if (!('id' in entry)) return entry
     const { id, label, action, disabled, checked } = entry
@@ -62,7 +67,7 @@ function entriesOf(paneId: string): Entry[] {
   const terminal = getController(paneId)
   const separator = { type: 'separator' } as const
   return [
-    { id: 'copy', label: i18n.t('terminal:menu.copy'), onSelect: () => copySelection(paneId) },
+    { id: 'copy', label: i18n.t('terminal:menu.copy'), onSelect: () => selected && copyText(selected) },
     { id: TERMINAL_MENU_PASTE_ID, label: i18n.t('terminal:menu.paste') },
     { id: 'selectAll', label: i18n.t('terminal:menu.selectAll'), onSelect: () => terminal?.raw.selectAll() },
     separator,

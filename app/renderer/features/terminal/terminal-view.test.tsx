@@ -241,13 +241,19 @@ test('a selection that has gone does not come back at a new size', async () => {
 })
 
 test('a selection ends when other text takes its place, by output or at a new width', async () => {
-  const { raw, element, print } = await openTerminal()
+  const copy = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  onTestFinished(() => copy.mockRestore())
+  const { main, paneId, raw, element, print } = await openTerminal()
   await print('\x1b[2Jtitle\r\nsome words')
   raw.select(0, 1, 4)
+  await page.elementLocator(element).click({ button: 'right', position: { x: 5, y: 5 } })
   await print('\x1b[Htitle!\r\nsome news')
   expect(raw.getSelection()).toBe('some')
   await print('\x1b[2Hmore news')
   expect(raw.hasSelection()).toBe(false)
+  // The menu was opened before.
+  main.emit('terminal.menuAction', { paneId, id: 'copy' })
+  expect(copy.mock.calls).toEqual([['some']])
   raw.selectAll()
   await print('\x1b[2Hmore words')
   expect(raw.getSelection()).toContain('more words')

@@ -22,7 +22,7 @@ function forgetPaintedSelection(terminal: Terminal): void {
 function forgetOverwrittenSelection(terminal: Terminal): void {
   let selected = ''
   // While somebody drags, nothing is selected yet, and ending the selection would end the drag.
-  terminal.element!.addEventListener('mousedown', () => (selected = ''), true)
+  terminal.element!.addEventListener('mousedown', ({ button }) => button === 0 && (selected = ''), true)
   terminal.onSelectionChange(() => (selected = terminal.getSelection()))
   terminal.onWriteParsed(() => {
     if (selected !== '' && canChange(terminal) && terminal.getSelection() !== selected) terminal.clearSelection()
