@@ -1,7 +1,6 @@
 import { z } from 'zod'
 import { boundedText } from './text/bounded-text.ts'
 import { isValidHostAddress, normalizeHostAddress } from './hosts/host-address.ts'
-import { newId } from './ids.ts'
 
 export const Id = z.uuid()
 export type Id = z.infer<typeof Id>
@@ -77,8 +76,3 @@ export const Base = z.object({
   updatedBy: Id.optional(),
 })
 export type Base = z.infer<typeof Base>
-
-/** The common fields of a new record. */
-export function newRecord(vaultId: string, now: number) {
-  return { id: newId(), vaultId, createdAt: now, updatedAt: now }
-}

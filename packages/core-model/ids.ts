@@ -44,3 +44,8 @@ function nextRandomWords(): Uint32Array {
 }
 
 const hex = (value: number, digits: number): string => value.toString(16).padStart(digits, '0')
+
+/** The common fields of a new record. */
+export function newRecord(vaultId: string, now: number) {
+  return { id: newId(), vaultId, createdAt: now, updatedAt: now }
+}

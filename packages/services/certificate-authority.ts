@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import { isSharedVault } from '#core-model/records/approvals'
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import {
   CA_CLOCK_SKEW_MS,
   CA_DEFAULT_VALIDITY_SEC,

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import { type QuickAddress, quickConnectLabel } from '#core-model/connect/connect-input'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { routeOf } from '#core-model/hosts/route'

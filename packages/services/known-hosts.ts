@@ -1,5 +1,5 @@
 import { errorWithText } from '#core-model/error-text'
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import type { FileExtra } from '#core-model/records/file-extras'
 import type { ImportReport, ImportWarning } from '#core-model/records/import-records'
 import { assertWritable, getVault } from './vault-rules.ts'

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { errorWithText } from '#core-model/error-text'
 import type { InvokeInput } from '#contract/ipc/invoke'
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import type { SshKey } from '#core-model/keys/credentials'
 import { cutText } from '#core-model/text/cut-text'
 import { internalError, isVelmarchError } from '#core-model/errors'

@@ -47,6 +47,7 @@ const SYNONYMS: Readonly<Record<Column, readonly string[]>> = {
     'comments',
     'description',
     'notizen',
+    'kommentar',
     'bemerkungen',
     'beschreibung',
     'commentaire',

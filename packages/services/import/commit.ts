@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { type EntityType, newRecord } from '#core-model/base'
+import type { EntityType } from '#core-model/base'
 import type { SshKey } from '#core-model/keys/credentials'
 import { cutText } from '#core-model/text/cut-text'
 import type { Entity } from '#core-model/records/entities'
@@ -7,7 +7,7 @@ import { errorWithText } from '#core-model/error-text'
 import { internalError, isVelmarchError, type VelmarchError } from '#core-model/errors'
 import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import { Host } from '#core-model/hosts/hosts'
-import { newId } from '#core-model/ids'
+import { newId, newRecord } from '#core-model/ids'
 import {
   type ConflictChoice,
   type ImportChoices,

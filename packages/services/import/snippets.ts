@@ -1,4 +1,4 @@
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import type { Snippet } from '#core-model/snippets/snippets'
 import { readSnippetsFile } from '#core-model/snippets/snippets-file'
 import type { EntityService } from '../context.ts'

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import { openProfile, type Profile } from '../../../test/profile/profile.ts'
 import { groupIn, hostIn, tagIn } from '../../../test/profile/records.ts'

@@ -1,4 +1,4 @@
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import { Emitter } from '#core-model/emitter'
 import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'

@@ -1,7 +1,7 @@
 import { isSharedVault } from '#core-model/records/approvals'
 import type { Vault } from '#core-model/records/entities'
 import type { KnownHost } from '#core-model/hosts/hosts'
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import {
   hostPatternMatches,
   type KnownHostMatch,

@@ -1,6 +1,6 @@
 import { type ComponentProps, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import { ruleMapping } from '../../format/forwards.ts'
 import { invoke } from '../../bridge.ts'
 import { FORWARD_FLAGS } from '../../format/ssh-text.ts'

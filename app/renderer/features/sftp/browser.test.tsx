@@ -190,7 +190,7 @@ describe('a file pane', () => {
     toggleAdmin(right)
     await expect.element(page.getByText('This account may not use sudo on this host.')).toBeVisible()
     main.answers['sftp.open'] = open
-    toggleAdmin(right)
+    await button('Reopen as your own account').click()
     await expect.poll(() => right.state.folder?.path).toBe('/srv/www')
     expect(main.asked('sftp.close')).toEqual([{ sftpId: 's1' }])
   })

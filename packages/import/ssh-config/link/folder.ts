@@ -1,10 +1,9 @@
 // Transfers the hosts of the ssh_config file to the group of linked hosts.
 import { isDeepStrictEqual } from 'node:util'
-import { newRecord } from '#core-model/base'
 import { isVelmarchError } from '#core-model/errors'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { FILE_KEYS } from '#core-model/hosts/ssh-config'
-import { newId } from '#core-model/ids'
+import { newId, newRecord } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { cutText } from '#core-model/text/cut-text'
 import type { EntityService } from '#services/context'

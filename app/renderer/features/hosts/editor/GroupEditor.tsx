@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import { Group } from '#core-model/hosts/hosts'
 import { isSharedVault } from '#core-model/records/approvals'
 import { validateGroupParent } from '#core-model/records/entity-rules'

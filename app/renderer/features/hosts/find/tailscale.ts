@@ -1,6 +1,6 @@
 import type { InvokeAnswer, InvokePayload } from '#contract/ipc/invoke'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import { isVelmarchError, messageOf } from '#core-model/errors'
 import { normalizeControlUrl } from '#core-model/hosts/control-url'
 import type { Host, Tag } from '#core-model/hosts/hosts'

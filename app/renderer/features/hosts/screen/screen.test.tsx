@@ -12,6 +12,7 @@ import { button } from '../../../../../test/window/kit.tsx'
 import { requestIntent } from '../../../state/intents.ts'
 import { useUiStore } from '../../../state/ui.ts'
 import { useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
+import { useFileConnections } from '../../../workspace/files/connections.ts'
 import { useLeftBehind } from '../../../workspace/left-behind.ts'
 import { patchPane } from '../../../workspace/status.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
@@ -216,6 +217,18 @@ test('opening a host shows its existing terminal, and prefers a connected one', 
   await expect.element(entry('a')).not.toMatchTextContent('Connected')
   await entry('a').dblClick()
   await expect.element(page.getByRole('tab', { selected: true })).toHaveAccessibleName(/^later\b/)
+})
+
+test('a host whose files are open is connected, even if its terminal has failed', async () => {
+  await open()
+  const paneId = tabs.openSession({ target: { hostId: jump.id }, protocol: 'ssh', title: 'a' })
+  patchPane(paneId, { state: 'error' })
+  useUiStore.getState().setActiveNav('hosts')
+  await expect.element(entry('a')).toMatchTextContent('Failed')
+  useFileConnections.setState({ [tabs.openSftp({ hostId: jump.id })]: 'connected' })
+  onTestFinished(() => useFileConnections.setState({}, true))
+  useUiStore.getState().setActiveNav('hosts')
+  await expect.element(entry('a')).toMatchTextContent('Connected')
 })
 
 test.each([20, 21])('a folder of %i hosts is connected, above 20 after a confirmation', async (count) => {

@@ -160,9 +160,11 @@ const LIVE_STATES: Partial<Record<PaneStatus['state'], LiveState>> = {
 }
 const RANKS: Record<LiveState, number> = { connected: 2, connecting: 1, waiting: 1, failed: 0 }
 
-/** A host is also connected while only its files are open. */
-export const liveStateOf = ({ live, withFiles }: Screen, hostId: string): LiveState | undefined =>
-  live.get(hostId)?.state ?? (withFiles.has(hostId) ? 'connected' : undefined)
+/** A host is also connected while only its files are open, even if a terminal has failed. */
+export function liveStateOf({ live, withFiles }: Pick<Screen, 'live' | 'withFiles'>, hostId: string) {
+  const state = live.get(hostId)?.state
+  return withFiles.has(hostId) && (!state || state === 'failed') ? 'connected' : state
+}
 
 function useHostsWithFiles(): ReadonlySet<string | null> {
   const panes = useTabsStore((workspace) => workspace.panes)

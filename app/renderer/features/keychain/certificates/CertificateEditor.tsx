@@ -1,7 +1,7 @@
 import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import { invoke } from '../../../bridge.ts'
 import type { CertificateView } from '../../../keys/key-facts.ts'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'

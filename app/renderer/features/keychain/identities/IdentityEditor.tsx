@@ -1,6 +1,6 @@
 import { useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { newRecord } from '#core-model/base'
+import { newRecord } from '#core-model/ids'
 import { Identity } from '#core-model/keys/credentials'
 import { invoke } from '../../../bridge.ts'
 import type { IdentityView } from '../../../keys/key-facts.ts'

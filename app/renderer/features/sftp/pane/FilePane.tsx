@@ -89,6 +89,8 @@ export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }
   const isOnlyFolderMissing = usePane(pane, (state) => state.fsTarget !== null && !state.isChannelLost)
   const isReturning = usePane(pane, (state) => state.isChannelLost && state.isReturning)
   const denied = usePane(pane, (state) => state.denied)
+  // Not every account may use sudo, and whoever may not would be refused again.
+  const isRefusedAsRoot = usePane(pane, ({ target, fsTarget }) => isRemote(target) && target.asRoot && !fsTarget)
   const connectId = useSftpConnectUp(pane)
   if (error === null || connectId) return null
 
@@ -109,9 +111,16 @@ export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }
       tone={isReturning ? 'warning' : 'danger'}
       action={
         action && (
-          <Button size="sm" onClick={action.run}>
-            {action.label}
-          </Button>
+          <div className="flex flex-col gap-1.5">
+            <Button size="sm" onClick={action.run}>
+              {action.label}
+            </Button>
+            {isRefusedAsRoot && (
+              <Button size="sm" onClick={() => toggleAdmin(pane, '')}>
+                {t('admin.leave')}
+              </Button>
+            )}
+          </div>
         )
       }
     >
