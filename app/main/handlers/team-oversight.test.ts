@@ -172,5 +172,5 @@ test("a team's digest and single sign-on settings are read from the server, and 
   await expect(read(`${origin}/gone`)).rejects.toThrow('HTTP 404')
   await expect(read(`${origin}/moved`)).rejects.toMatchObject({ code: 'NETWORK' })
   for (const url of ['http://10.0.0.1/metadata', 'file:///etc/passwd', 'metadata'])
-    await expect(read(url)).rejects.toThrow('must begin with https')
+    await expect(read(url)).rejects.toThrow('must use https')
 })
