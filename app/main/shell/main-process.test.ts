@@ -4,6 +4,7 @@ import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { runsCommand } from '#sessions/session/running-command'
 import {
   LOCAL_SHELL,
   type TestContainer,
@@ -136,7 +137,8 @@ async function sleepingShell({ invoke, send, container }: TestContainer): Promis
   const session = container.liveSessions!.session(sessionId)
   await expect.poll(() => session.keyboard.typingProblem(), { timeout: 20_000 }).toBeUndefined()
   await send('session.write', { sessionIds: [sessionId], data: 'sleep 600\r' })
-  await expect.poll(() => session.line.command.isRunning).toBe(true)
+  // The shell may still be starting the command when the screen already shows it.
+  await expect.poll(() => runsCommand(session, container.liveSessions!.connections)).toBe(true)
   return sessionId
 }
 
