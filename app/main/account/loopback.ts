@@ -1,7 +1,7 @@
-import { errorWithText } from '#core-model/error-text'
 import { once } from 'node:events'
 import { readFile } from 'node:fs/promises'
 import type { AddressInfo, Socket } from 'node:net'
+import { errorWithText } from '#core-model/error-text'
 import { VelmarchError } from '#core-model/errors'
 import { assertExternalUrl } from '../shell/security.ts'
 

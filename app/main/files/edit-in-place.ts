@@ -1,6 +1,6 @@
-import { errorWithText } from '#core-model/error-text'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { errorWithText } from '#core-model/error-text'
 import {
   appForExtension,
   extensionOf,

@@ -1,7 +1,7 @@
-import { errorWithText } from '#core-model/error-text'
 import { lstat, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PullView } from '#contract/ipc/views/fleet'
+import { errorWithText } from '#core-model/error-text'
 import { internalError, VelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { zipFolderName } from '#core-model/files/names'

@@ -1,5 +1,5 @@
-import { errorWithText } from '#core-model/error-text'
 import { hash } from 'node:crypto'
+import { errorWithText } from '#core-model/error-text'
 import { isVelmarchError, unlessMissing } from '#core-model/errors'
 import { EDIT_MAX_BYTES } from '#core-model/files/file-limits'
 import type { FsEntry } from '#core-model/files/fs-entry'

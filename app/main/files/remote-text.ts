@@ -1,5 +1,5 @@
-import { errorWithText } from '#core-model/error-text'
 import { isUtf8 } from 'node:buffer'
+import { errorWithText } from '#core-model/error-text'
 import { internalError, isVelmarchError, unlessMissing } from '#core-model/errors'
 import { SFTP_TEXT_MAX_BYTES } from '#core-model/files/file-limits'
 import { decodeBase64 } from '#rpc/base64'

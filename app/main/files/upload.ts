@@ -1,10 +1,10 @@
-import { errorWithText } from '#core-model/error-text'
 import { randomBytes } from 'node:crypto'
 import { stat, writeFile } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import type { InvokeInput } from '#contract/ipc/invoke'
 import type { TerminalUploadEvent } from '#contract/ipc/views/sessions'
 import type { SessionProtocol } from '#core-model/connect/session-request'
+import { errorWithText } from '#core-model/error-text'
 import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import {

@@ -1,7 +1,7 @@
-import { errorWithText } from '#core-model/error-text'
 import { createReadStream } from 'node:fs'
 import { pipeline } from 'node:stream'
 import { crc32, createDeflateRaw } from 'node:zlib'
+import { errorWithText } from '#core-model/error-text'
 
 const ZIP_MAX_ENTRIES = 65_535
 /** Sizes and offsets have 32 bits. 64 MiB are reserved for the central directory. */

@@ -1,7 +1,7 @@
-import { internalError } from '#core-model/errors'
 import { join } from 'node:path'
 import { prepareTokenFolder } from '#cli/bridge/token-folder'
 import { CliUsageError } from '#cli/errors'
+import { internalError } from '#core-model/errors'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 import type { ShellDeps } from './shell-deps.ts'

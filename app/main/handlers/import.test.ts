@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { newId } from '#core-model/ids'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { newId } from '#core-model/ids'
 import { containerForTest } from '../../../test/main/container.ts'
 import { startHttpServer } from '../../../test/servers/http.ts'
 

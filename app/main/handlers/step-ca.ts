@@ -1,5 +1,5 @@
-import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
+import { errorWithText } from '#core-model/error-text'
 import { isSharedVault } from '#core-model/records/approvals'
 import { isStepCaUrl, normalizeRootFingerprint } from '#core-model/keys/certificates'
 import type { SshKey } from '#core-model/keys/credentials'

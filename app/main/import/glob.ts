@@ -1,6 +1,6 @@
-import { errorWithText } from '#core-model/error-text'
 import { readdir, stat } from 'node:fs/promises'
 import { join, parse } from 'node:path'
+import { errorWithText } from '#core-model/error-text'
 import { hasGlobChars, matchesNameGlob } from '#import/ssh-config/includes'
 import { mapInSlices } from '#store/time-slice'
 

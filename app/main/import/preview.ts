@@ -1,7 +1,7 @@
-import { errorWithText } from '#core-model/error-text'
 import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { InvokeInput } from '#contract/ipc/invoke'
+import { errorWithText } from '#core-model/error-text'
 import type { ImportPreview } from '#core-model/records/import-records'
 import type { ImportInput } from '#services/context'
 import type { ProfileContext } from '../context/context.ts'

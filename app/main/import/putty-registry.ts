@@ -1,7 +1,7 @@
-import { errorWithText } from '#core-model/error-text'
 import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, win32 } from 'node:path'
+import { errorWithText } from '#core-model/error-text'
 import { PUTTY_SESSIONS_KEY } from '#import/formats/putty'
 import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
 import { decodeText } from './readers.ts'

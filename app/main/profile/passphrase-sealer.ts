@@ -1,6 +1,6 @@
-import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import { bytesEqual, concatBytes, fromB64U, fromUtf8, toB64U, utf8 } from '#core-model/bytes'
+import { errorWithText } from '#core-model/error-text'
 import { internalError } from '#core-model/errors'
 import { isRecord, NONCE_BYTES, TAG_BYTES } from '#crypto/envelope'
 import { assertParams, deriveMasterKey, KDF_MODERATE, type KdfCost, type KdfParams, newKdfParams } from '#crypto/kdf'

@@ -1,5 +1,5 @@
-import { errorWithText } from '#core-model/error-text'
 import { setImmediate as laterTurn } from 'node:timers/promises'
+import { errorWithText } from '#core-model/error-text'
 import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'

@@ -1,6 +1,6 @@
-import { errorWithText } from '#core-model/error-text'
 import { pathToFileURL } from 'node:url'
 import { CSP_DIRECTIVES } from '#core-model/csp'
+import { errorWithText } from '#core-model/error-text'
 import { internalError } from '#core-model/errors'
 import { isAllowedExternalUrl } from '#core-model/external-url'
 import type { Sender } from '../../desktop/desktop-shell.ts'

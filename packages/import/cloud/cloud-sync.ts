@@ -1,6 +1,6 @@
-import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { errorWithText } from '#core-model/error-text'
 import { newRecord } from '#core-model/ids'
 import { internalError, messageOf } from '#core-model/errors'
 import type { CloudSyncConfig, Group, Host } from '#core-model/hosts/hosts'

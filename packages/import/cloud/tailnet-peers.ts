@@ -1,7 +1,7 @@
 // Parses the devices of a tailnet from the three formats in which they are listed.
-import { internalError } from '#core-model/errors'
 import { z } from 'zod'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
+import { internalError } from '#core-model/errors'
 
 /** Tailscale's DNS resolver, which the client lists like a device. */
 const MAGIC_DNS = '100.100.100.100'

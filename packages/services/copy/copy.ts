@@ -1,7 +1,7 @@
 import { faultError } from '#core-model/connect/connect-fault'
-import { errorWithText } from '#core-model/error-text'
 import { isDeepStrictEqual } from 'node:util'
 import type { MoveCopyInput } from '#contract/ipc/views/entities'
+import { errorWithText } from '#core-model/error-text'
 import { newRecord } from '#core-model/ids'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { refsOf } from '#core-model/records/entity-rules'

@@ -1,6 +1,6 @@
-import { errorWithText } from '#core-model/error-text'
 import { sep } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { errorWithText } from '#core-model/error-text'
 import type { Params } from '#rpc/methods'
 import type { FsTarget } from '#rpc/types'
 import type { SftpChannels } from '../sftp/channels.ts'

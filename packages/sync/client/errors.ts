@@ -1,6 +1,6 @@
-import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import { ErrorBody } from '#contract/api/values'
+import { errorWithText } from '#core-model/error-text'
 import { internalError, isVelmarchError, messageOf, VelmarchError } from '#core-model/errors'
 
 /** The server could not be reached, or did not respond. */

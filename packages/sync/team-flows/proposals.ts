@@ -1,7 +1,7 @@
-import { errorWithText } from '#core-model/error-text'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ProposalOpInput, TeamProposalView } from '#core-model/account/team-views'
 import { toB64U } from '#core-model/bytes'
+import { errorWithText } from '#core-model/error-text'
 import { internalError, isVelmarchError } from '#core-model/errors'
 import { MINUTE_MS } from '#core-model/expiry'
 import type { TeamProposalWire } from '#contract/api/team-chain'

@@ -1,6 +1,6 @@
-import { errorWithText } from '#core-model/error-text'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fromB64U, toB64U } from '#core-model/bytes'
+import { errorWithText } from '#core-model/error-text'
 import { internalError, VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { ListTeamStatementsResponse, TeamStatementItemWire } from '#contract/api/team-chain'

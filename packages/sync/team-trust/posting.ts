@@ -1,6 +1,6 @@
-import { errorWithText } from '#core-model/error-text'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fromB64U } from '#core-model/bytes'
+import { errorWithText } from '#core-model/error-text'
 import { internalError, isVelmarchError } from '#core-model/errors'
 import type { TrustedStatement } from '#crypto/checker/accept'
 import { authorizeChange } from '#crypto/checker/check'

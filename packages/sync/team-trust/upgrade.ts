@@ -1,6 +1,6 @@
-import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
 import type { TeamUpgradePreflightView } from '#core-model/account/team-views'
+import { errorWithText } from '#core-model/error-text'
 import { internalError } from '#core-model/errors'
 import type { PolicyItemInput } from '#core-model/policy/policy-catalogue'
 import type { TrustedStatement } from '#crypto/checker/accept'
