@@ -39,6 +39,8 @@ export interface OpenFile {
   change(changes: Changes): Promise<void>
   /** What was asked before is still done. */
   close(): Promise<void>
+  /** Waits until what was written survives a power cut. Hosts are not asked for it. */
+  flush?(): Promise<void>
 }
 
 /** The files of this computer or of a host. Errors have one of the SFTP kinds, or say that the connection is lost. */

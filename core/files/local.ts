@@ -81,7 +81,7 @@ export const localFiles: FileSystem = {
   symlink: (target, link) => call(link, (done) => fs.symlink(pathBytes(target), pathBytes(link), done)),
   mkdir: (path, mode) => call(path, (done) => fs.mkdir(pathBytes(path), mode, done)),
   open: async (path, opening, mode) =>
-    openFile(path, await call(path, (done) => fs.open(pathBytes(path), FLAGS[opening], mode, done)), opening),
+    openFile(path, await call(path, (done) => fs.open(pathBytes(path), FLAGS[opening], mode, done))),
   rmdir: (path) => call(path, (done) => fs.rmdir(pathBytes(path), done)),
   unlink: (path) => call(path, (done) => fs.unlink(pathBytes(path), done)),
   async rename(from, to) {
@@ -137,7 +137,7 @@ async function change<File>(path: string, file: File, { size, mode, mtime, uid, 
   if (mtime !== undefined) await call(path, (done) => by.utimes(file, new Date(), mtime / 1000, done))
 }
 
-function openFile(path: string, fd: number, opening: Opening): OpenFile {
+function openFile(path: string, fd: number): OpenFile {
   let changed: Promise<unknown> = Promise.resolve()
   return {
     async read(position, length) {
@@ -153,21 +153,15 @@ function openFile(path: string, fd: number, opening: Opening): OpenFile {
     },
     async close() {
       await changed
-      try {
-        // What it replaces may be deleted next, so this has to survive a power cut.
-        if (opening === 'replace') await flush(path, fd)
-      } finally {
-        await call(path, (done) => fs.close(fd, done))
-      }
+      await call(path, (done) => fs.close(fd, done))
+    },
+    async flush() {
+      await call(path, (done) => fs.fsync(fd, done)).catch((error: RpcError) => {
+        // Some file systems have nothing to flush.
+        if (error.details?.variant !== 'EINVAL') throw error
+      })
     },
   }
-}
-
-async function flush(path: string, fd: number): Promise<void> {
-  await call(path, (done) => fs.fsync(fd, done)).catch((error: RpcError) => {
-    // Some file systems have nothing to flush.
-    if (error.details?.variant !== 'EINVAL') throw error
-  })
 }
 
 async function writeAll(path: string, fd: number, position: number, pieces: Buffer[]): Promise<void> {

@@ -253,6 +253,8 @@ async function copyContent(files: FileSystem, from: string, to: string): Promise
         pace: new Pace(),
         onWritten: () => {},
       })
+      // The other one may be deleted next.
+      await part.flush?.()
     })
   })
 }

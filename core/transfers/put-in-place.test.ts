@@ -1,0 +1,29 @@
+import { linkSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../test/system/folder.ts'
+import type { FileSystem } from '../files/file-system.ts'
+import { localFiles } from '../files/local.ts'
+import { replaceContent } from './put-in-place.ts'
+
+test('a power cut leaves the old or the new text of a file that is written itself', async () => {
+  const folder = temporaryFolder()
+  const [path, part] = [join(folder, 'config'), join(folder, 'part')]
+  writeFileSync(path, 'old')
+  writeFileSync(part, 'new')
+  linkSync(path, join(folder, 'linked'))
+  const steps: string[] = []
+  const files: FileSystem = {
+    ...localFiles,
+    async open(name, opening, mode) {
+      const file = await localFiles.open(name, opening, mode)
+      const flush = () => file.flush!().then(() => void steps.push(`keep ${basename(name)}`))
+      return { ...file, flush }
+    },
+    unlink: (name) => localFiles.unlink(name).then(() => void steps.push(`delete ${basename(name)}`)),
+  }
+  await replaceContent(files, part, path, await files.stat(path), true)
+  expect(readFileSync(join(folder, 'linked'), 'utf8')).toBe('new')
+  const old = 'config.velmarchbackup'
+  expect(steps).toEqual([`keep ${old}`, 'keep config', `delete ${old}`, 'delete part'])
+})
