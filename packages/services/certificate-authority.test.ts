@@ -60,7 +60,7 @@ test('nothing is saved if the person declines, or if the authority changes meanw
   const { authority, request } = await authorityIn(profile.team)
   await expect(service.sign(request, async () => false)).rejects.toMatchObject({ code: 'CANCELLED' })
   const shorten = async () => Boolean(await service.makeAuthority(authority.id, 60))
-  await expect(service.sign(request, shorten)).rejects.toThrow('was changed while the certificate was being signed')
+  await expect(service.sign(request, shorten)).rejects.toThrow('was changed while the certificate was signed')
   expect(await profile.store.listItems({ type: ['certificate', 'ca_issued'] })).toEqual([])
 })
 

@@ -101,7 +101,7 @@ test('changing the passphrase encrypts the file again, and it cannot be removed'
   const { start } = computer(false)
   const first = await start()
   await first.setPin('correct horse')
-  await expect(first.setPin(null, 'correct horse')).rejects.toThrow('no keychain')
+  await expect(first.setPin(null, 'correct horse')).rejects.toThrow('Without an OS keychain')
   await first.setPin('battery staple', 'correct horse')
   await expect(first.setPin('a thief chose it', 'a guess')).rejects.toThrow('Current PIN is incorrect')
 
