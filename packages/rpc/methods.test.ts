@@ -38,7 +38,7 @@ test.each<[string, unknown, boolean]>([
 })
 
 test('only methods in the tables are known', () => {
-  expect(REQUEST_METHODS).toHaveLength(63)
+  expect(REQUEST_METHODS).toHaveLength(64)
   expect(paramsSchema('toString')).toBeUndefined()
   expect(resultSchema('constructor')).toBeUndefined()
 })
