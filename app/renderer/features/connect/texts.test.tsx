@@ -72,7 +72,7 @@ test.each<[kind: string, hop: number, title: string, reason: RegExp, actions: st
   ['DNS_FAILED', 0, 'Could not get past gate', /gate\.example could not be found/, ['retry', 'edit-jump']],
   ['FORWARDING_REFUSED', 1, 'Could not get past gate', /connections to web/, ['retry', 'edit-jump']],
   ['AUTH_FAILED', 1, 'Could not connect to web', /the login for ada/, ['retry', 'key-file', 'agent', 'credentials']],
-  ['HOSTKEY_REVOKED', 1, 'Could not connect to web', /blocked/, ['retry', 'known-hosts']],
+  ['HOSTKEY_REVOKED', 1, 'Could not connect to web', /refused/, ['retry', 'known-hosts']],
   ['NOT_FOUND', 1, 'Could not connect to web', /no longer exists/, []],
   ['NEW_KIND', 1, 'Could not connect to web', /^The connection failed/, ['retry', 'edit-host']],
 ])('the texts and actions for the error %s at hop %d', (kind, hop, title, reason, actions) => {
