@@ -90,7 +90,11 @@ async function megabytesWithSessions(): Promise<number> {
       velmarch.on('session.state', ({ sessionId, state }) => state === 'ready' && ready.add(sessionId))`)
     for (let count = 1; count <= SESSIONS; count++) {
       await invokeIn(page, 'session.open', { ...openRequest({ hostId: host.id }), paneId: `pane ${count}` })
-      if (count === 1) await page.getByRole('button', { name: 'Trust & Continue' }).click()
+      if (count === 1) {
+        // The question comes as a notice while a field has the focus.
+        await page.getByRole('button', { name: /^Answer/ }).click()
+        await page.getByRole('button', { name: 'Trust & Continue' }).click()
+      }
       await eventually(() => page.evaluate(`ready.size === ${count}`))
     }
     return Math.round((Number(/VmRSS:\s*(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) * 1024) / 1e6)
