@@ -56,6 +56,8 @@ export async function startApplication(
   await rm(portFile, { force: true })
 
   const env = {
+    // A bare machine names no character set, and its shells would take none but ASCII.
+    LANG: 'C.UTF-8',
     ...process.env,
     // Shells read files in the person's home folder, and one that is killed can leave a lock there that delays the next
     // one for a minute.
