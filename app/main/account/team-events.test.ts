@@ -196,7 +196,8 @@ test.each(['removed from the team', 'removed from the vault'])(
     expect(end).toMatchObject({ sessionId, error: { kind: 'ACCESS_ENDED' } })
     await ben.until('sftp.state', (lost) => lost.sftpId === sftpId)
     await eventually(() => server.children().length === 0)
-    expect(ben.heard('fwd.state').at(-1)).toMatchObject({ state: 'stopped' })
+    // Its connection may be gone before it is stopped, which it reports first.
+    await expect.poll(() => ben.heard('fwd.state').at(-1)).toMatchObject({ state: 'stopped' })
     await expect(ben.invoke('session.reconnect', { sessionId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
   },
 )
