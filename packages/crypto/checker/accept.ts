@@ -1,4 +1,5 @@
 import { fromB64U, toB64U } from '#core-model/bytes'
+import { errorWithText } from '#core-model/error-text'
 import { internalError, VelmarchError } from '#core-model/errors'
 import { publicKeyFingerprint } from '../member-keys.ts'
 import { isCryptoError, type CryptoProvider } from '../provider.ts'
@@ -217,8 +218,7 @@ function rejectRefused(refusal: Refusal | null, epoch: number): void {
 }
 
 function reject(reason: string, details: Record<string, unknown> = {}): never {
-  const message = `The team's member list could not be verified: ${reason}`
-  throw internalError('TEAM_STATEMENT_INVALID', message, { reason, ...details })
+  throw errorWithText('TEAM_STATEMENT_INVALID', { reason, ...details })
 }
 
 function updateNeeded(details: Record<string, unknown>): VelmarchError {
