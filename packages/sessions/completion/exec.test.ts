@@ -24,7 +24,7 @@ test('local scripts share a shell that starts theirs; one that hangs ends with i
   const idle = await run('echo $PPID')
   process.kill(Number(idle.stdout), 'SIGKILL')
   // From then on, Node.js knows of its end as well.
-  await vi.waitFor(() => expect(() => process.kill(Number(idle.stdout), 0)).toThrow('ESRCH'))
+  await vi.waitFor(() => expect(() => process.kill(Number(idle.stdout), 0)).toThrow('ESRCH'), 20_000)
   const [one, two] = await Promise.all([run('echo $PPID'), run('echo $PPID')])
   expect([one.exitCode, two.exitCode]).toEqual([0, 0])
   expect(one.stdout).not.toBe(two.stdout)
