@@ -70,6 +70,18 @@ export interface FileSystem {
   /** Does not follow a link, which somebody else may have put in place of what was found or made there. */
   changeItself(path: string, changes: Changes): Promise<void>
   /**
+   * Removes a folder with everything in it, where both are stored: there, nobody can lead this elsewhere by putting a link
+   * in place of a folder meanwhile. Passes on how many entries are removed so far, and returns the number at the end.
+   * Undefined if that is not possible, and nothing was done.
+   */
+  removeFolder?(path: string, signal: AbortSignal, onRemoved: (removed: number) => void): Promise<number | undefined>
+  /** The same for the owner or the group of everything below a folder, except for links. */
+  changeOwnerBelow?(
+    path: string,
+    owner: { uid?: number | undefined; gid?: number | undefined },
+    signal: AbortSignal,
+  ): Promise<number | undefined>
+  /**
    * Writes the content of a file into another one, where both are stored. Returns false if that is not possible; the
    * other file may then be cut off.
    */

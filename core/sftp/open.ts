@@ -10,6 +10,7 @@ import { TimeLimit } from '../time-limit.ts'
 import { SftpClient } from './client.ts'
 import { HostShell } from './host-shell.ts'
 import { RemoteFiles } from './remote.ts'
+import { RootShell } from './root-shell.ts'
 import { asCommand, asSubsystem, type ServerProgram, sudoError, throughSudo } from './server-programs.ts'
 import { ShellFiles } from './shell-files.ts'
 
@@ -41,7 +42,7 @@ export async function openSftp(
   sudo: Params<'sftp.open'>['sudo'],
   signal: AbortSignal,
 ): Promise<SftpChannel> {
-  const ways = sudo ? [bySftp(throughSudo(sudo.password))] : [bySftp(asSubsystem), bySftp(asCommand), byShell]
+  const ways = sudo ? [bySftp(throughSudo(sudo.password), sudo)] : [bySftp(asSubsystem), bySftp(asCommand), byShell]
   for (const way of ways) {
     const limit = new TimeLimit(START_MS, 'SFTP_UNAVAILABLE')
     try {
@@ -78,7 +79,7 @@ async function openBy(way: Way, connection: Connection, signal: AbortSignal): Pr
   }
 }
 
-function bySftp({ program, untilReady }: ServerProgram): Way {
+function bySftp({ program, untilReady }: ServerProgram, sudo?: Params<'sftp.open'>['sudo']): Way {
   return {
     program,
     async open(connection, channel, closed) {
@@ -94,7 +95,8 @@ function bySftp({ program, untilReady }: ServerProgram): Way {
       widenWindow(client, channel, EXTRA_WINDOW_BYTES)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
       const shell = new HostShell(client, closed)
-      return { transport: 'sftp', files: await RemoteFiles.open(sftp, shell) }
+      const rootShell = sudo && new RootShell(client, sudo.password, closed)
+      return { transport: 'sftp', files: await RemoteFiles.open(sftp, shell, rootShell) }
     },
   }
 }

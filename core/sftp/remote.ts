@@ -48,12 +48,15 @@ const FLAGS: Record<Opening, number> = {
 }
 
 type Commands = Pick<HostShell, 'sha256' | 'overwrite' | 'isAlike' | 'complaint'>
+type RootCommands = Pick<FileSystem, 'removeFolder' | 'changeOwnerBelow'>
 
 /** The files of a host, through its SFTP server. */
 export class RemoteFiles implements FileSystem {
   readonly paths = posix
   readonly sha256: FileSystem['sha256']
   readonly isAlike: FileSystem['isAlike']
+  readonly removeFolder: FileSystem['removeFolder']
+  readonly changeOwnerBelow: FileSystem['changeOwnerBelow']
   home = ''
   chunkBytes = CHUNK_BYTES.safe
   readonly #client: SftpClient
@@ -63,18 +66,25 @@ export class RemoteFiles implements FileSystem {
   /** Whether the host has set permissions without following a link. */
   #changesModes = false
 
-  static async open(client: SftpClient, commands: Commands): Promise<RemoteFiles> {
-    const files = new RemoteFiles(client, await client.greeted, commands)
+  static async open(client: SftpClient, commands: Commands, rootCommands?: RootCommands): Promise<RemoteFiles> {
+    const files = new RemoteFiles(client, await client.greeted, commands, rootCommands)
     await Promise.all([files.#learnHome(), files.#learnLimits()])
     return files
   }
 
-  private constructor(client: SftpClient, extensions: ReadonlySet<string>, commands: Commands) {
+  private constructor(
+    client: SftpClient,
+    extensions: ReadonlySet<string>,
+    commands: Commands,
+    rootCommands: RootCommands = {},
+  ) {
     this.#client = client
     this.#extensions = extensions
     this.#commands = commands
     this.sha256 = commands.sha256
     this.isAlike = commands.isAlike
+    this.removeFolder = rootCommands.removeFolder
+    this.changeOwnerBelow = rootCommands.changeOwnerBelow
   }
 
   stat(path: string): Promise<Facts> {
