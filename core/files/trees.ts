@@ -22,7 +22,7 @@ export async function remove(
   }
   const facts = await files.lstat(root)
   if (request.recursive && typeOf(facts) === 'dir') {
-    const removedThere = await files.removeFolder?.(root, signal, onRemoved)
+    const removedThere = await files.folders?.remove(root, signal, onRemoved)
     if (removedThere !== undefined) return removedThere
   }
   await (request.recursive ? walker(files, signal)(root, facts, { leave }) : leave(root, facts))
@@ -58,7 +58,7 @@ export async function chown(files: FileSystem, request: Params<'fs.chown'>, sign
     await changeFound(files, request, path, { uid, gid })
     changed++
   }
-  const changedBelow = request.recursive ? await files.changeOwnerBelow?.(request.path, request, signal) : undefined
+  const changedBelow = request.recursive ? await files.folders?.changeOwner(request.path, request, signal) : undefined
   const recursive = request.recursive && changedBelow === undefined
   await changeAll(files, { path: request.path, recursive }, { leave }, signal)
   return changed + (changedBelow ?? 0)

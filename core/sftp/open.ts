@@ -11,7 +11,15 @@ import { SftpClient } from './client.ts'
 import { HostShell } from './host-shell.ts'
 import { RemoteFiles } from './remote.ts'
 import { RootShell } from './root-shell.ts'
-import { asCommand, asSubsystem, type ServerProgram, sudoError, throughSudo } from './server-programs.ts'
+import {
+  asCommand,
+  asSubsystem,
+  type CommandProgram,
+  FIND_SHELL,
+  type ServerProgram,
+  sudoError,
+  throughSudo,
+} from './server-programs.ts'
 import { ShellFiles } from './shell-files.ts'
 
 /** A login script may be slow, and sudo pauses after a wrong password. */
@@ -42,7 +50,10 @@ export async function openSftp(
   sudo: Params<'sftp.open'>['sudo'],
   signal: AbortSignal,
 ): Promise<SftpChannel> {
-  const ways = sudo ? [bySftp(throughSudo(sudo.password), sudo)] : [bySftp(asSubsystem), bySftp(asCommand), byShell]
+  const loginShell = connection.hops.at(-1)!.login.username === 'root' ? asCommand(FIND_SHELL) : undefined
+  const ways = sudo
+    ? [bySftp(throughSudo(sudo.password), throughSudo(sudo.password, FIND_SHELL))]
+    : [bySftp(asSubsystem, loginShell), bySftp(asCommand(), loginShell), byShell]
   for (const way of ways) {
     const limit = new TimeLimit(START_MS, 'SFTP_UNAVAILABLE')
     try {
@@ -79,7 +90,8 @@ async function openBy(way: Way, connection: Connection, signal: AbortSignal): Pr
   }
 }
 
-function bySftp({ program, untilReady }: ServerProgram, sudo?: Params<'sftp.open'>['sudo']): Way {
+/** `rootShell` starts a shell with root's rights, if the server has them. */
+function bySftp({ program, untilReady }: ServerProgram, rootShell: CommandProgram | undefined): Way {
   return {
     program,
     async open(connection, channel, closed) {
@@ -94,9 +106,9 @@ function bySftp({ program, untilReady }: ServerProgram, sudo?: Params<'sftp.open
       channel.on('data', (chunk: Buffer) => sftp.receive(chunk))
       widenWindow(client, channel, EXTRA_WINDOW_BYTES)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
-      const shell = new HostShell(client, closed)
-      const rootShell = sudo && new RootShell(client, sudo.password, closed)
-      return { transport: 'sftp', files: await RemoteFiles.open(sftp, shell, rootShell) }
+      const files = await RemoteFiles.open(sftp, new HostShell(client, closed))
+      if (rootShell) files.folders = new RootShell(client, rootShell, closed, () => files.stat('/'))
+      return { transport: 'sftp', files }
     },
   }
 }

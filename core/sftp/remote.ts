@@ -8,6 +8,7 @@ import {
   type Facts,
   fileError,
   type FileSystem,
+  type FolderCommands,
   hasKind,
   type OpenFile,
   type Opening,
@@ -48,17 +49,15 @@ const FLAGS: Record<Opening, number> = {
 }
 
 type Commands = Pick<HostShell, 'sha256' | 'overwrite' | 'isAlike' | 'complaint'>
-type RootCommands = Pick<FileSystem, 'removeFolder' | 'changeOwnerBelow'>
 
 /** The files of a host, through its SFTP server. */
 export class RemoteFiles implements FileSystem {
   readonly paths = posix
   readonly sha256: FileSystem['sha256']
   readonly isAlike: FileSystem['isAlike']
-  readonly removeFolder: FileSystem['removeFolder']
-  readonly changeOwnerBelow: FileSystem['changeOwnerBelow']
   home = ''
   chunkBytes = CHUNK_BYTES.safe
+  folders?: FolderCommands
   readonly #client: SftpClient
   readonly #commands: Commands
   readonly #extensions: ReadonlySet<string>
@@ -66,25 +65,18 @@ export class RemoteFiles implements FileSystem {
   /** Whether the host has set permissions without following a link. */
   #changesModes = false
 
-  static async open(client: SftpClient, commands: Commands, rootCommands?: RootCommands): Promise<RemoteFiles> {
-    const files = new RemoteFiles(client, await client.greeted, commands, rootCommands)
+  static async open(client: SftpClient, commands: Commands): Promise<RemoteFiles> {
+    const files = new RemoteFiles(client, await client.greeted, commands)
     await Promise.all([files.#learnHome(), files.#learnLimits()])
     return files
   }
 
-  private constructor(
-    client: SftpClient,
-    extensions: ReadonlySet<string>,
-    commands: Commands,
-    rootCommands: RootCommands = {},
-  ) {
+  private constructor(client: SftpClient, extensions: ReadonlySet<string>, commands: Commands) {
     this.#client = client
     this.#extensions = extensions
     this.#commands = commands
     this.sha256 = commands.sha256
     this.isAlike = commands.isAlike
-    this.removeFolder = rootCommands.removeFolder
-    this.changeOwnerBelow = rootCommands.changeOwnerBelow
   }
 
   stat(path: string): Promise<Facts> {

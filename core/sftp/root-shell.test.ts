@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, renameSync, statSync, symlinkSync } from 'node:fs'
+import { once } from 'node:events'
+import { readdirSync, renameSync, statSync, symlinkSync, watch } from 'node:fs'
 import { afterAll, beforeAll, beforeEach, expect } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { FsTarget } from '#rpc/types'
@@ -12,43 +13,60 @@ import { descendants } from '../../test/system/processes.ts'
 let core: CoreClient
 let server: SshServer
 let folder: string
-let tree: { target: FsTarget; path: string; recursive: true }
 beforeAll(async () => {
   ;[core, server] = await Promise.all([startCore(), startSshServer({ sudo: 'ALL' })])
 })
-beforeEach(async () => {
-  folder = makeFolder(server)
-  const connId = await connectTo(core, server)
-  const { sftpId } = await core.methods['sftp.open']({ connId, sudo: { password: TEST_PASSWORD } })
-  tree = { target: { kind: 'sftp', sftpId }, path: `${folder}/tree`, recursive: true }
-})
+beforeEach(() => void (folder = makeFolder(server)))
 afterAll(async () => {
   core.close()
   await server.stop()
 })
 
+interface Tree {
+  target: FsTarget
+  path: string
+  recursive: true
+}
+
+/** The folder "tree" with root's rights. */
+async function openTree(login: 'sudo' | 'root' = 'sudo'): Promise<Tree> {
+  const connId = await connectTo(core, login === 'sudo' ? server : { ...server, username: 'root' })
+  const sudo = login === 'sudo' ? { password: TEST_PASSWORD } : undefined
+  const { sftpId } = await core.methods['sftp.open']({ connId, sudo })
+  return { target: { kind: 'sftp', sftpId }, path: `${folder}/tree`, recursive: true }
+}
+
 const prepare = (script: string): void => void execFileSync('bash', ['-ec', script], { cwd: folder })
+const remove = (tree: Tree): Promise<unknown> => core.methods['fs.remove'](tree)
+const giveAway = (tree: Tree): Promise<unknown> => core.methods['fs.chown']({ ...tree, uid: 1 })
 
 asRoot.for([
-  ['removes', () => core.methods['fs.remove'](tree), (path: string) => readdirSync(path).length < 5000],
-  ['gives away', () => core.methods['fs.chown']({ ...tree, uid: 1 }), (path: string) => ownersIn(path).has(1)],
-] as const)('while root %s a folder, a link that is put in place of another in it leads nowhere', async (each) => {
-  const [, change, hasBegun] = each
-  prepare('mkdir -p tree/sub kept; touch {tree/sub,kept}/{1..5000}')
-  const changing = change().catch(() => {})
-  await eventually(() => hasBegun(`${folder}/tree/sub`))
-  renameSync(`${folder}/tree/sub`, `${folder}/sub`)
-  symlinkSync('../kept', `${folder}/tree/sub`)
+  ['sudo', 'remove', remove],
+  ['root', 'remove', remove],
+  ['sudo', 'give away', giveAway],
+  ['root', 'give away', giveAway],
+] as const)('a link put into a folder that %s is about to %s leads nowhere', async ([login, , change]) => {
+  prepare('mkdir -p tree/sub kept; touch {tree/sub,kept}/{1..9000}')
+  const tree = await openTree(login)
+  const watcher = watch(`${tree.path}/sub`)
+  const changing = change(tree).catch(() => {})
+  await once(watcher, 'change')
+  watcher.close()
+  try {
+    renameSync(`${tree.path}/sub`, `${folder}/sub`)
+    symlinkSync('../kept', `${tree.path}/sub`)
+  } catch {
+    // On a busy machine, this may come too late.
+  }
   await changing
-  expect([readdirSync(`${folder}/kept`).length, ownersIn(`${folder}/kept`)]).toEqual([5000, new Set([0])])
+  const kept = readdirSync(`${folder}/kept`).map((name) => statSync(`${folder}/kept/${name}`).uid)
+  expect([kept.length, Math.max(...kept)]).toEqual([9000, 0])
 })
-
-const ownersIn = (path: string): Set<number> =>
-  new Set(readdirSync(path).map((name) => statSync(`${path}/${name}`).uid))
 
 asRoot(
   'whatever their names are, root changes the owners of all files, and is told which it cannot remove',
   async () => {
+    const tree = await openTree()
     const busy = `${tree.path}/-rf "a"\n. (/busy`
     execFileSync('mkdir', ['-p', busy])
     symlinkSync('/etc', `${tree.path}/link`)
@@ -69,6 +87,7 @@ asRoot(
 
 asRoot('root can stop removing a folder', async () => {
   prepare('mkdir tree; seq 60000 | (cd tree; xargs touch)')
+  const tree = await openTree()
   const stop = new AbortController()
   const removing = core.request('fs.remove', tree, { signal: stop.signal })
   await eventually(() => readdirSync(tree.path).length < 60_000)

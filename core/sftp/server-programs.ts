@@ -8,7 +8,7 @@ export interface ServerProgram {
   untilReady?: (channel: Channel) => Promise<void>
 }
 
-interface SudoProgram extends Required<ServerProgram> {
+export interface CommandProgram extends Required<ServerProgram> {
   program: Extract<Program, { kind: 'command' }>
 }
 
@@ -68,12 +68,14 @@ const SUDO_COMPLAINTS: [RegExp, SudoFailure][] = [
 export const asSubsystem: ServerProgram = { program: { kind: 'subsystem', name: 'sftp' } }
 
 /** For a host that has the program but not the subsystem, or whose login scripts print into the SFTP stream. */
-export const asCommand: ServerProgram = {
-  program: inShell(`${FIND_SERVER}; echo ${READY}; exec "$p"`),
-  untilReady: (channel) => untilMark(channel, () => {}),
+export function asCommand(findProgram = FIND_SERVER): CommandProgram {
+  return {
+    program: inShell(`${findProgram}; echo ${READY}; exec "$p"`),
+    untilReady: (channel) => untilMark(channel, () => {}),
+  }
 }
 
-export function throughSudo(password: string | undefined, findProgram = FIND_SERVER): SudoProgram {
+export function throughSudo(password: string | undefined, findProgram = FIND_SERVER): CommandProgram {
   const untilReady = async (channel: Channel): Promise<void> => {
     let complaint = ''
     let hasAnswered = false
@@ -101,7 +103,7 @@ export function sudoError(sudo: SudoFailure, message = SUDO_FAILURES[sudo]): Rpc
   return new RpcError('SFTP_UNAVAILABLE', message, { sudo })
 }
 
-function inShell(script: string): SudoProgram['program'] {
+function inShell(script: string): CommandProgram['program'] {
   return { kind: 'command', command: `sh -c ${shellWord(script)}` }
 }
 

@@ -58,7 +58,7 @@ interface LineInput {
   isWhole?: boolean | undefined
 }
 
-/** What can be asked about the line while the person types it. */
+/** What may be used of the line from outside. Keys go through the session's keyboard, which keeps the line up to date. */
 export type ShownLine = Pick<
   ShellLine,
   | 'isFullScreen'
