@@ -44,8 +44,8 @@ export interface OpenFile {
 }
 
 /**
- * Change a whole folder where it is stored: nobody can lead this elsewhere by putting a link in place of a folder meanwhile.
- * They resolve to the number of entries, or to undefined if that is not possible there, and nothing was done.
+ * Change a whole folder where it is stored: nobody can lead this elsewhere by putting a link in place of a folder
+ * meanwhile. They resolve to the number of entries, or to undefined if that is not possible there, and nothing was done.
  */
 export interface FolderCommands {
   remove(path: string, signal: AbortSignal, onRemoved: (removed: number) => void): Promise<number | undefined>

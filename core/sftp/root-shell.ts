@@ -12,8 +12,8 @@ const START_MS = 20_000
 const UNSUITABLE = 97
 
 /**
- * Changes whole folders with root's rights. SFTP would look up the path of each entry anew: whoever owns a folder on it could
- * replace that with a link, and have root delete or give away what is elsewhere.
+ * Changes whole folders with root's rights. SFTP would look up the path of each entry anew: whoever owns a folder on it
+ * could replace that with a link, and have root delete or give away what is elsewhere.
  */
 export class RootShell implements FolderCommands {
   readonly #client: Client
@@ -81,8 +81,8 @@ export class RootShell implements FolderCommands {
 }
 
 /**
- * GNU's `find` stays in the folder that it has entered, whatever is put in its place; others look each path up anew. With
- * `stdbuf`, its output arrives at once, and a closed channel ends it at the next entry.
+ * GNU's `find` stays in the folder that it has entered, whatever is put in its place; others look each path up anew.
+ * With `stdbuf`, its output arrives at once, and a closed channel ends it at the next entry.
  *
  * Some SFTP servers show other folders than a shell does, and the same path must not lead to another one.
  */

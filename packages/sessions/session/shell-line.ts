@@ -58,7 +58,7 @@ interface LineInput {
   isWhole?: boolean | undefined
 }
 
-/** What may be used of the line from outside. Keys go through the session's keyboard, which keeps the line up to date. */
+/** What others may use of the line. Keys go through the session's keyboard, which keeps it up to date. */
 export type ShownLine = Pick<
   ShellLine,
   | 'isFullScreen'
