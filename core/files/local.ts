@@ -23,8 +23,8 @@ import { orderedWrites } from './ordered-writes.ts'
 
 const CHUNK_BYTES = 1024 * 1024
 const BATCH_ENTRIES = 100
-/** A network drive that no longer answers must not hold up every copy. */
-const LIKENESS = { timeoutMs: 30_000, maxBytes: 1024 * 1024, signal: new AbortController().signal }
+/** A network drive that no longer answers must not hold up every copy, and nothing that waits for it stays behind. */
+const LIKENESS = { timeoutMs: 30_000, maxBytes: 1024 * 1024, signal: untilExit() }
 
 const KINDS: Record<string, FileErrorKind> = {
   ENOENT: 'SFTP_NO_SUCH_FILE',
@@ -128,6 +128,12 @@ export const localFiles: FileSystem = {
 export function localRoots(): string[] {
   if (process.platform !== 'win32') return ['/']
   return Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`).filter((root) => fs.existsSync(root))
+}
+
+function untilExit(): AbortSignal {
+  const end = new AbortController()
+  process.once('exit', () => end.abort())
+  return end.signal
 }
 
 /** The owner comes first: changing it clears bits of the mode. */

@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { readdirSync, renameSync, statSync, symlinkSync, watch } from 'node:fs'
-import { afterAll, beforeAll, beforeEach, expect } from 'vitest'
+import { existsSync, readdirSync, renameSync, statSync, symlinkSync, watch } from 'node:fs'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { FsTarget } from '#rpc/types'
 import { connectTo, startCore } from '../../test/core/core.ts'
 import { eventually } from '../../test/core/sessions.ts'
-import { makeFolder, type SshServer, startSshServer, TEST_PASSWORD } from '../../test/servers/sshd.ts'
+import { homeOf, makeFolder, type SshServer, startSshServer, TEST_PASSWORD } from '../../test/servers/sshd.ts'
 import { asRoot } from '../../test/system/as-root.ts'
 import { descendants } from '../../test/system/processes.ts'
 
@@ -29,8 +29,8 @@ interface Tree {
 }
 
 /** The folder "tree" with root's rights. */
-async function openTree(login: 'sudo' | 'root' = 'sudo'): Promise<Tree> {
-  const connId = await connectTo(core, login === 'sudo' ? server : { ...server, username: 'root' })
+async function openTree(login: 'sudo' | 'root' = 'sudo', on = server): Promise<Tree> {
+  const connId = await connectTo(core, login === 'sudo' ? on : { ...on, username: 'root' })
   const sudo = login === 'sudo' ? { password: TEST_PASSWORD } : undefined
   const { sftpId } = await core.methods['sftp.open']({ connId, sudo })
   return { target: { kind: 'sftp', sftpId }, path: `${folder}/tree`, recursive: true }
@@ -95,4 +95,21 @@ asRoot('root can stop removing a folder', async () => {
   await expect(removing).rejects.toThrow()
   await eventually(() => !descendants(process.pid).some(({ line }) => line.includes(folder)))
   expect(readdirSync(tree.path).length).toBeGreaterThan(0)
+})
+
+asRoot('a login script does not lead root to another folder of the same name', async () => {
+  const tree = await openTree()
+  const home = homeOf(server)
+  prepare(`mkdir tree ${home}/tree; echo cd ${folder} > ${home}/.bashrc`)
+  await remove({ ...tree, path: 'tree' })
+  expect([existsSync(tree.path), existsSync(`${home}/tree`)]).toEqual([true, false])
+})
+
+// The limit is shorter than the wait for a shell that does not start.
+asRoot('where each command starts an SFTP server, root uses only that', { timeout: 15_000 }, async () => {
+  const forced = await startSshServer({ config: ['ForceCommand exec /usr/lib/openssh/sftp-server'] })
+  onTestFinished(forced.stop)
+  prepare('mkdir -p tree/sub')
+  const tree = await openTree('root', forced)
+  expect(await core.methods['fs.remove'](tree)).toEqual({ removed: 2 })
 })

@@ -2,10 +2,11 @@ import { RpcError } from '#rpc/errors'
 import { orAbort } from '../abort.ts'
 import type { Facts, FolderCommands } from '../files/file-system.ts'
 import { pathText } from '../files/names.ts'
+import { word } from '../files/script-word.ts'
 import { runCommand } from '../ssh/exec.ts'
 import type { Channel, Client } from '../ssh/ssh2.ts'
 import type { CommandProgram } from './server-programs.ts'
-import { arg, errorBy } from './shell-files.ts'
+import { errorBy } from './shell-files.ts'
 
 /** If sudo asks for anything but the password, such as a code, it waits for ever. */
 const START_MS = 20_000
@@ -20,7 +21,7 @@ export class RootShell implements FolderCommands {
   readonly #shell: CommandProgram
   readonly #closed: AbortSignal
   readonly #topOfSftp: () => Promise<Facts>
-  /** After a refusal, sudo is not asked again: some systems lock an account after a few. */
+  /** Tried only once, also because some systems lock an account after a few refusals by sudo. */
   #isUsable = true
 
   /** `topOfSftp` returns the facts of "/". */
@@ -34,12 +35,12 @@ export class RootShell implements FolderCommands {
   readonly remove: FolderCommands['remove'] = (path, signal, onRemoved) => {
     // Ends at the first failure, whose path comes last.
     const remove = `-depth \\( -delete -printf . -o -fprintf /dev/stderr '\\0%p' -quit \\)`
-    return this.#find(path, `${arg(path)} ${remove}`, signal, onRemoved)
+    return this.#find(path, `${word(path)} ${remove}`, signal, onRemoved)
   }
 
   readonly changeOwner: FolderCommands['changeOwner'] = (path, { uid = '', gid }, signal) => {
     const owner = gid === undefined ? uid : `${uid}:${gid}`
-    return this.#find(path, `-H ${arg(path)} -mindepth 1 ! -type l -execdir chown -h ${owner} {} + -printf .`, signal)
+    return this.#find(path, `-H ${word(path)} -mindepth 1 ! -type l -execdir chown -h ${owner} {} + -printf .`, signal)
   }
 
   /** `expression` prints one byte for each entry. */
@@ -49,7 +50,8 @@ export class RootShell implements FolderCommands {
     signal: AbortSignal,
     onEntry: (count: number) => void = () => {},
   ): Promise<number | undefined> {
-    if (!this.#isUsable) return undefined
+    // A login script may lead the shell to another folder than the SFTP server.
+    if (!this.#isUsable || !path.startsWith('/')) return undefined
     const top = await this.#topOfSftp().catch(() => undefined)
     if (!top) return undefined
     const stop = AbortSignal.any([this.#closed, signal])
@@ -72,7 +74,9 @@ export class RootShell implements FolderCommands {
       channel.on('data', (bytes: Buffer) => onEntry((count += bytes.length))),
     ).catch(() => undefined)
     stop.throwIfAborted()
-    if (!ended || ended.exitCode === UNSUITABLE) return undefined
+    const isSuitable = ended?.exitCode !== UNSUITABLE
+    this.#isUsable &&= isSuitable
+    if (!ended || !isSuitable) return undefined
     if (ended.exitCode === null) throw new RpcError('CONNECTION_LOST', 'The command on the host was cut off')
     if (ended.exitCode === 0) return count
     const [complaint = '', failed = path] = pathText(ended.stderr).split('\0')

@@ -71,7 +71,11 @@ export const asSubsystem: ServerProgram = { program: { kind: 'subsystem', name: 
 export function asCommand(findProgram = FIND_SERVER): CommandProgram {
   return {
     program: inShell(`${findProgram}; echo ${READY}; exec "$p"`),
-    untilReady: (channel) => untilMark(channel, () => {}),
+    untilReady(channel) {
+      // Some hosts start an SFTP server in place of every command. It ends at once: no packet is that long.
+      if (findProgram === FIND_SHELL) channel.write('\n'.repeat(5))
+      return untilMark(channel, () => {})
+    },
   }
 }
 
