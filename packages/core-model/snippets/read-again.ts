@@ -14,15 +14,19 @@ const HAS_MARK = new RegExp(`[${MARKS}]`)
 /** Arithmetic runs the commands in the index of an array, and so does whatever takes the name of a variable. */
 const EVALUATION = new RegExp(
   [
-    String.raw`\(\(|\$\[|\$\{\w*(?:[[!(]|:\s*[\w$])`,
+    String.raw`\(\(|\$\[|\$\{\w*(?:[[!(]|@P|:\s*[\w$])`,
     String.raw`\[\[.*\s-(?:eq|ne|[lg][te])\s`,
-    String.raw`(?<![\w.-])(?:let|integer|read|unset|(?:declare|typeset|local)\s+-\w*i\w*|(?:test|\[|printf)\s+-v)\s`,
+    String.raw`(?<![\w.-])(?:let|integer|unset|(?:declare|typeset|local)\s+-\w*i\w*|(?:test|\[|printf)\s+-v)\s`,
     String.raw`(?<![\w.-])(?:declare|typeset|local|exit|return|shift|break|continue)\s+(?:-\w+\s+)*["']*[${MARKS}]`,
     String.raw`(?<![\w.-])printf\s[^;&|\n]*%[\d.*#+ -]*[diouxXeEfFgGaA][^;&|\n]*[${MARKS}]`,
     // These run a file in the same shell.
     String.raw`(?<![\w.-])(?:\.|source)\s+<\(|(?:(?:^|[;&|\n])\s*\.|(?<![\w.-])source)\s+["']*[${MARKS}]`,
   ].join('|'),
 )
+
+const READ = /(?<![\w.-])read\s/
+/** These can bring a value to `read`, and so into a variable. */
+const PASSES_TEXT = /(?<!\|)\|(?!\|)|<[<(]|>/
 
 /** After these, a value is in a variable or in the output of a command. Without quotes, a shell splits both at blanks. */
 const KEEPS_VALUE = /(?<![\w.-])(?:\w+=|for\s|set\s)|\$\(/
@@ -78,6 +82,8 @@ const READERS: [names: string, isHarmless: (args: string[], hasInputFile: boolea
   ['xargs', ([first = '', ...command]) => /^-r?0r?$/.test(first) && !readsAgain(`${command.join(' ')} ${VALUE}`)],
   ['mysql|mariadb|psql|sqlite3?', (args, hasInputFile) => hasInputFile && args.every(isFixed)],
   ['eval|trap|watch|g?make', isHarmlessScript],
+  // In fish, the prompt is a command.
+  ['read', (args) => args.every(isFixed)],
   // A word that begins with "+" is a command, too.
   ['vim?', (args) => args[0] === '--' || !args.some((arg) => new RegExp(`^["']*[-+${MARKS}]`).test(arg))],
   [
@@ -124,7 +130,8 @@ export function markOf(value: string): string {
  */
 export function readsAgain(script: string, isFish = false, depth = 0): boolean {
   const text = withoutComments(script)
-  if (EVALUATION.test(text) || (text.includes(LATE_OPTION) && maySplitValue(text))) return true
+  if (EVALUATION.test(text) || (READ.test(text) && PASSES_TEXT.test(text))) return true
+  if (text.includes(LATE_OPTION) && maySplitValue(text)) return true
   const state = new ShellQuoteState(isFish)
   const commands = commandsOf(text, state)
   // Words are known only where the quotes are.
@@ -147,14 +154,17 @@ function maySplitValue(text: string): boolean {
 
 /** Whether a file that the script writes, which may hold a value, is run afterwards. */
 function runsWrittenFile(commands: string[][]): boolean {
-  const fileIn = (word: string) => word.replace(/^>+/, '').replaceAll(/["']/g, '').replace(/^\.\//, '')
+  const fileIn = (word: string) => word.replaceAll(/^>+|["']/g, '').replace(/^.*\/(?=.)/s, '')
   const written = commands.flatMap((words) => {
     const at = programAt(words)
     return words.filter((word, index) => word.startsWith('>') || (index > at && FILE_WRITER.test(words[at]!)))
   })
   const files = new Set(written.map(fileIn))
   const isRun = (words: string[], at: number) => at === programAt(words) || FILE_RUNNER.test(words[at - 1] ?? '')
-  return commands.some((words) => words.some((word, at) => isRun(words, at) && files.has(fileIn(word))))
+  const first = commands.findIndex((words) => words.some((word) => HAS_MARK.test(word)))
+  return commands
+    .slice(first + 1)
+    .some((words) => words.some((word, at) => isRun(words, at) && files.has(fileIn(word))))
 }
 
 function hasReader(words: string[]): boolean {
