@@ -93,7 +93,7 @@ export class RootShell implements FolderCommands {
 function findScript({ size, mtime }: Facts, expression: string): string {
   return [
     'export LC_ALL=C PATH=/usr/sbin:/usr/bin:/sbin:/bin',
-    'isGnu() { find --version | grep -q GNU && command -v stdbuf; }',
+    'isGnu() { stdbuf -o0 find --version | grep -q GNU; }',
     `isSame() { [ "$(stat -c '%s %Y' /)" = '${size} ${Math.floor(mtime / 1000)}' ]; }`,
     `{ isGnu && isSame; } >/dev/null 2>&1 || exit ${UNSUITABLE}`,
     `exec stdbuf -o0 find ${expression}\n`,
