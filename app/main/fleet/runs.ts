@@ -183,7 +183,7 @@ export class FleetRuns {
         // Also in a cancelled run: what has ended keeps its result.
         job.update(host, { ...end, runningSince: undefined, stop: undefined })
       },
-      signal,
+      { jobId: job.view.runId, signal },
     )
   }
 

@@ -19,6 +19,8 @@ export interface AttemptOptions {
   isAutomatic?: boolean
   /** The id under which the progress is shown, also in the connect's questions. */
   progressId?: string
+  /** The job on many hosts that the connect belongs to, also in the connect's questions. */
+  jobId?: string
   onProgress?: (event: ProgressEvent) => void
   onState?: (state: Params<'conn.state'>['state'], hop?: number, label?: string) => void
   onConnId?: (connId: string) => void
@@ -152,12 +154,13 @@ export class Attempts {
     // Cancelled while the question was being prepared. Nothing would withdraw it any more.
     if (!attempt && !this.#isOpen(connId)) throw new RpcError('CANCELLED', 'the connection was cancelled')
     if (attempt?.options.isSilent) throw new RpcError('NEEDS_INPUT', 'The connection has a question')
+    const question = { ...payload, jobId: attempt?.options.jobId }
     const wait = waitOfPrompt(kind, payload)
-    if (!attempt || !wait) return prompts.request(kind, payload, signal)
+    if (!attempt || !wait) return prompts.request(kind, question, signal)
     const event = { type: 'wait', kind: wait, hop: hop ?? attempt.built.hops.length - 1 } as const
     attempt.options.onProgress?.({ ...event, open: true })
     try {
-      return await prompts.request(kind, payload, signal ? AbortSignal.any([attempt.ended, signal]) : attempt.ended)
+      return await prompts.request(kind, question, signal ? AbortSignal.any([attempt.ended, signal]) : attempt.ended)
     } catch (error) {
       attempt.isUnanswered = isVelmarchError(error, 'PROMPT_TIMEOUT')
       throw error

@@ -16,7 +16,7 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
-import { canAsk, useCancelInQuestions } from '../../../state/prompts.ts'
+import { noteJob } from '../../../state/prompts.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { DialogFailure } from '../screen/DialogFailure.tsx'
 
@@ -70,7 +70,7 @@ interface CopyProgressProps {
   description: string
   /** What went wrong after the last host. */
   failure?: string | undefined
-  cancel: () => Promise<unknown>
+  cancel: () => void
   retry: () => Promise<unknown>
   onClose: () => void
 }
@@ -89,15 +89,10 @@ export function CopyProgress({ kind, view, description, failure, cancel, retry, 
     if (document.activeElement?.closest('[role=dialog]')?.contains(close.current)) close.current?.focus()
   }, [view.running])
 
-  const cancelLabel = t(`${kind}.cancel`)
-  // Fails only if the job no longer exists.
-  const stop = () => void cancel().catch(() => {})
-  useCancelInQuestions(canAsk(lines), cancelLabel, stop)
-
   const footer = (
     <>
       {view.running ? (
-        <Button onClick={stop}>{cancelLabel}</Button>
+        <Button onClick={cancel}>{t(`${kind}.cancel`)}</Button>
       ) : (
         (count > 0 || failure) && (
           <Button busy={again.isBusy} onClick={again.submit}>
@@ -195,11 +190,11 @@ const percentOf = ({ bytesDone, totalBytes }: Line): number => Math.min(100, Mat
 
 /** A kind of job that runs in the main process, and sends its whole state at every change. */
 export interface JobSource<View> {
+  kind: Kind
   /** Returns the unsubscribe function. */
   listen: (listener: (view: View) => void) => () => void
   idOf: (view: View) => string
-  /** Called with each state of the job. */
-  note: (view: View) => void
+  cancel: (id: string) => void
   /** Called when the job has ended and no dialog shows it any more. `isNews`: none has shown its end. */
   forget: (view: View, isNews: boolean) => void
 }
@@ -259,7 +254,10 @@ class JobWatch<View extends { running: boolean }> {
 
   #take(view: View): void {
     this.#view = view
-    this.#source.note(view)
+    const { kind, idOf, cancel } = this.#source
+    const id = idOf(view)
+    const cancelLabel = i18n.t(`hosts:${kind}.cancel`)
+    noteJob(id, view.running ? { cancelLabel, cancel: () => cancel(id) } : undefined)
     this.#show(view)
   }
 

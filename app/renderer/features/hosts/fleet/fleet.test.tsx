@@ -122,7 +122,8 @@ test('a question by a host during a pull has a button that cancels the whole pul
   await button('Pull from 1 host').click()
   await expect.element(button('Cancel pull')).toBeVisible()
   const round = { name: '', instruction: '', prompts: [{ prompt: 'Password:', echo: false }], canSave: false }
-  const payload = { ...round, kind: 'password', connId: 'c', hop: 0, label: 'web', username: 'ada' } as const
+  const hop = { connId: 'c', hop: 0, label: 'web', username: 'ada', jobId: 'own' }
+  const payload = { ...round, ...hop, kind: 'password' } as const
   main.emit('prompt.request', { promptId: 'p', kind: 'auth', payload })
   await page.getByRole('dialog', { name: /web/ }).getByRole('button', { name: 'Cancel pull' }).click()
   expect(main.asked('pull.cancel')).toEqual([{ pullId: 'own' }])
