@@ -14,19 +14,6 @@ const LABELS: Record<ImportKind, string> = {
 }
 export const IMPORT_KINDS = ImportKind.options.map((value) => ({ value, label: LABELS[value] }))
 
-export const CSV_FIELDS = [
-  'label',
-  'address',
-  'protocol',
-  'port',
-  'username',
-  'password',
-  'group',
-  'tags',
-  'vault',
-  'notes',
-]
-
 export interface Source {
   kind: ImportKind
   mode: 'file' | 'paste' | 'registry'
