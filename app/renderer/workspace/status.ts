@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
 import type { EventPayload } from '#contract/ipc/messages'
 import { faultOf } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
@@ -83,6 +84,8 @@ export const useIsConnected = (paneId: string | undefined): boolean =>
   useWorkspaceStatus(({ panes }) => panes[paneId ?? '']?.state === 'ready')
 export const useIsAnyConnected = (): boolean =>
   useWorkspaceStatus(({ panes }) => Object.values(panes).some(({ state }) => state === 'ready'))
+export const useConnectedPanes = (): string[] =>
+  useWorkspaceStatus(useShallow(({ panes }) => Object.keys(panes).filter((paneId) => panes[paneId]?.state === 'ready')))
 export const paneOfSession = (sessionId: string): string | undefined => getState().sessionToPane[sessionId]
 
 /** Does not notify subscribers if nothing changes, because this is called for every chunk of output. */
