@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/react/shallow'
 import type { EventPayload } from '#contract/ipc/messages'
 import { faultOf } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
-import { isVelmarchError } from '#core-model/errors'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import { asksForPassword } from '#core-model/terminal/last-line'
 import { errorText } from '../format/connect.ts'
 import { without } from '../state/without.ts'
@@ -105,10 +105,9 @@ function entered(status: PaneStatus, cwd: string): Partial<PaneStatus> {
 
 export function failPane(paneId: string, error: unknown): void {
   const code = isVelmarchError(error) ? error.code : 'ERROR'
-  const message = error instanceof Error ? errorText(error) : String(error)
   patchPane(paneId, {
     state: 'error',
-    error: { code, kind: code, message, fault: faultOf(Object(error)) },
+    error: { code, kind: code, message: messageOf(error), fault: faultOf(Object(error)) },
   })
 }
 
