@@ -22,8 +22,10 @@ import { DialogFailure } from '../screen/DialogFailure.tsx'
 
 type Kind = 'push' | 'pull'
 
-/** The number of failed hosts that a toast has room for. */
+/** The number of hosts that a toast has room for. */
 const HOSTS_NAMED = 3
+/** The hosts that have the file, or gave it. */
+const COPIED = ['done', 'skipped']
 
 interface CopySetupProps<Values extends object> extends HostsDialogProps<'push'> {
   kind: Kind
@@ -176,12 +178,14 @@ export function reportEnd(kind: Kind, view: PushView | PullView, summary: string
   const t = i18n.getFixedT(null, 'hosts')
   const lines: Line[] = view.hosts
   const failed = lines.filter(({ status }) => status === 'failed')
-  const named = failed.slice(0, HOSTS_NAMED).map((line) => `${line.label}: ${statusText(kind, line, t)}`)
-  const more = failed.length - named.length
+  const others = lines.filter(({ status }) => status !== 'failed' && !COPIED.includes(status))
+  const left = [...failed, ...others]
+  const named = left.slice(0, HOSTS_NAMED).map((line) => `${line.label}: ${statusText(kind, line, t)}`)
+  const more = left.length - named.length
   toast({
     title: t(`${kind}.progressTitle`, { name: view.fileName }),
     description: [summary, ...named, ...(more > 0 ? [`+${more}`] : [])].join(' · '),
-    variant: hasFailed || failed.length > 0 ? 'error' : 'success',
+    variant: hasFailed || failed.length > 0 ? 'error' : others.length > 0 ? 'warning' : 'success',
   })
 }
 
