@@ -176,7 +176,7 @@ export const ERROR_TEXT = {
     'The connection to {{host}} was cut before it had answered. It may have done what you asked for: try again.',
   NETWORK_dns: 'There is no server named {{host}}, or this computer is offline.',
   NETWORK_expired: 'The certificate of {{host}} has expired.',
-  NETWORK_metadata: 'The metadata could not be read from {{url}}. Check the address.',
+  NETWORK_file: '{{url}} could not be read. Check the address.',
   NETWORK_noHttps: 'There is no secure connection (https) at {{host}}.',
   NETWORK_otherName: 'The certificate of {{host}} belongs to another name.',
   NETWORK_unanswered: 'No Velmarch server answers at {{origin}}.',
@@ -358,7 +358,7 @@ export const ERROR_TEXT = {
   VALIDATION_samlCertificate: 'A signing certificate cannot be read',
   VALIDATION_samlComplex: 'The metadata is too complex',
   VALIDATION_samlFields: 'The identity provider needs an entity ID, a sign-in address and a signing certificate',
-  VALIDATION_samlHttps: 'The metadata URL must use https',
+  VALIDATION_samlHttps: 'The address must use https',
   VALIDATION_samlMetadata: 'The metadata describes no identity provider',
   VALIDATION_shell:
     '{{names}} of this host has characters that its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in there. Use a plain name.',
