@@ -366,6 +366,18 @@ export const ERROR_TEXT = {
   VALIDATION_snippetsFile: 'The file is not a Velmarch snippets file',
   VALIDATION_snippetsNewer: 'This snippets file was made by a newer version of Velmarch',
   VALIDATION_snippetsSize: 'This is too much for one snippets file',
+  VALIDATION_tokenFiles: '{{path}} has files in it: choose a new or empty folder.',
+  VALIDATION_tokenHidden:
+    "A token's folder cannot be a hidden folder in the home folder: choose a new or empty folder, such as Downloads/Velmarch.",
+  VALIDATION_tokenHome:
+    "A token's folder cannot be the home folder or a folder above it: choose a new or empty folder, such as Downloads/Velmarch.",
+  VALIDATION_tokenLink: '{{path}} is a symbolic link: choose the folder itself.',
+  VALIDATION_tokenOpen: '{{path}} is not 0700 any more: others can reach it.',
+  VALIDATION_tokenOther: '{{path}} is not a folder of yours',
+  VALIDATION_tokenPath: "The token's folder must be an absolute path",
+  VALIDATION_tokenPrograms:
+    "A token's folder cannot be {{place}} or a folder in it (programs read what is there): choose a new or empty folder, such as Downloads/Velmarch.",
+  VALIDATION_tokens: 'At most {{max}} tokens: revoke one first.',
   VALIDATION_transferRuns: 'This transfer is still running. Cancel it first, or wait for it to finish.',
   VALIDATION_trashOrigin: 'It is not known where {{name}} was; choose a folder to restore it to',
   VALIDATION_unreadable: '{{path}} is not a file that can be read',
