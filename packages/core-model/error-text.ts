@@ -242,7 +242,7 @@ export const ERROR_TEXT = {
   SFTP_PERMISSION_DENIED: 'Permission denied: {{path}}',
   SFTP_UNAVAILABLE_none: 'The host offers no access to its files',
   SHARE_CONNECT_FAILED_ended: 'This shared session has ended or expired, or it is on another server than your account.',
-  SNAPSHOT_FAILED: 'The snapshot could not be saved: {{message}}',
+  SNAPSHOT_FAILED: 'The snapshot could not be written: {{reason}}',
   SNAPSHOT_UNREADABLE:
     "This snapshot does not open with this profile's key: it is from an earlier profile, or damaged.",
   SNIPPET_VAR_MISSING: 'Missing snippet variables: {{names}}',
@@ -287,7 +287,10 @@ export const ERROR_TEXT = {
   TEAM_SIGNER_TAIL_SHARE:
     "You have signed half of the team's recent changes, the most one signer may. Wait until the owner's app next opens.",
   TEAM_STATEMENT_EPOCH: 'The team has changed meanwhile. Try again.',
-  TEAM_STATEMENT_INVALID: "The team's signed member list is not valid: {{message}}",
+  TEAM_STATEMENT_INVALID: "The team's member list could not be verified: {{reason}}",
+  TEAM_STATEMENT_INVALID_notOffered: "The owner's signed member list does not offer you the team",
+  TEAM_STATEMENT_INVALID_notSigned:
+    "This team's member list has not been signed on this device yet; sync, then try again",
   TEAM_UPGRADE_TOO_LARGE: 'The member list is too large to upgrade (over 60% of the signing limit).',
   TEAM_VAULT_DELETED: "The vault was deleted for good. Restore it from this device's copy instead.",
   TEAM_VERSION_UNKNOWN: "Update Velmarch to read this team's member list",
