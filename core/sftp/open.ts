@@ -10,7 +10,16 @@ import { TimeLimit } from '../time-limit.ts'
 import { SftpClient } from './client.ts'
 import { HostShell } from './host-shell.ts'
 import { RemoteFiles } from './remote.ts'
-import { asCommand, asSubsystem, type ServerProgram, sudoError, throughSudo } from './server-programs.ts'
+import { RootShell } from './root-shell.ts'
+import {
+  asCommand,
+  asSubsystem,
+  type CommandProgram,
+  FIND_SHELL,
+  type ServerProgram,
+  sudoError,
+  throughSudo,
+} from './server-programs.ts'
 import { ShellFiles } from './shell-files.ts'
 
 /** A login script may be slow, and sudo pauses after a wrong password. */
@@ -41,7 +50,10 @@ export async function openSftp(
   sudo: Params<'sftp.open'>['sudo'],
   signal: AbortSignal,
 ): Promise<SftpChannel> {
-  const ways = sudo ? [bySftp(throughSudo(sudo.password))] : [bySftp(asSubsystem), bySftp(asCommand), byShell]
+  const loginShell = connection.hops.at(-1)!.login.username === 'root' ? asCommand(FIND_SHELL) : undefined
+  const ways = sudo
+    ? [bySftp(throughSudo(sudo.password), throughSudo(sudo.password, FIND_SHELL))]
+    : [bySftp(asSubsystem, loginShell), bySftp(asCommand(), loginShell), byShell]
   for (const way of ways) {
     const limit = new TimeLimit(START_MS, 'SFTP_UNAVAILABLE')
     try {
@@ -78,7 +90,8 @@ async function openBy(way: Way, connection: Connection, signal: AbortSignal): Pr
   }
 }
 
-function bySftp({ program, untilReady }: ServerProgram): Way {
+/** `rootShell` starts a shell with root's rights, if the server has them. */
+function bySftp({ program, untilReady }: ServerProgram, rootShell: CommandProgram | undefined): Way {
   return {
     program,
     async open(connection, channel, closed) {
@@ -93,8 +106,9 @@ function bySftp({ program, untilReady }: ServerProgram): Way {
       channel.on('data', (chunk: Buffer) => sftp.receive(chunk))
       widenWindow(client, channel, EXTRA_WINDOW_BYTES)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
-      const shell = new HostShell(client, closed)
-      return { transport: 'sftp', files: await RemoteFiles.open(sftp, shell) }
+      const files = await RemoteFiles.open(sftp, new HostShell(client, closed))
+      if (rootShell) files.folders = new RootShell(client, rootShell, closed, () => files.stat('/'))
+      return { transport: 'sftp', files }
     },
   }
 }

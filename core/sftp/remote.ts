@@ -8,6 +8,7 @@ import {
   type Facts,
   fileError,
   type FileSystem,
+  type FolderCommands,
   hasKind,
   type OpenFile,
   type Opening,
@@ -56,6 +57,7 @@ export class RemoteFiles implements FileSystem {
   readonly isAlike: FileSystem['isAlike']
   home = ''
   chunkBytes = CHUNK_BYTES.safe
+  folders?: FolderCommands
   readonly #client: SftpClient
   readonly #commands: Commands
   readonly #extensions: ReadonlySet<string>

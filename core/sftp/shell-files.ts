@@ -217,7 +217,7 @@ export function errorBy(output: string, path: string): RpcError {
 }
 
 /** Quotes a path so that it is never read as an option. */
-function arg(path: string): string {
+export function arg(path: string): string {
   return word(path === '' || path.startsWith('/') ? path : `./${path}`)
 }
 

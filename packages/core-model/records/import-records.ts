@@ -8,7 +8,7 @@ import { FileExtra } from './file-extras.ts'
 export const ImportKind = z.enum(['ssh_config', 'known_hosts', 'csv', 'putty_reg', 'mobaxterm', 'securecrt', 'json'])
 export type ImportKind = z.infer<typeof ImportKind>
 
-/** The columns of a CSV file with hosts. Those of other programs can be mapped to them. */
+/** The columns of every CSV file that is exported. For another one, a person can say which columns hold these. */
 export const CSV_COLUMNS = [
   'label',
   'address',
@@ -19,7 +19,6 @@ export const CSV_COLUMNS = [
   'group',
   'tags',
   'vault',
-  'notes',
 ] as const
 
 /** Identifies an item within a draft. The items of a draft refer to each other only by these. */

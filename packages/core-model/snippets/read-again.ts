@@ -6,7 +6,9 @@ const VALUE = '\ufdd0'
 const OPTION = '\ufdd1'
 /** A value that rsync and scp take for a path on another host, whose shell reads it. */
 const REMOTE = '\ufdd2'
-const MARKS = VALUE + OPTION + REMOTE
+/** A value with an option after a blank. */
+const LATE_OPTION = '\ufdd3'
+const MARKS = VALUE + OPTION + REMOTE + LATE_OPTION
 const HAS_MARK = new RegExp(`[${MARKS}]`)
 
 /** Arithmetic runs the commands in the index of an array, and so does whatever takes the name of a variable. */
@@ -21,6 +23,10 @@ const EVALUATION = new RegExp(
     String.raw`(?<![\w.-])(?:\.|source)\s+<\(|(?:(?:^|[;&|\n])\s*\.|(?<![\w.-])source)\s+["']*[${MARKS}]`,
   ].join('|'),
 )
+
+/** After these, a value is in a variable or in the output of a command. Without quotes, a shell splits both at blanks. */
+const KEEPS_VALUE = /(?<![\w.-])(?:\w+=|for\s|set\s)|\$\(/
+const FUNCTION = /\(\)|(?<![\w.-])function\s/
 
 /** A word that is the same whatever the values and variables are. */
 const FIXED = new RegExp(
@@ -47,7 +53,11 @@ const READERS: [names: string, isHarmless: (args: string[], hasInputFile: boolea
     '(?:ba|da|z|k|mk|a|c|tc|fi|ya|po)?sh',
     ([first = '', script = '', _name, ...more]) =>
       isFile(first) ||
-      (/^-[elux]*c$/.test(first) && !script.includes('{}') && isHarmlessScript([script]) && !hasReader(more)),
+      (/^-[elux]*c$/.test(first) &&
+        !script.includes('{}') &&
+        isHarmlessScript([script]) &&
+        !hasReader(more) &&
+        !more.join('').includes(LATE_OPTION)),
   ],
   [
     String.raw`python[\d.]*|node|php`,
@@ -80,8 +90,9 @@ const ANY_READER = READERS.map(([names]) => names).join('|')
 const READER = new RegExp(`^(?:.*/)?(?:${ANY_READER})$`)
 const READER_IN_TEXT = new RegExp(`(?<![\\w.-])(?:${ANY_READER})(?![\\w./-])`)
 
-/** What the next word names is run, and what the others write may be. */
-const RUNS_FILE = /^(?:\.|source|\w*sh)$/
+/** These run the file that the next word names. */
+const FILE_RUNNER = /^(?:\.|source|\w*sh)$/
+/** These write files that their arguments name. */
 const FILE_WRITER = /^(?:tee|cp|mv|ln|install)$/
 
 /** These take any text as text. What another program does with a longer text around a value is not known. */
@@ -93,7 +104,7 @@ const TEXT_PROGRAMS = new Set(
   ).split(' '),
 )
 const BEFORE_PROGRAM = /^(?:\w+=.*|[<>].*|[!{]|if|then|else|elif|while|until|do|time|nohup|exec|command|env|)$/s
-const PROGRAM_IN_VARIABLE = /^"?\$(?:\w+|\{[^}]*\})"?$/
+const PROGRAM_IN_VARIABLE = /^"?\$(?:\w+|[@*]|\{[^}]*\})"?$/
 /** Paths, names and variables, which no program reads as more than that. */
 const LONGER_TEXT = new RegExp(`[^\\w@%+=:,./$\\{\\}~*?'"\\\\${MARKS}-]`)
 
@@ -103,6 +114,7 @@ const MAX_DEPTH = 4
 /** What stands for the value in the script that `readsAgain` gets. */
 export function markOf(value: string): string {
   if (value.startsWith('-') && !/^-\d*$/.test(value)) return OPTION
+  if (/\s-\S/.test(value)) return LATE_OPTION
   return value.includes(':') ? REMOTE : VALUE
 }
 
@@ -112,7 +124,7 @@ export function markOf(value: string): string {
  */
 export function readsAgain(script: string, isFish = false, depth = 0): boolean {
   const text = withoutComments(script)
-  if (EVALUATION.test(text)) return true
+  if (EVALUATION.test(text) || (text.includes(LATE_OPTION) && maySplitValue(text))) return true
   const state = new ShellQuoteState(isFish)
   const commands = commandsOf(text, state)
   // Words are known only where the quotes are.
@@ -128,6 +140,12 @@ export function readsAgain(script: string, isFish = false, depth = 0): boolean {
   return runsWrittenFile(commands) || commands.some(isCommandUnsafe)
 }
 
+function maySplitValue(text: string): boolean {
+  const beforeValue = (command: string) => command.slice(0, Math.max(0, command.lastIndexOf(LATE_OPTION)))
+  return FUNCTION.test(text) || text.split(/[;&|\n]/).some((command) => KEEPS_VALUE.test(beforeValue(command)))
+}
+
+/** Whether a file that the script writes, which may hold a value, is run afterwards. */
 function runsWrittenFile(commands: string[][]): boolean {
   const fileIn = (word: string) => word.replace(/^>+/, '').replaceAll(/["']/g, '').replace(/^\.\//, '')
   const written = commands.flatMap((words) => {
@@ -135,7 +153,7 @@ function runsWrittenFile(commands: string[][]): boolean {
     return words.filter((word, index) => word.startsWith('>') || (index > at && FILE_WRITER.test(words[at]!)))
   })
   const files = new Set(written.map(fileIn))
-  const isRun = (words: string[], at: number) => at === programAt(words) || RUNS_FILE.test(words[at - 1] ?? '')
+  const isRun = (words: string[], at: number) => at === programAt(words) || FILE_RUNNER.test(words[at - 1] ?? '')
   return commands.some((words) => words.some((word, at) => isRun(words, at) && files.has(fileIn(word))))
 }
 

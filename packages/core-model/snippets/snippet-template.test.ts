@@ -133,6 +133,7 @@ test.each([
   'value={{x}}; list[value]=1',
   'printf %d {{x}}',
   "sh -c '$1' _ {{x}}",
+  "sh -c '$@' _ {{x}}",
   "find . -exec sh -c 'ls {}' ';' -name {{x}}",
   'sed -n -e p -e {{x}} file',
   "sed -i '' 's/a/{{x}}/' file",
@@ -161,6 +162,8 @@ test.each([
   ['unknown {{x}} --name="{{x}}"', 'a b', `unknown 'a b' --name=""'a b'""`],
   ['tar cf a.tar -- {{x}}', '--to-command=id', "tar cf a.tar -- '--to-command=id'"],
   ['tail -n {{x}} log', '-5', "tail -n '-5' log"],
+  ['url={{x}}; cp {{y:a}} "$url"', 'a b', `url='a b'; cp a "$url"`],
+  ['tar xf {{x}}', 'a --to-command=id', "tar xf 'a --to-command=id'"],
   ['sudo vim /etc/{{x}}', 'a b', "sudo vim /etc/'a b'"],
   ['vim -- {{x}}', '+!id', "vim -- '+'\\!'id'"],
   ["git commit -m 'Fix: {{x}}'", 'it; at last', "git commit -m 'Fix: ''it; at last'''"],
@@ -175,6 +178,19 @@ test('a value never becomes an option', () => {
   expect(() => render('"{{$NAME}}"')).toThrow('put it before')
   expect(() => render('.; f="{{$NAME}}"; tar cf b.tar "$f"')).toThrow('put it before')
   expect(render('./{{$NAME}}')).toContain('./')
+})
+
+test.each([
+  'file={{x}}; tar xf $file',
+  'for file in {{x}}; do tar xf $file; done',
+  'set -- {{x}}; tar xf $1',
+  'tar xf $(basename {{x}})',
+  'unpack() { tar xf $1; }; unpack {{x}}',
+  "sh -c 'tar xf $1' _ {{x}}",
+])('where %j might split a value, it has no option', (script) => {
+  const render = (x: string) => renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })
+  expect(() => render('a.tar --to-command=id')).toThrow('a word of the value begins with -')
+  expect(render('a - b')).toContain("'a - b'")
 })
 
 test('a backslash before an unquoted value applies to it, so the quote after the value is not escaped', () => {

@@ -15,11 +15,9 @@ import { jumpHop, MISSING_HOP } from '../ssh-config/lines.ts'
 import { partsOf } from '../text.ts'
 import { HostsByTarget } from './targets.ts'
 
-/** Without them, a host behind another one would lead to another machine. */
-const ROUTE_COLUMNS = ['jump', 'proxy'] as const
-type Column = (typeof CSV_COLUMNS | typeof ROUTE_COLUMNS)[number]
-/** Only in an export that needs them. */
-const EXTRA_COLUMNS: readonly Column[] = ['notes', ...ROUTE_COLUMNS]
+/** Only in an export that needs them. Without the last two, a host behind another one would lead to another machine. */
+const EXTRA_COLUMNS = ['notes', 'jump', 'proxy'] as const
+type Column = (typeof CSV_COLUMNS | typeof EXTRA_COLUMNS)[number]
 
 /** What other programs and people call the columns, in lower case. The first one in the list that a file has is taken. */
 const SYNONYMS: Readonly<Record<Column, readonly string[]>> = {
@@ -124,9 +122,8 @@ export async function toCsv(source: ExportSource): Promise<string> {
     }
     return cells
   })
-  const columns = [...CSV_COLUMNS, ...ROUTE_COLUMNS].filter(
-    (column) => !EXTRA_COLUMNS.includes(column) || rows.some((cells) => cells[column]),
-  )
+  const needed = EXTRA_COLUMNS.filter((column) => rows.some((cells) => cells[column]))
+  const columns = [...CSV_COLUMNS, ...needed]
   const lines = await mapInSlices(rows, (cells) => columns.map((column) => csvCell(cells[column])).join())
   return [columns.join(), ...lines, ''].join('\r\n')
 }

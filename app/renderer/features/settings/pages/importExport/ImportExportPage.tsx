@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { ImportPreviewView } from '#contract/ipc/views/data'
 import { messageOf } from '#core-model/errors'
 import { newId } from '#core-model/ids'
-import { CSV_COLUMNS, type ImportChoices, type ImportReport } from '#core-model/records/import-records'
+import type { ImportChoices, ImportReport } from '#core-model/records/import-records'
 import { invoke } from '../../../../bridge.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { SegmentedControl } from '../../../../kit/controls/SegmentedControl.tsx'
@@ -27,6 +27,7 @@ import { Warnings } from '../../Warnings.tsx'
 import { ExportBackup } from './ExportBackup.tsx'
 import { PreviewStep } from './PreviewStep.tsx'
 import {
+  CSV_FIELDS,
   IMPORT_KINDS,
   NOTHING_ENTERED,
   type Source,
@@ -270,7 +271,7 @@ function CsvColumns({ source: { headings }, onChange }: SourceProps) {
     <div className="flex flex-col gap-2">
       <p className="text-sm text-muted">{t('importExport.mappingHint')}</p>
       <div className="grid grid-cols-3 gap-3">
-        {CSV_COLUMNS.map((field) => (
+        {CSV_FIELDS.map((field) => (
           <TextField
             key={field}
             label={field}

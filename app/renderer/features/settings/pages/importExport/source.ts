@@ -1,5 +1,5 @@
 import type { InvokePayload } from '#contract/ipc/invoke'
-import { ImportKind, type ImportReport } from '#core-model/records/import-records'
+import { CSV_COLUMNS, ImportKind, type ImportReport } from '#core-model/records/import-records'
 import { platform } from '../../../../bridge.ts'
 
 /** Proper names of the formats, which are not translated. */
@@ -13,6 +13,8 @@ const LABELS: Record<ImportKind, string> = {
   json: 'JSON',
 }
 export const IMPORT_KINDS = ImportKind.options.map((value) => ({ value, label: LABELS[value] }))
+
+export const CSV_FIELDS = [...CSV_COLUMNS, 'notes']
 
 export interface Source {
   kind: ImportKind
