@@ -89,7 +89,7 @@ export class Attempts {
   ): Promise<Value> {
     const life = new AbortController()
     const connId = newId()
-    const scope = newAuthScope(built, options.interactive, options.progressId)
+    const scope = newAuthScope(built, options.interactive)
     const attempt = { connId, built, options, scope, ended: life.signal }
     this.#running.set(connId, attempt)
     try {
@@ -133,7 +133,6 @@ export class Attempts {
       vaultId: scope.hops[key.hop]?.vaultId,
       knownKeys: scope.hops[key.hop]?.knownKeys,
       jump: isJump(scope, key.hop),
-      progressId: scope.progressId,
       vaultIds: attempt && scope.hops.map(({ vaultId }) => vaultId),
     })
     if (attempt) attempt.hostKeyOutcome = outcome
@@ -154,7 +153,8 @@ export class Attempts {
     // Cancelled while the question was being prepared. Nothing would withdraw it any more.
     if (!attempt && !this.#isOpen(connId)) throw new RpcError('CANCELLED', 'the connection was cancelled')
     if (attempt?.options.isSilent) throw new RpcError('NEEDS_INPUT', 'The connection has a question')
-    const question = { ...payload, jobId: attempt?.options.jobId }
+    const { progressId, jobId } = attempt?.options ?? {}
+    const question = { ...payload, progressId, jobId }
     const wait = waitOfPrompt(kind, payload)
     if (!attempt || !wait) return prompts.request(kind, question, signal)
     const event = { type: 'wait', kind: wait, hop: hop ?? attempt.built.hops.length - 1 } as const
