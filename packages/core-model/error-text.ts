@@ -176,7 +176,7 @@ export const ERROR_TEXT = {
     'The connection to {{host}} was cut before it had answered. It may have done what you asked for: try again.',
   NETWORK_dns: 'There is no server named {{host}}, or this computer is offline.',
   NETWORK_expired: 'The certificate of {{host}} has expired.',
-  NETWORK_metadata: 'The metadata could not be read from {{url}}. Check the address.',
+  NETWORK_file: '{{url}} could not be read. Check the address.',
   NETWORK_noHttps: 'There is no secure connection (https) at {{host}}.',
   NETWORK_otherName: 'The certificate of {{host}} belongs to another name.',
   NETWORK_unanswered: 'No Velmarch server answers at {{origin}}.',
@@ -361,7 +361,7 @@ export const ERROR_TEXT = {
   VALIDATION_samlCertificate: 'A signing certificate cannot be read',
   VALIDATION_samlComplex: 'The metadata is too complex',
   VALIDATION_samlFields: 'The identity provider needs an entity ID, a sign-in address and a signing certificate',
-  VALIDATION_samlHttps: 'The metadata URL must use https',
+  VALIDATION_samlHttps: 'The address must use https',
   VALIDATION_samlMetadata: 'The metadata describes no identity provider',
   VALIDATION_shell:
     '{{names}} of this host has characters that its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in there. Use a plain name.',
@@ -369,6 +369,18 @@ export const ERROR_TEXT = {
   VALIDATION_snippetsFile: 'The file is not a Velmarch snippets file',
   VALIDATION_snippetsNewer: 'This snippets file was made by a newer version of Velmarch',
   VALIDATION_snippetsSize: 'This is too much for one snippets file',
+  VALIDATION_tokenFiles: '{{path}} has files in it: choose a new or empty folder.',
+  VALIDATION_tokenHidden:
+    "A token's folder cannot be a hidden folder in the home folder: choose a new or empty folder, such as Downloads/Velmarch.",
+  VALIDATION_tokenHome:
+    "A token's folder cannot be the home folder or a folder above it: choose a new or empty folder, such as Downloads/Velmarch.",
+  VALIDATION_tokenLink: '{{path}} is a symbolic link: choose the folder itself.',
+  VALIDATION_tokenOpen: '{{path}} is not 0700 any more: others can reach it.',
+  VALIDATION_tokenOther: '{{path}} is not a folder of yours',
+  VALIDATION_tokenPath: "The token's folder must be an absolute path",
+  VALIDATION_tokenPrograms:
+    "A token's folder cannot be {{place}} or a folder in it (programs read what is there): choose a new or empty folder, such as Downloads/Velmarch.",
+  VALIDATION_tokens: 'At most {{max}} tokens: revoke one first.',
   VALIDATION_transferRuns: 'This transfer is still running. Cancel it first, or wait for it to finish.',
   VALIDATION_trashOrigin: 'It is not known where {{name}} was; choose a folder to restore it to',
   VALIDATION_unreadable: '{{path}} is not a file that can be read',
