@@ -241,17 +241,22 @@ export class SftpChannels {
     connecting: OpenOptions = options,
     lostId?: string,
   ): Promise<SftpOpenOut> {
-    return this.#pool.withRoom(connection, (roomy) => this.#openChannel(roomy, options, lostId), connecting)
+    return this.#pool.withRoom(connection, (roomy) => this.#openChannel(roomy, options, connecting, lostId), connecting)
   }
 
   /** Takes over the caller's reference: the channel keeps it, and a failure releases it. */
-  async #openChannel(connection: PoolConnection, options: SftpOptions, lostId?: string): Promise<SftpOpenOut> {
+  async #openChannel(
+    connection: PoolConnection,
+    options: SftpOptions,
+    connecting: OpenOptions,
+    lostId?: string,
+  ): Promise<SftpOpenOut> {
     const { core } = this.#deps
     const { connId, hostId, resolved, built } = connection
     try {
       if (options.asRoot) assertPosixHost(await this.#osDetect.requireLoginShell(connection))
       const channel = options.asRoot
-        ? await openSftpAsRoot(this.#deps, this.#pool.auth, connection, options)
+        ? await openSftpAsRoot(this.#deps, this.#pool.auth, connection, connecting)
         : await core.request('sftp.open', { connId, sftpId: lostId })
       const { sftpId, asRoot } = channel
       if (connection.closed) throw connectionLost()
