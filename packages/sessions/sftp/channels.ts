@@ -160,10 +160,9 @@ export class SftpChannels {
     )?.sftpId
   }
 
-  /** Where a channel without root's rights leads, or led before it closed. */
-  originOf(sftpId: string): Pick<SftpChannelInfo, 'hostId' | 'route'> | undefined {
-    const origin = this.#origins.get(sftpId)
-    return origin?.asRoot ? undefined : origin
+  /** Where a channel leads, or led before it closed. */
+  originOf(sftpId: string): Pick<SftpChannelInfo, 'hostId' | 'route' | 'asRoot'> | undefined {
+    return this.#origins.get(sftpId)
   }
 
   /** The name of the host that a channel leads to, or led to before it closed. */

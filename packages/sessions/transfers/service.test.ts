@@ -319,7 +319,7 @@ asRoot('an upload as administrator goes on only as administrator', async () => {
   await reaches(first, 'failed')
   line.open()
   await openFiles()
-  await expect(transfers.retry(first)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
+  await expect(transfers.retry(first)).rejects.toThrow('Open them as administrator')
   await openFiles({ asRoot: true })
   await reaches((await transfers.retry(first)).xferId, 'ok')
   expectWhole()
