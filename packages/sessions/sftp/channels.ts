@@ -185,6 +185,11 @@ export class SftpChannels {
     return this.#returning.returns(sftpId)
   }
 
+  /** Whether the channel would be opened again to a host of the vault, or through one. */
+  isIn(sftpId: string, vaultId: string): boolean {
+    return this.#returning.isIn(sftpId, vaultId)
+  }
+
   /** Whether the channel is lost, and will be tried again without anybody's doing. */
   isReturning(sftpId: string): boolean {
     return this.#returning.isReturning(sftpId)

@@ -9,7 +9,7 @@ import { isSamePlace, type Place } from './unfinished.ts'
 // Transfers refer to channels, which can close. These functions find the host of a channel, and an open channel to a
 // host.
 
-export type ChannelLookups = Pick<SftpChannels, 'resolveSftp' | 'originOf' | 'liveSftpForHost' | 'returns'>
+export type ChannelLookups = Pick<SftpChannels, 'resolveSftp' | 'originOf' | 'liveSftpForHost' | 'returns' | 'isIn'>
 
 /** Undefined for a channel with root's rights, or to a host that is not saved. */
 export function placeOf(channels: ChannelLookups, target: FsTarget): Place | undefined {

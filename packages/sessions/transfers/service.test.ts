@@ -145,6 +145,14 @@ test('a running upload is on the saved list, also when it resumes an earlier one
   await isSaved((await transfers.retry(first)).xferId)
 })
 
+test('a copy of a file pane fails for good when the person loses the access to its host', async () => {
+  const { sessions, host, there, openFiles, reaches, upload } = await setUp()
+  const xferId = await upload(await openFiles({ returns: true }))
+  await sessions.endVault(host.vaultId)
+  expect(await reaches(xferId, 'failed')).toMatchObject({ error: { kind: 'ACCESS_ENDED' } })
+  expect(readdirSync(there)).toEqual(['big.velmarchpart'])
+})
+
 test('an upload does not go on to another machine to which its host was pointed meanwhile', async () => {
   const { transfers, save, host, openFiles, leaveUnfinished, there } = await setUp()
   const id = await leaveUnfinished()
