@@ -5,20 +5,25 @@ import { orAbort } from '../abort.ts'
 import type { FileSystem } from '../files/file-system.ts'
 import { type Connection, endError } from '../ssh/connections.ts'
 import { startSession } from '../ssh/session.ts'
-import { abandon, type Channel, type Program, RefusedRequest, widenWindow } from '../ssh/ssh2.ts'
+import { abandon, type Channel, type Program, RefusedRequest, socketOf, widenWindow } from '../ssh/ssh2.ts'
 import { TimeLimit } from '../time-limit.ts'
 import { SftpClient } from './client.ts'
 import { HostShell } from './host-shell.ts'
-import { RemoteFiles } from './remote.ts'
+import { type OpenSecond, RemoteFiles } from './remote.ts'
 import { asCommand, asSubsystem, type ServerProgram, sudoError, throughSudo } from './server-programs.ts'
 import { ShellFiles } from './shell-files.ts'
 
 /** A login script may be slow, and sudo pauses after a wrong password. */
 const START_MS = 20_000
-/** Adds half to the library's window, which limits downloads from distant hosts. `Pace` keeps the queue short. */
-const EXTRA_WINDOW_BYTES = 1024 * 1024
+/**
+ * Added to the library's window of 2 MB, which limits downloads from distant hosts: at 80 ms, to 25 MB a second. `Pace`
+ * keeps the queue short.
+ */
+const EXTRA_WINDOW_BYTES = 4 * 1024 * 1024
 /** After a pause of this length, a copy no longer holds back for the next key press. */
 const TYPING_PAUSE_MS = 1000
+/** What arrives in smaller pieces does not fill a TCP packet. */
+const PACKET_BYTES = 1000
 
 export interface SftpChannel {
   files: FileSystem
@@ -78,23 +83,34 @@ async function openBy(way: Way, connection: Connection, signal: AbortSignal): Pr
   }
 }
 
-function bySftp({ program, untilReady }: ServerProgram): Way {
+function bySftp({ program, untilReady }: ServerProgram, isSecond = false): Way {
   return {
     program,
     async open(connection, channel, closed) {
-      const { client } = connection
+      const { client, hops } = connection
       await untilReady?.(channel)
       closed.throwIfAborted()
+      const isTypedBeside = (): boolean => performance.now() - (connection.typedAt ?? -Infinity) < TYPING_PAUSE_MS
       const sftp = new SftpClient({
         write: (bytes) => void channel.write(bytes),
         close: () => abandon(channel),
-        isTypedBeside: () => performance.now() - (connection.typedAt ?? -Infinity) < TYPING_PAUSE_MS,
+        isTypedBeside,
       })
+      // The system acknowledges a small packet only after 40 ms, unless it has something to send. Until then, a jump host
+      // or relay with Nagle's algorithm would hold back the next echo.
+      const acknowledge = (bytes: Buffer): void => {
+        if (bytes.length < PACKET_BYTES && sftp.isBusy && isTypedBeside()) widenWindow(client, channel, 0)
+      }
+      socketOf(client).on('data', acknowledge)
+      channel.once('close', () => socketOf(client).off('data', acknowledge))
       channel.on('data', (chunk: Buffer) => sftp.receive(chunk))
       widenWindow(client, channel, EXTRA_WINDOW_BYTES)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
       const shell = new HostShell(client, closed)
-      return { transport: 'sftp', files: await RemoteFiles.open(sftp, shell) }
+      // Behind a jump host, both channels would share the window of one. Sudo would ask again.
+      const canOpenSecond = !isSecond && !untilReady && hops.length === 1
+      const openSecond: OpenSecond = (stop) => openBy(bySftp(asSubsystem, true), connection, stop)
+      return { transport: 'sftp', files: await RemoteFiles.open(sftp, shell, canOpenSecond ? openSecond : undefined) }
     },
   }
 }

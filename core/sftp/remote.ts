@@ -19,6 +19,7 @@ import type { Reply, SftpClient } from './client.ts'
 import type { HostShell } from './host-shell.ts'
 import { ResponseType, type Field, AttributeFlag, readChildren, readFacts, Request, Status } from './packets.ts'
 import { errorBy } from './shell-files.ts'
+import { StagedWrites, type Staging } from './staged-writes.ts'
 
 const LIMITS = 'limits@openssh.com'
 const POSIX_RENAME = 'posix-rename@openssh.com'
@@ -37,6 +38,8 @@ const MOST_EMPTY_BATCHES = 1000
 /** In bytes, on nearly every file system. OpenSSH calls a longer one a "bad message". */
 const LONGEST_NAME = 255
 
+const OWNER_ONLY = 0o600
+
 const [READ, WRITE, APPEND, CREATE, TRUNCATE, EXCLUSIVE] = [1, 2, 4, 8, 16, 32]
 const FLAGS: Record<Opening, number> = {
   read: READ,
@@ -46,6 +49,9 @@ const FLAGS: Record<Opening, number> = {
   append: WRITE | CREATE | APPEND,
   continue: WRITE,
 }
+
+/** The same files over a channel of its own. */
+export type OpenSecond = (signal: AbortSignal) => Promise<{ files: FileSystem; close: () => void }>
 
 type Commands = Pick<HostShell, 'sha256' | 'overwrite' | 'isAlike' | 'complaint'>
 
@@ -58,21 +64,30 @@ export class RemoteFiles implements FileSystem {
   chunkBytes = CHUNK_BYTES.safe
   readonly #client: SftpClient
   readonly #commands: Commands
+  #openSecond: OpenSecond | undefined
   readonly #extensions: ReadonlySet<string>
   #isLinkFirst: Promise<boolean> | undefined
+  /** Only one file at a time has a second channel, since a connection may have ten, and the terminals need some. */
+  #isStaging = false
   /** Whether the host has set permissions without following a link. */
   #changesModes = false
 
-  static async open(client: SftpClient, commands: Commands): Promise<RemoteFiles> {
-    const files = new RemoteFiles(client, await client.greeted, commands)
+  static async open(client: SftpClient, commands: Commands, openSecond?: OpenSecond): Promise<RemoteFiles> {
+    const files = new RemoteFiles(client, await client.greeted, commands, openSecond)
     await Promise.all([files.#learnHome(), files.#learnLimits()])
     return files
   }
 
-  private constructor(client: SftpClient, extensions: ReadonlySet<string>, commands: Commands) {
+  private constructor(
+    client: SftpClient,
+    extensions: ReadonlySet<string>,
+    commands: Commands,
+    openSecond: OpenSecond | undefined,
+  ) {
     this.#client = client
     this.#extensions = extensions
     this.#commands = commands
+    this.#openSecond = extensions.has(COPY_DATA) ? openSecond : undefined
     this.sha256 = commands.sha256
     this.isAlike = commands.isAlike
   }
@@ -141,16 +156,25 @@ export class RemoteFiles implements FileSystem {
         await close().catch(() => {})
         throw error
       })
+    const write: OpenFile['write'] = (position, bytes) =>
+      this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes)
+    const openSecond = isRead || opening === 'append' ? undefined : this.#openSecond
+    const staged =
+      openSecond &&
+      new StagedWrites(write, (signal) => this.#openStaging(path, handle, openSecond, signal), this.chunkBytes)
     let failure: Promise<unknown> | undefined
     return {
       read: async (position, length) => {
         const reply = await this.#client.ask(Request.READ, [handle, BigInt(position)], length)
         return isEnd(reply) ? Buffer.of() : take(path, reply, ResponseType.DATA, readString).subarray(0, length)
       },
-      write: (position, bytes) =>
-        this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes).catch(async (error: unknown) => {
+      write: (position, bytes) => {
+        const isHeldUp = this.#client.isHeldUp && !this.#isStaging
+        const written = staged ? staged.write(position, bytes, isHeldUp) : write(position, bytes)
+        return written.catch(async (error: unknown) => {
           throw await (failure ??= this.#explain(path, error, bytes.length))
-        }),
+        })
+      },
       stat: () => this.#statOpen(path, handle),
       change: async (changes) => {
         const reply = await this.#client.ask(Request.FSETSTAT, [handle, ...changeFields(changes)])
@@ -158,11 +182,39 @@ export class RemoteFiles implements FileSystem {
         else if (reply.status?.code !== Status.OK) throw failureOf(path, reply)
       },
       async close() {
+        staged?.close()
         const closing = close()
         // Nothing was written, so a failed close loses nothing.
         if (isRead) closing.catch(() => {})
         else await closing
       },
+    }
+  }
+
+  /** The name of the staging file is deleted at once, so that nothing is left of it after a drop. */
+  async #openStaging(path: string, target: Buffer, openSecond: OpenSecond, signal: AbortSignal): Promise<Staging> {
+    const name = posix.join(posix.dirname(path), `.velmarch-${newId()}`)
+    const ends: (() => void)[] = [() => (this.#isStaging = false)]
+    const close = (): void => ends.splice(0).forEach((end) => end())
+    this.#isStaging = true
+    try {
+      const second = await openSecond(signal)
+      ends.push(second.close)
+      const staged = await second.files.open(name, 'create', OWNER_ONLY)
+      const source = await this.#get(name, Request.OPEN, [wirePath(name), READ, 0], ResponseType.HANDLE, readString)
+      ends.push(() => void this.#do(name, Request.CLOSE, [source]).catch(() => {}))
+      await Promise.all([this.#requireItself(name, source), this.unlink(name)])
+      signal.throwIfAborted()
+      const copy: Staging['copy'] = (at, position, length) => {
+        const fields = [source, BigInt(at), BigInt(length), target, BigInt(position)]
+        return this.#do(path, Request.EXTENDED, [Buffer.from(COPY_DATA), ...fields])
+      }
+      return { write: (at, bytes) => staged.write(at, bytes), copy, close }
+    } catch (error) {
+      close()
+      // Nor will the next file get one.
+      if (!signal.aborted) this.#openSecond = undefined
+      throw error
     }
   }
 
