@@ -9,7 +9,7 @@ import { abandon, type Channel, type Program, RefusedRequest, socketOf, widenWin
 import { TimeLimit } from '../time-limit.ts'
 import { SftpClient } from './client.ts'
 import { HostShell } from './host-shell.ts'
-import { type OpenSecond, RemoteFiles } from './remote.ts'
+import { type OpenExtra, RemoteFiles } from './remote.ts'
 import { asCommand, asSubsystem, type ServerProgram, sudoError, throughSudo } from './server-programs.ts'
 import { ShellFiles } from './shell-files.ts'
 
@@ -83,7 +83,7 @@ async function openBy(way: Way, connection: Connection, signal: AbortSignal): Pr
   }
 }
 
-function bySftp({ program, untilReady }: ServerProgram, isSecond = false): Way {
+function bySftp({ program, untilReady }: ServerProgram, isExtra = false): Way {
   return {
     program,
     async open(connection, channel, closed) {
@@ -107,10 +107,10 @@ function bySftp({ program, untilReady }: ServerProgram, isSecond = false): Way {
       widenWindow(client, channel, EXTRA_WINDOW_BYTES)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
       const shell = new HostShell(client, closed)
-      // Behind a jump host, both channels would share the window of one. Sudo would ask again.
-      const canOpenSecond = !isSecond && !untilReady && hops.length === 1
-      const openSecond: OpenSecond = (stop) => openBy(bySftp(asSubsystem, true), connection, stop)
-      return { transport: 'sftp', files: await RemoteFiles.open(sftp, shell, canOpenSecond ? openSecond : undefined) }
+      // Behind a jump host, all channels share the window of one. Sudo would ask again.
+      const mayOpenExtra = !isExtra && !untilReady && hops.length === 1
+      const openExtra: OpenExtra = (stop) => openBy(bySftp(asSubsystem, true), connection, stop)
+      return { transport: 'sftp', files: await RemoteFiles.open(sftp, shell, mayOpenExtra ? openExtra : undefined) }
     },
   }
 }

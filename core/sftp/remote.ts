@@ -50,8 +50,8 @@ const FLAGS: Record<Opening, number> = {
   continue: WRITE,
 }
 
-/** The same files over a channel of its own. */
-export type OpenSecond = (signal: AbortSignal) => Promise<{ files: FileSystem; close: () => void }>
+/** The same files over another channel. */
+export type OpenExtra = (signal: AbortSignal) => Promise<{ files: FileSystem; close: () => void }>
 
 type Commands = Pick<HostShell, 'sha256' | 'overwrite' | 'isAlike' | 'complaint'>
 
@@ -64,16 +64,16 @@ export class RemoteFiles implements FileSystem {
   chunkBytes = CHUNK_BYTES.safe
   readonly #client: SftpClient
   readonly #commands: Commands
-  #openSecond: OpenSecond | undefined
+  #openExtra: OpenExtra | undefined
   readonly #extensions: ReadonlySet<string>
   #isLinkFirst: Promise<boolean> | undefined
-  /** Only one file at a time has a second channel, since a connection may have ten, and the terminals need some. */
-  #isStaging = false
+  /** Only one file at a time gets any. */
+  #extraChannels = 0
   /** Whether the host has set permissions without following a link. */
   #changesModes = false
 
-  static async open(client: SftpClient, commands: Commands, openSecond?: OpenSecond): Promise<RemoteFiles> {
-    const files = new RemoteFiles(client, await client.greeted, commands, openSecond)
+  static async open(client: SftpClient, commands: Commands, openExtra?: OpenExtra): Promise<RemoteFiles> {
+    const files = new RemoteFiles(client, await client.greeted, commands, openExtra)
     await Promise.all([files.#learnHome(), files.#learnLimits()])
     return files
   }
@@ -82,12 +82,12 @@ export class RemoteFiles implements FileSystem {
     client: SftpClient,
     extensions: ReadonlySet<string>,
     commands: Commands,
-    openSecond: OpenSecond | undefined,
+    openExtra: OpenExtra | undefined,
   ) {
     this.#client = client
     this.#extensions = extensions
     this.#commands = commands
-    this.#openSecond = extensions.has(COPY_DATA) ? openSecond : undefined
+    this.#openExtra = extensions.has(COPY_DATA) ? openExtra : undefined
     this.sha256 = commands.sha256
     this.isAlike = commands.isAlike
   }
@@ -158,10 +158,10 @@ export class RemoteFiles implements FileSystem {
       })
     const write: OpenFile['write'] = (position, bytes) =>
       this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes)
-    const openSecond = isRead || opening === 'append' ? undefined : this.#openSecond
+    const openExtra = isRead || opening === 'append' ? undefined : this.#openExtra
     const staged =
-      openSecond &&
-      new StagedWrites(write, (signal) => this.#openStaging(path, handle, openSecond, signal), this.chunkBytes)
+      openExtra &&
+      new StagedWrites(write, (signal) => this.#openStaging(path, handle, openExtra, signal), this.chunkBytes)
     let failure: Promise<unknown> | undefined
     return {
       read: async (position, length) => {
@@ -169,7 +169,7 @@ export class RemoteFiles implements FileSystem {
         return isEnd(reply) ? Buffer.of() : take(path, reply, ResponseType.DATA, readString).subarray(0, length)
       },
       write: (position, bytes) => {
-        const isHeldUp = this.#client.isHeldUp && !this.#isStaging
+        const isHeldUp = this.#client.isHeldUp && this.#extraChannels === 0
         const written = staged ? staged.write(position, bytes, isHeldUp) : write(position, bytes)
         return written.catch(async (error: unknown) => {
           throw await (failure ??= this.#explain(path, error, bytes.length))
@@ -192,28 +192,30 @@ export class RemoteFiles implements FileSystem {
   }
 
   /** The name of the staging file is deleted at once, so that nothing is left of it after a drop. */
-  async #openStaging(path: string, target: Buffer, openSecond: OpenSecond, signal: AbortSignal): Promise<Staging> {
+  async #openStaging(path: string, target: Buffer, openExtra: OpenExtra, signal: AbortSignal): Promise<Staging> {
     const name = posix.join(posix.dirname(path), `.velmarch-${newId()}`)
-    const ends: (() => void)[] = [() => (this.#isStaging = false)]
+    const ends: (() => void)[] = [() => this.#extraChannels--]
     const close = (): void => ends.splice(0).forEach((end) => end())
-    this.#isStaging = true
+    this.#extraChannels++
     try {
-      const second = await openSecond(signal)
-      ends.push(second.close)
-      const staged = await second.files.open(name, 'create', OWNER_ONLY)
+      const extra = await openExtra(signal)
+      ends.push(extra.close)
+      const staged = await extra.files.open(name, 'create', OWNER_ONLY)
       const source = await this.#get(name, Request.OPEN, [wirePath(name), READ, 0], ResponseType.HANDLE, readString)
       ends.push(() => void this.#do(name, Request.CLOSE, [source]).catch(() => {}))
       await Promise.all([this.#requireItself(name, source), this.unlink(name)])
+      // Not before, so that the name is deleted in any case.
       signal.throwIfAborted()
+      signal.addEventListener('abort', close)
       const copy: Staging['copy'] = (at, position, length) => {
         const fields = [source, BigInt(at), BigInt(length), target, BigInt(position)]
         return this.#do(path, Request.EXTENDED, [Buffer.from(COPY_DATA), ...fields])
       }
-      return { write: (at, bytes) => staged.write(at, bytes), copy, close }
+      return { write: (at, bytes) => staged.write(at, bytes), copy }
     } catch (error) {
       close()
-      // Nor will the next file get one.
-      if (!signal.aborted) this.#openSecond = undefined
+      // Nor would the next file get one.
+      if (!signal.aborted) this.#openExtra = undefined
       throw error
     }
   }

@@ -1,16 +1,15 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { type Staging, StagedWrites } from './staged-writes.ts'
 
 const PIECE = Buffer.alloc(10)
 
-/** Lets pieces reach the staging file when the test says so. Records what the first channel is asked. */
+/** Lets pieces reach a staging file when the test says so. Records what the first channel is asked. */
 function start(
   copy = (): Promise<void> => Promise.resolve(),
   opening = (staging: Staging) => Promise.resolve(staging),
 ) {
   const asked: string[] = []
-  const close = vi.fn()
   const arrivals: PromiseWithResolvers<void>[] = []
   const staging: Staging = {
     write: () => arrivals[arrivals.push(Promise.withResolvers()) - 1]!.promise,
@@ -18,45 +17,43 @@ function start(
       asked.push(`copy ${position}`)
       return copy()
     },
-    close,
   }
   const write = async (position: number): Promise<void> => void asked.push(`write ${position}`)
   const writes = new StagedWrites(write, () => opening(staging), PIECE.length)
-  return { asked, arrivals, close, writes }
+  /** Writes a piece, and lets the trials end. */
+  const begin = async (isHeldUp: boolean): Promise<void> => {
+    await writes.write(0, PIECE, isHeldUp)
+    await nextTurn()
+    for (const { resolve } of arrivals.splice(0)) resolve()
+    await nextTurn()
+  }
+  return { asked, arrivals, writes, begin }
 }
 
 test('pieces take effect in order, whichever channel is faster, and also if one does not arrive', async () => {
-  const { asked, arrivals, close, writes } = start()
-  await writes.write(0, PIECE, true)
-  await nextTurn()
-  arrivals.shift()!.resolve()
-  await nextTurn()
+  const { asked, arrivals, writes, begin } = start()
+  await begin(true)
+  expect(asked.splice(0)).toEqual(['write 0', 'copy 0', 'copy 0'])
   const written = [10, 20, 30, 40, 50].map((position) => writes.write(position, PIECE, true))
-  await nextTurn()
-  expect(asked.splice(0)).toEqual(['write 0', 'copy 0'])
+  arrivals[3]!.resolve()
   arrivals[2]!.resolve()
-  arrivals[1]!.reject(new Error('The second channel is closed'))
+  arrivals[1]!.reject(new Error('The channel is closed'))
   await nextTurn()
   expect(asked).toEqual([])
   arrivals[0]!.resolve()
   await Promise.all(written)
-  expect(asked).toEqual(['copy 10', 'write 20', 'write 30', 'write 40', 'copy 50'])
-  writes.close()
-  expect(close).toHaveBeenCalledOnce()
+  expect(asked).toEqual(['copy 10', 'write 20', 'write 30', 'copy 40', 'copy 50'])
 })
 
 const refuse = (): Promise<never> => Promise.reject(new Error('Refused'))
 
 test.each([
   ['it is not held up', false, undefined, undefined, []],
-  ['the server opens no second one', true, undefined, refuse, []],
-  ['the server offers to copy, but cannot', true, refuse, undefined, ['copy 0']],
+  ['the server opens no other', true, undefined, refuse, []],
+  ['the server offers to copy, but cannot', true, refuse, undefined, ['copy 0', 'copy 0']],
 ])('the first channel carries everything if %s', async (_, isHeldUp, copy, opening, tried) => {
-  const { asked, arrivals, writes } = start(copy, opening)
-  await writes.write(0, PIECE, isHeldUp)
-  await nextTurn()
-  arrivals[0]?.resolve()
-  await nextTurn()
+  const { asked, writes, begin } = start(copy, opening)
+  await begin(isHeldUp)
   await Promise.all([writes.write(10, PIECE, isHeldUp), writes.write(20, PIECE, isHeldUp)])
   expect(asked).toEqual(['write 0', ...tried, 'write 10', 'write 20'])
 })

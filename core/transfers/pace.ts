@@ -1,6 +1,6 @@
 /**
  * The least is one safe SFTP request in each direction; the most is twice what the window of an SSH channel allows. A far
- * server gets more: over two channels, a piece takes two round trips.
+ * server gets more: over three channels, a piece takes two round trips.
  */
 const AHEAD_BYTES = { least: 64 * 1024, most: 4 * 1024 * 1024, mostFar: 12 * 1024 * 1024 }
 /** From this time on, a server is far: nearer ones accept 100 MB a second on a channel. */

@@ -595,7 +595,7 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
   })
 })
 
-test('an upload to a far server takes a second channel, and leaves an exact beginning of the file if it breaks', async () => {
+test('an upload to a far server takes more channels, and leaves an exact beginning of the file if it breaks', async () => {
   const content = Buffer.alloc(80_000_000, LARGE.subarray(0, 999_999))
   writeFileSync(`${from}/large`, content)
   const frail = await startSshServer({ sharedWith: server })
@@ -604,7 +604,7 @@ test('an upload to a far server takes a second channel, and leaves an exact begi
   onTestFinished(line.stop)
   const far = await filesOf(core, { ...frail, port: line.port })
   const { done } = await startTransfer(core, request(LOCAL, far, ['large']))
-  await expect.poll(() => frail.log().match(/subsystem 'sftp'/g), { timeout: 10_000 }).toHaveLength(2)
+  await expect.poll(() => frail.log().match(/subsystem 'sftp'/g), { timeout: 10_000 }).toHaveLength(3)
   const part = `${to}/large.velmarchpart`
   await expect.poll(() => statSync(part).size, { timeout: 20_000 }).toBeGreaterThan(35_000_000)
   frail.dropConnections()
