@@ -16,10 +16,10 @@ import { ShellFiles } from './shell-files.ts'
 /** A login script may be slow, and sudo pauses after a wrong password. */
 const START_MS = 20_000
 /**
- * Added to the library's window of 2 MB, which limits downloads from distant hosts: at 80 ms, to 25 MB a second. `Pace`
- * keeps the queue short.
+ * Added to the library's window of 2 MB, which would limit downloads from a host at 80 ms to 25 MB a second. With more,
+ * key presses beside them wait longer. A jump host passes on no more than 2 MB; the rest waits there.
  */
-const EXTRA_WINDOW_BYTES = 4 * 1024 * 1024
+const EXTRA_WINDOW_BYTES = { direct: 3 * 1024 * 1024, throughJump: 1024 * 1024 }
 /** After a pause of this length, a copy no longer holds back for the next key press. */
 const TYPING_PAUSE_MS = 1000
 /** What arrives in smaller pieces does not fill a TCP packet. */
@@ -104,11 +104,12 @@ function bySftp({ program, untilReady }: ServerProgram, isExtra = false): Way {
       socketOf(client).on('data', acknowledge)
       channel.once('close', () => socketOf(client).off('data', acknowledge))
       channel.on('data', (chunk: Buffer) => sftp.receive(chunk))
-      widenWindow(client, channel, EXTRA_WINDOW_BYTES)
+      const isDirect = hops.length === 1
+      widenWindow(client, channel, isDirect ? EXTRA_WINDOW_BYTES.direct : EXTRA_WINDOW_BYTES.throughJump)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
       const shell = new HostShell(client, closed)
       // Behind a jump host, all channels share the window of one. Sudo would ask again.
-      const mayOpenExtra = !isExtra && !untilReady && hops.length === 1
+      const mayOpenExtra = !isExtra && !untilReady && isDirect
       const openExtra: OpenExtra = (stop) => openBy(bySftp(asSubsystem, true), connection, stop)
       return { transport: 'sftp', files: await RemoteFiles.open(sftp, shell, mayOpenExtra ? openExtra : undefined) }
     },
