@@ -1,5 +1,5 @@
 import type { Limit, LimitName } from './config.ts'
-import { refuseClient } from './refusal.ts'
+import { refuseWithText } from './refusal.ts'
 
 interface Window {
   count: number
@@ -30,7 +30,7 @@ export class Limits {
   check(name: LimitName, caller: string): void {
     if (!this.isUsedUp(name, caller)) return
     const retryAt = this.#open(`${name}:${caller}`)?.until
-    refuseClient('RATE_LIMITED', 'Too many attempts. Try again later.', { retryAt })
+    refuseWithText('RATE_LIMITED', { retryAt })
   }
 
   isUsedUp(name: LimitName, caller: string): boolean {

@@ -43,6 +43,20 @@ export interface OpenFile {
   flush?(): Promise<void>
 }
 
+/**
+ * Change a whole folder where it is stored: nobody can lead this elsewhere by putting a link in place of a folder
+ * meanwhile. They resolve to the number of entries, or to undefined if that is not possible there, and nothing was done.
+ */
+export interface FolderCommands {
+  remove(path: string, signal: AbortSignal, onRemoved: (removed: number) => void): Promise<number | undefined>
+  /** Of everything below the folder, except for links. What is not given stays as it is. */
+  changeOwner(
+    path: string,
+    owner: { uid?: number | undefined; gid?: number | undefined },
+    signal: AbortSignal,
+  ): Promise<number | undefined>
+}
+
 /** The files of this computer or of a host. Errors have one of the SFTP kinds, or say that the connection is lost. */
 export interface FileSystem {
   readonly home: string
@@ -69,6 +83,8 @@ export interface FileSystem {
   change(path: string, changes: Changes): Promise<void>
   /** Does not follow a link, which somebody else may have put in place of what was found or made there. */
   changeItself(path: string, changes: Changes): Promise<void>
+  /** Set where root's rights make it dangerous to look up the path of each entry anew. */
+  readonly folders?: FolderCommands | undefined
   /**
    * Writes the content of a file into another one, where both are stored. Returns false if that is not possible; the
    * other file may then be cut off.

@@ -1,7 +1,10 @@
-import { readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { startCore } from '../../test/core/core.ts'
+import { eventually } from '../../test/core/sessions.ts'
 import { temporaryFolder } from '../../test/system/folder.ts'
+import { isAlive } from '../../test/system/processes.ts'
 import { localFiles } from './local.ts'
 
 test.each<[string, (path: string) => Promise<unknown>]>([
@@ -15,4 +18,17 @@ test.each<[string, (path: string) => Promise<unknown>]>([
   symlinkSync(other, made)
   await expect(use(made)).rejects.toMatchObject({ kind: 'SFTP_NO_SUCH_FILE' })
   expect([readFileSync(other, 'utf8'), statSync(other).mode & 0o777]).toEqual(['theirs', 0o600])
+})
+
+test('what a network drive holds up does not outlive the core', async () => {
+  const folder = temporaryFolder()
+  const [path, part, pid] = [join(folder, 'file'), join(folder, 'part'), join(folder, 'pid')]
+  for (const file of [path, part]) writeFileSync(file, '')
+  writeFileSync(join(folder, 'tar'), `#!/bin/sh\necho $$ > ${pid}; exec sleep 1000`, { mode: 0o755 })
+  const core = await startCore({ PATH: `${folder}:${process.env['PATH']}` })
+  const replacing = core.methods['fs.replace']({ target: { kind: 'local' }, path, part })
+  const program = await eventually(() => existsSync(pid) && Number(readFileSync(pid, 'utf8')))
+  core.close()
+  await expect(replacing).rejects.toThrow()
+  await eventually(() => !isAlive(program))
 })

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto'
 import * as fs from 'node:fs'
 import { homedir } from 'node:os'
 import paths from 'node:path'
-import { text } from 'node:stream/consumers'
 import { getSystemErrorMessage } from 'node:util'
 import { unlessMissing } from '#core-model/errors'
 import type { RpcError } from '#rpc/errors'
+import { LocalShells } from '#rpc/local-shells'
 import { inGroups } from '../in-groups.ts'
 import { spawnProgram } from '../programs.ts'
 import {
@@ -23,8 +23,8 @@ import { orderedWrites } from './ordered-writes.ts'
 
 const CHUNK_BYTES = 1024 * 1024
 const BATCH_ENTRIES = 100
-/** A network drive that no longer answers must not hold up every copy. */
-const LIKENESS_MS = 30_000
+/** A network drive that no longer answers must not hold up every copy, and nothing that waits for it stays behind. */
+const LIKENESS = { timeoutMs: 30_000, maxBytes: 1024 * 1024, signal: untilExit() }
 
 const KINDS: Record<string, FileErrorKind> = {
   ENOENT: 'SFTP_NO_SUCH_FILE',
@@ -57,6 +57,8 @@ const FLAGS: Record<Opening, string | number> = {
   append: 'a',
   continue: O_WRONLY | O_NOFOLLOW,
 }
+
+const shells = new LocalShells(() => spawnProgram('sh', [], { detached: true }))
 
 export const localFiles: FileSystem = {
   home: homedir(),
@@ -107,9 +109,8 @@ export const localFiles: FileSystem = {
   overwrite: async () => false,
   isAlike: inGroups(async (files) => {
     const script = `export LC_ALL=C; ${likenessScript(files)}`
-    const shell = spawnProgram('sh', ['-c', script], { timeout: LIKENESS_MS, killSignal: 'SIGKILL' })
-    shell.on('error', () => {})
-    return readLikeness(await text(shell.stdout).catch(() => ''), files.length)
+    const answer = await shells.runScript(script, LIKENESS).catch(() => undefined)
+    return readLikeness(answer?.stdout ?? '', files.length)
   }),
   async sha256(path, size, signal) {
     const hash = createHash('sha256')
@@ -127,6 +128,12 @@ export const localFiles: FileSystem = {
 export function localRoots(): string[] {
   if (process.platform !== 'win32') return ['/']
   return Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`).filter((root) => fs.existsSync(root))
+}
+
+function untilExit(): AbortSignal {
+  const end = new AbortController()
+  process.once('exit', () => end.abort())
+  return end.signal
 }
 
 /** The owner comes first: changing it clears bits of the mode. */

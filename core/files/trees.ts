@@ -21,6 +21,10 @@ export async function remove(
     onRemoved(++removed)
   }
   const facts = await files.lstat(root)
+  if (request.recursive && typeOf(facts) === 'dir') {
+    const removedThere = await files.folders?.remove(root, signal, onRemoved)
+    if (removedThere !== undefined) return removedThere
+  }
   await (request.recursive ? walker(files, signal)(root, facts, { leave }) : leave(root, facts))
   return removed
 }
@@ -54,8 +58,10 @@ export async function chown(files: FileSystem, request: Params<'fs.chown'>, sign
     await changeFound(files, request, path, { uid, gid })
     changed++
   }
-  await changeAll(files, request, { leave }, signal)
-  return changed
+  const changedBelow = request.recursive ? await files.folders?.changeOwner(request.path, request, signal) : undefined
+  const recursive = request.recursive && changedBelow === undefined
+  await changeAll(files, { path: request.path, recursive }, { leave }, signal)
+  return changed + (changedBelow ?? 0)
 }
 
 /** Only the path that the request names may be a link. */

@@ -83,6 +83,8 @@ asRoot.concurrent.for([
   }
   const { sftpId, asRoot } = await opening
   const path = `${server.folder}/made`
-  await core.methods['fs.mkdir']({ target: { kind: 'sftp', sftpId }, path })
+  const target = { kind: 'sftp', sftpId } as const
+  await core.methods['fs.mkdir']({ target, path })
   expect([asRoot, statSync(path).uid]).toEqual([true, 0])
+  expect(await core.methods['fs.remove']({ target, path, recursive: true })).toEqual({ removed: 1 })
 })

@@ -9,8 +9,17 @@ import { abandon, type Channel, type Program, RefusedRequest, socketOf, widenWin
 import { TimeLimit } from '../time-limit.ts'
 import { SftpClient } from './client.ts'
 import { HostShell } from './host-shell.ts'
-import { type OpenExtra, RemoteFiles } from './remote.ts'
-import { asCommand, asSubsystem, type ServerProgram, sudoError, throughSudo } from './server-programs.ts'
+import { RemoteFiles } from './remote.ts'
+import { RootShell } from './root-shell.ts'
+import {
+  asCommand,
+  asSubsystem,
+  type CommandProgram,
+  FIND_SHELL,
+  type ServerProgram,
+  sudoError,
+  throughSudo,
+} from './server-programs.ts'
 import { ShellFiles } from './shell-files.ts'
 
 /** A login script may be slow, and sudo pauses after a wrong password. */
@@ -46,7 +55,10 @@ export async function openSftp(
   sudo: Params<'sftp.open'>['sudo'],
   signal: AbortSignal,
 ): Promise<SftpChannel> {
-  const ways = sudo ? [bySftp(throughSudo(sudo.password))] : [bySftp(asSubsystem), bySftp(asCommand), byShell]
+  const loginShell = connection.hops.at(-1)!.login.username === 'root' ? asCommand(FIND_SHELL) : undefined
+  const ways = sudo
+    ? [bySftp(throughSudo(sudo.password), throughSudo(sudo.password, FIND_SHELL))]
+    : [bySftp(asSubsystem, loginShell), bySftp(asCommand(), loginShell), byShell]
   for (const way of ways) {
     const limit = new TimeLimit(START_MS, 'SFTP_UNAVAILABLE')
     try {
@@ -83,9 +95,15 @@ async function openBy(way: Way, connection: Connection, signal: AbortSignal): Pr
   }
 }
 
-function bySftp({ program, untilReady }: ServerProgram, isExtra = false): Way {
+/**
+ * `rootShell` starts a shell with root's rights, if the server has them. An extra channel only helps another one, and
+ * opens none itself.
+ */
+function bySftp({ program, untilReady }: ServerProgram, rootShell: CommandProgram | undefined, isExtra = false): Way {
   return {
     program,
+    // The first one has shown that the server runs on.
+    expectedMs: isExtra ? 0 : undefined,
     async open(connection, channel, closed) {
       const { client, hops } = connection
       await untilReady?.(channel)
@@ -107,11 +125,12 @@ function bySftp({ program, untilReady }: ServerProgram, isExtra = false): Way {
       const isDirect = hops.length === 1
       widenWindow(client, channel, isDirect ? EXTRA_WINDOW_BYTES.direct : EXTRA_WINDOW_BYTES.throughJump)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
-      const shell = new HostShell(client, closed)
+      const files = await RemoteFiles.open(sftp, new HostShell(client, closed))
+      if (rootShell) files.folders = new RootShell(client, rootShell, closed, () => files.stat('/'))
       // Behind a jump host, all channels share the window of one. Sudo would ask again.
-      const mayOpenExtra = !isExtra && !untilReady && isDirect
-      const openExtra: OpenExtra = (stop) => openBy(bySftp(asSubsystem, true), connection, stop)
-      return { transport: 'sftp', files: await RemoteFiles.open(sftp, shell, mayOpenExtra ? openExtra : undefined) }
+      if (isDirect && !untilReady && !isExtra)
+        files.openExtra = (stop) => openBy(bySftp(asSubsystem, undefined, true), connection, stop)
+      return { transport: 'sftp', files }
     },
   }
 }

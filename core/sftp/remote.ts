@@ -8,6 +8,7 @@ import {
   type Facts,
   fileError,
   type FileSystem,
+  type FolderCommands,
   hasKind,
   type OpenFile,
   type Opening,
@@ -50,9 +51,6 @@ const FLAGS: Record<Opening, number> = {
   continue: WRITE,
 }
 
-/** The same files over another channel. */
-export type OpenExtra = (signal: AbortSignal) => Promise<{ files: FileSystem; close: () => void }>
-
 type Commands = Pick<HostShell, 'sha256' | 'overwrite' | 'isAlike' | 'complaint'>
 
 /** The files of a host, through its SFTP server. */
@@ -62,9 +60,11 @@ export class RemoteFiles implements FileSystem {
   readonly isAlike: FileSystem['isAlike']
   home = ''
   chunkBytes = CHUNK_BYTES.safe
+  folders?: FolderCommands
+  /** Opens the same files over another channel. */
+  openExtra?: (signal: AbortSignal) => Promise<{ files: FileSystem; close: () => void }>
   readonly #client: SftpClient
   readonly #commands: Commands
-  #openExtra: OpenExtra | undefined
   readonly #extensions: ReadonlySet<string>
   #isLinkFirst: Promise<boolean> | undefined
   /** Only one file at a time gets any. */
@@ -72,22 +72,16 @@ export class RemoteFiles implements FileSystem {
   /** Whether the host has set permissions without following a link. */
   #changesModes = false
 
-  static async open(client: SftpClient, commands: Commands, openExtra?: OpenExtra): Promise<RemoteFiles> {
-    const files = new RemoteFiles(client, await client.greeted, commands, openExtra)
+  static async open(client: SftpClient, commands: Commands): Promise<RemoteFiles> {
+    const files = new RemoteFiles(client, await client.greeted, commands)
     await Promise.all([files.#learnHome(), files.#learnLimits()])
     return files
   }
 
-  private constructor(
-    client: SftpClient,
-    extensions: ReadonlySet<string>,
-    commands: Commands,
-    openExtra: OpenExtra | undefined,
-  ) {
+  private constructor(client: SftpClient, extensions: ReadonlySet<string>, commands: Commands) {
     this.#client = client
     this.#extensions = extensions
     this.#commands = commands
-    this.#openExtra = extensions.has(COPY_DATA) ? openExtra : undefined
     this.sha256 = commands.sha256
     this.isAlike = commands.isAlike
   }
@@ -158,10 +152,9 @@ export class RemoteFiles implements FileSystem {
       })
     const write: OpenFile['write'] = (position, bytes) =>
       this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes)
-    const openExtra = isRead || opening === 'append' ? undefined : this.#openExtra
-    const staged =
-      openExtra &&
-      new StagedWrites(write, (signal) => this.#openStaging(path, handle, openExtra, signal), this.chunkBytes)
+    const openStaging = (signal: AbortSignal): Promise<Staging> => this.#openStaging(path, handle, signal)
+    const canCopy = !isRead && opening !== 'append' && this.#extensions.has(COPY_DATA)
+    const staged = canCopy ? new StagedWrites(write, openStaging, this.chunkBytes) : undefined
     let failure: Promise<unknown> | undefined
     return {
       read: async (position, length) => {
@@ -169,8 +162,8 @@ export class RemoteFiles implements FileSystem {
         return isEnd(reply) ? Buffer.of() : take(path, reply, ResponseType.DATA, readString).subarray(0, length)
       },
       write: (position, bytes) => {
-        const isHeldUp = this.#client.isHeldUp && this.#extraChannels === 0
-        const written = staged ? staged.write(position, bytes, isHeldUp) : write(position, bytes)
+        const wantsExtra = this.#client.isHeldUp && this.#extraChannels === 0 && this.openExtra !== undefined
+        const written = staged ? staged.write(position, bytes, wantsExtra) : write(position, bytes)
         return written.catch(async (error: unknown) => {
           throw await (failure ??= this.#explain(path, error, bytes.length))
         })
@@ -192,13 +185,13 @@ export class RemoteFiles implements FileSystem {
   }
 
   /** The name of the staging file is deleted at once, so that nothing is left of it after a drop. */
-  async #openStaging(path: string, target: Buffer, openExtra: OpenExtra, signal: AbortSignal): Promise<Staging> {
+  async #openStaging(path: string, target: Buffer, signal: AbortSignal): Promise<Staging> {
     const name = posix.join(posix.dirname(path), `.velmarch-${newId()}`)
     const ends: (() => void)[] = [() => this.#extraChannels--]
     const close = (): void => ends.splice(0).forEach((end) => end())
     this.#extraChannels++
     try {
-      const extra = await openExtra(signal)
+      const extra = await this.openExtra!(signal)
       ends.push(extra.close)
       const staged = await extra.files.open(name, 'create', OWNER_ONLY)
       const source = await this.#get(name, Request.OPEN, [wirePath(name), READ, 0], ResponseType.HANDLE, readString)
@@ -215,7 +208,7 @@ export class RemoteFiles implements FileSystem {
     } catch (error) {
       close()
       // Nor would the next file get one.
-      if (!signal.aborted) this.#openExtra = undefined
+      if (!signal.aborted) this.openExtra = undefined
       throw error
     }
   }

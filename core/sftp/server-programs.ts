@@ -8,6 +8,10 @@ export interface ServerProgram {
   untilReady?: (channel: Channel) => Promise<void>
 }
 
+export interface CommandProgram extends Required<ServerProgram> {
+  program: Extract<Program, { kind: 'command' }>
+}
+
 export type SudoFailure = keyof typeof SUDO_FAILURES
 
 const PLACES = [
@@ -28,15 +32,19 @@ const FIND_SERVER =
   `for p in ${PLACES.map((place) => `/usr/${place}/sftp-server`).join(' ')} "$(command -v sftp-server)"; ` +
   `do [ -x "$p" ] && break; done; [ -x "$p" ] || { echo ${NO_SERVER} >&2; exit 1; }`
 
-const THROUGH_SUDO = [
-  `command -v sudo >/dev/null || { echo ${NO_SUDO} >&2; exit 1; }`,
-  FIND_SERVER,
-  'export LC_ALL=C',
-  // A sudoers rule without password may allow only this program, and no shell.
-  `sudo -n -- "$p" </dev/null >/dev/null 2>&1 && echo ${READY} && exec sudo -n -- "$p"`,
-  // The ready mark is printed as root: before that, sudo would read the SFTP greeting as a password.
-  `exec sudo -S -p ${ASKED} -- sh -c 'echo ${READY}; exec "$0"' "$p"`,
-].join('; ')
+/** The shell takes its script from its input. */
+export const FIND_SHELL = 'p=$(command -v sh)'
+
+const throughSudoBy = (findProgram: string): string =>
+  [
+    `command -v sudo >/dev/null || { echo ${NO_SUDO} >&2; exit 1; }`,
+    findProgram,
+    'export LC_ALL=C',
+    // A sudoers rule without password may allow only this program, and no shell.
+    `sudo -n -- "$p" </dev/null >/dev/null 2>&1 && echo ${READY} && exec sudo -n -- "$p"`,
+    // The ready mark is printed as root: before that, sudo would read the program's input as a password.
+    `exec sudo -S -p ${ASKED} -- sh -c 'echo ${READY}; exec "$0"' "$p"`,
+  ].join('; ')
 
 const SUDO_FAILURES = {
   'password-required': 'sudo wants a password',
@@ -60,12 +68,18 @@ const SUDO_COMPLAINTS: [RegExp, SudoFailure][] = [
 export const asSubsystem: ServerProgram = { program: { kind: 'subsystem', name: 'sftp' } }
 
 /** For a host that has the program but not the subsystem, or whose login scripts print into the SFTP stream. */
-export const asCommand: ServerProgram = {
-  program: inShell(`${FIND_SERVER}; echo ${READY}; exec "$p"`),
-  untilReady: (channel) => untilMark(channel, () => {}),
+export function asCommand(findProgram = FIND_SERVER): CommandProgram {
+  return {
+    program: inShell(`${findProgram}; echo ${READY}; exec "$p"`),
+    untilReady(channel) {
+      // Some hosts start an SFTP server in place of every command. It ends at once: no packet is that long.
+      if (findProgram === FIND_SHELL) channel.write('\n'.repeat(5))
+      return untilMark(channel, () => {})
+    },
+  }
 }
 
-export function throughSudo(password: string | undefined): ServerProgram {
+export function throughSudo(password: string | undefined, findProgram = FIND_SERVER): CommandProgram {
   const untilReady = async (channel: Channel): Promise<void> => {
     let complaint = ''
     let hasAnswered = false
@@ -86,14 +100,14 @@ export function throughSudo(password: string | undefined): ServerProgram {
       throw failure ? sudoError(failure) : sudoError('failed', complaint.trim().split('\n').at(-1) || undefined)
     }
   }
-  return { program: inShell(THROUGH_SUDO), untilReady }
+  return { program: inShell(throughSudoBy(findProgram)), untilReady }
 }
 
 export function sudoError(sudo: SudoFailure, message = SUDO_FAILURES[sudo]): RpcError {
   return new RpcError('SFTP_UNAVAILABLE', message, { sudo })
 }
 
-function inShell(script: string): Program {
+function inShell(script: string): CommandProgram['program'] {
   return { kind: 'command', command: `sh -c ${shellWord(script)}` }
 }
 

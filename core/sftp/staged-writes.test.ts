@@ -21,8 +21,8 @@ function start(
   const write = async (position: number): Promise<void> => void asked.push(`write ${position}`)
   const writes = new StagedWrites(write, () => opening(staging), PIECE.length)
   /** Writes a piece, and lets the trials end. */
-  const begin = async (isHeldUp: boolean): Promise<void> => {
-    await writes.write(0, PIECE, isHeldUp)
+  const begin = async (wantsExtra: boolean): Promise<void> => {
+    await writes.write(0, PIECE, wantsExtra)
     await nextTurn()
     for (const { resolve } of arrivals.splice(0)) resolve()
     await nextTurn()
@@ -48,12 +48,12 @@ test('pieces take effect in order, whichever channel is faster, and also if one 
 const refuse = (): Promise<never> => Promise.reject(new Error('Refused'))
 
 test.each([
-  ['it is not held up', false, undefined, undefined, []],
+  ['it is fast enough', false, undefined, undefined, []],
   ['the server opens no other', true, undefined, refuse, []],
   ['the server offers to copy, but cannot', true, refuse, undefined, ['copy 0', 'copy 0']],
-])('the first channel carries everything if %s', async (_, isHeldUp, copy, opening, tried) => {
+])('the first channel carries everything if %s', async (_, wantsExtra, copy, opening, tried) => {
   const { asked, writes, begin } = start(copy, opening)
-  await begin(isHeldUp)
-  await Promise.all([writes.write(10, PIECE, isHeldUp), writes.write(20, PIECE, isHeldUp)])
+  await begin(wantsExtra)
+  await Promise.all([writes.write(10, PIECE, wantsExtra), writes.write(20, PIECE, wantsExtra)])
   expect(asked).toEqual(['write 0', ...tried, 'write 10', 'write 20'])
 })

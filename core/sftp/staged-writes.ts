@@ -48,10 +48,10 @@ export class StagedWrites {
     this.#pieceBytes = pieceBytes
   }
 
-  async write(position: number, bytes: Buffer, isHeldUp: boolean): Promise<void> {
+  async write(position: number, bytes: Buffer, wantsExtra: boolean): Promise<void> {
     if (this.#free.length === 0) {
       const written = this.#write(position, bytes)
-      if (isHeldUp && !this.#use) this.#begin(position, bytes)
+      if (wantsExtra && !this.#use) this.#begin(position, bytes)
       return written
     }
     // The last turn is that of the first channel.

@@ -14,7 +14,12 @@ const STOPS = [
   ['KILL', 2000],
 ] as const
 
-export type Command = Omit<Params<'exec.run'>, 'connId' | 'stdin' | 'execId'> & { stdin?: Buffer; expectedMs?: number }
+export type Command = Omit<Params<'exec.run'>, 'connId' | 'stdin' | 'execId'> & {
+  stdin?: Buffer
+  expectedMs?: number
+  /** Settles when the program takes its input. What it prints before that is not part of the output. */
+  untilReady?: ((channel: Channel) => Promise<void>) | undefined
+}
 type Output = Omit<Result<'exec.run'>, 'stdout' | 'stderr'> & { stdout: Buffer; stderr: Buffer }
 
 export function commands(connections: Connections): Area {
@@ -48,7 +53,7 @@ export function commands(connections: Connections): Area {
 /** Runs a command on its own channel. After its timeout it is killed and has no exit code. */
 export async function runCommand(
   client: Client,
-  { command, stdin, timeoutMs, expectedMs, maxOutputBytes = LARGEST_OUTPUT, keepEnd = false }: Command,
+  { command, stdin, timeoutMs, expectedMs, maxOutputBytes = LARGEST_OUTPUT, keepEnd = false, untilReady }: Command,
   signal?: AbortSignal,
   onStart?: (channel: Channel) => void,
 ): Promise<Output> {
@@ -60,6 +65,7 @@ export async function runCommand(
   try {
     const opened = (channel = await startSession(client, { kind: 'command', command }, stop, expectedMs))
     const ended = new Promise((resolve) => opened.once('close', resolve))
+    if (untilReady) await orAbort(untilReady(opened), stop)
     opened.on('data', (bytes: Buffer) => output.add('stdout', bytes))
     opened.stderr.on('data', (bytes: Buffer) => output.add('stderr', bytes))
     opened.end(stdin)

@@ -86,6 +86,10 @@ export class Login {
     this.#password = spec.password
   }
 
+  get username(): string {
+    return this.#spec.username
+  }
+
   /** The person is asked instead. */
   forgetPassword(): void {
     this.#password = undefined

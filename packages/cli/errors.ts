@@ -23,6 +23,3 @@ export class CliHandlerError extends Error {
     this.code = code
   }
 }
-
-/** An error for the person who creates a token. */
-export class CliUsageError extends Error {}

@@ -176,7 +176,7 @@ export const ERROR_TEXT = {
     'The connection to {{host}} was cut before it had answered. It may have done what you asked for: try again.',
   NETWORK_dns: 'There is no server named {{host}}, or this computer is offline.',
   NETWORK_expired: 'The certificate of {{host}} has expired.',
-  NETWORK_metadata: 'The metadata could not be read from {{url}}. Check the address.',
+  NETWORK_file: '{{url}} could not be read. Check the address.',
   NETWORK_noHttps: 'There is no secure connection (https) at {{host}}.',
   NETWORK_otherName: 'The certificate of {{host}} belongs to another name.',
   NETWORK_unanswered: 'No Velmarch server answers at {{origin}}.',
@@ -242,7 +242,7 @@ export const ERROR_TEXT = {
   SFTP_PERMISSION_DENIED: 'Permission denied: {{path}}',
   SFTP_UNAVAILABLE_none: 'The host offers no access to its files',
   SHARE_CONNECT_FAILED_ended: 'This shared session has ended or expired, or it is on another server than your account.',
-  SNAPSHOT_FAILED: 'The snapshot could not be saved: {{message}}',
+  SNAPSHOT_FAILED: 'The snapshot could not be written: {{reason}}',
   SNAPSHOT_UNREADABLE:
     "This snapshot does not open with this profile's key: it is from an earlier profile, or damaged.",
   SNIPPET_VAR_MISSING: 'Missing snippet variables: {{names}}',
@@ -287,7 +287,10 @@ export const ERROR_TEXT = {
   TEAM_SIGNER_TAIL_SHARE:
     "You have signed half of the team's recent changes, the most one signer may. Wait until the owner's app next opens.",
   TEAM_STATEMENT_EPOCH: 'The team has changed meanwhile. Try again.',
-  TEAM_STATEMENT_INVALID: "The team's signed member list is not valid: {{message}}",
+  TEAM_STATEMENT_INVALID: "The team's member list could not be verified: {{reason}}",
+  TEAM_STATEMENT_INVALID_notOffered: "The owner's signed member list does not offer you the team",
+  TEAM_STATEMENT_INVALID_notSigned:
+    "This team's member list has not been signed on this device yet; sync, then try again",
   TEAM_UPGRADE_TOO_LARGE: 'The member list is too large to upgrade (over 60% of the signing limit).',
   TEAM_VAULT_DELETED: "The vault was deleted for good. Restore it from this device's copy instead.",
   TEAM_VERSION_UNKNOWN: "Update Velmarch to read this team's member list",
@@ -358,7 +361,7 @@ export const ERROR_TEXT = {
   VALIDATION_samlCertificate: 'A signing certificate cannot be read',
   VALIDATION_samlComplex: 'The metadata is too complex',
   VALIDATION_samlFields: 'The identity provider needs an entity ID, a sign-in address and a signing certificate',
-  VALIDATION_samlHttps: 'The metadata URL must use https',
+  VALIDATION_samlHttps: 'The address must use https',
   VALIDATION_samlMetadata: 'The metadata describes no identity provider',
   VALIDATION_shell:
     '{{names}} of this host has characters that its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in there. Use a plain name.',
@@ -366,6 +369,18 @@ export const ERROR_TEXT = {
   VALIDATION_snippetsFile: 'The file is not a Velmarch snippets file',
   VALIDATION_snippetsNewer: 'This snippets file was made by a newer version of Velmarch',
   VALIDATION_snippetsSize: 'This is too much for one snippets file',
+  VALIDATION_tokenFiles: '{{path}} has files in it: choose a new or empty folder.',
+  VALIDATION_tokenHidden:
+    "A token's folder cannot be a hidden folder in the home folder: choose a new or empty folder, such as Downloads/Velmarch.",
+  VALIDATION_tokenHome:
+    "A token's folder cannot be the home folder or a folder above it: choose a new or empty folder, such as Downloads/Velmarch.",
+  VALIDATION_tokenLink: '{{path}} is a symbolic link: choose the folder itself.',
+  VALIDATION_tokenOpen: '{{path}} is not 0700 any more: others can reach it.',
+  VALIDATION_tokenOther: '{{path}} is not a folder of yours',
+  VALIDATION_tokenPath: "The token's folder must be an absolute path",
+  VALIDATION_tokenPrograms:
+    "A token's folder cannot be {{place}} or a folder in it (programs read what is there): choose a new or empty folder, such as Downloads/Velmarch.",
+  VALIDATION_tokens: 'At most {{max}} tokens: revoke one first.',
   VALIDATION_transferRuns: 'This transfer is still running. Cancel it first, or wait for it to finish.',
   VALIDATION_trashOrigin: 'It is not known where {{name}} was; choose a folder to restore it to',
   VALIDATION_unreadable: '{{path}} is not a file that can be read',

@@ -1,5 +1,5 @@
-import { messageOf } from '#core-model/errors'
 import { hash } from 'node:crypto'
+import { messageOf } from '#core-model/errors'
 
 export type LeakCheck =
   | { status: 'disabled' }

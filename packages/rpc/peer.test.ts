@@ -59,7 +59,7 @@ test('the lists of a result can arrive in parts, between other messages', async 
   abort.abort()
   await expect(cancelled).rejects.toMatchObject({ code: 'CANCELLED' })
   for (const message of near.sent.slice(0, 3)) far.receive(message)
-  await vi.waitFor(() => expect(far.sent).toHaveLength(9))
+  await expect.poll(() => far.sent).toHaveLength(9)
   for (const message of far.sent) near.receive(message)
   const names = (await Promise.all(lists)).map(({ entries }) => entries.map(({ name }) => name))
   expect(names).toEqual([

@@ -104,7 +104,7 @@ test('all windows reload when a vault is hidden or shown again', async () => {
   ] as const) {
     await app.store.upsertVault({ ...vault, held })
     tell({ status: 'idle', pending: 0 })
-    await vi.waitFor(() => expect(heard).toEqual(events))
+    await expect.poll(() => heard).toEqual(events)
   }
 })
 

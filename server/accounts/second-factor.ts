@@ -6,7 +6,7 @@ import { NONCE_BYTES } from '#crypto/envelope'
 import { SERVER_KEY_INFO } from '#crypto/labels'
 import { openVaults } from '../access.ts'
 import type { ServerContext, Session } from '../handler.ts'
-import { refuseClient } from '../refusal.ts'
+import { refuseClient, refuseWithText } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { closedByPolicies } from '../teams/policies.ts'
 
@@ -74,7 +74,7 @@ export function checkCode(context: ServerContext, userId: string, typed: string)
 
 export function refuseCode({ limits }: ServerContext, userId: string): never {
   limits.count('failedSecondFactor', userId)
-  refuseClient('TOTP_INVALID', 'The code is wrong, or was used already')
+  refuseWithText('TOTP_INVALID')
 }
 
 /** The time step of a code. Null if the code is wrong or its step was already used. */

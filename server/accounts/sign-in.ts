@@ -7,7 +7,7 @@ import { SERVER_KEY_INFO } from '#crypto/labels'
 import { auditAccount } from '../audit.ts'
 import type { Identity } from '../flows/identity.ts'
 import type { ServerContext, ServerRequest, Session, SignInProof } from '../handler.ts'
-import { refuseClient, refuseWithText } from '../refusal.ts'
+import { refuseWithText } from '../refusal.ts'
 import { matches } from '../secrets.ts'
 import { openSession } from '../sessions.ts'
 import { checkSecondFactor } from './second-factor.ts'
@@ -114,9 +114,9 @@ const siteOf = (address: string): string => address.split(':').slice(0, 3).join(
 /** Neither a deleted account nor a removed device may sign in again. */
 export function assertMaySignIn({ database }: ServerContext, userId: string, deviceId = ''): void {
   if (database.get('SELECT 1 FROM users WHERE id = ? AND deleted_at IS NOT NULL', userId))
-    refuseClient('ACCOUNT_DELETED', 'The account was deleted')
+    refuseWithText('ACCOUNT_DELETED')
   if (database.get('SELECT 1 FROM devices WHERE user_id = ? AND id = ? AND revoked_at IS NOT NULL', userId, deviceId))
-    refuseClient('DEVICE_REVOKED', 'This device was removed from the account')
+    refuseWithText('DEVICE_REVOKED')
 }
 
 /** What a device needs besides its token. */

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { ServerContext } from '../handler.ts'
-import { refuseClient } from '../refusal.ts'
+import { refuseClient, refuseWithText } from '../refusal.ts'
 import { passkeyHost } from './passkeys.ts'
 
 const credential = { id: z.string(), rawId: z.string(), type: z.literal('public-key') }
@@ -103,5 +103,5 @@ const expected = (context: ServerContext, expectedChallenge: string) => ({
 /** The library throws if the response does not match. */
 const accepted = <Checked>(checking: Promise<Checked>): Promise<Checked> => checking.catch(refuseUnaccepted)
 
-const refuseUnaccepted = (): never => refuseClient('PASSKEY_INVALID', 'The passkey was not accepted')
+const refuseUnaccepted = (): never => refuseWithText('PASSKEY_INVALID')
 const refuseLate = (): never => refuseClient('PASSKEY_INVALID', 'This page has expired. Start again in Velmarch.')

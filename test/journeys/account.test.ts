@@ -2,6 +2,7 @@ import type { Page } from 'playwright'
 import { onTestFinished, test } from 'vitest'
 import { invokeIn, startApplication } from '../application/application.ts'
 import { showHosts } from '../application/window-steps.ts'
+import { eventually } from '../core/sessions.ts'
 import { startAccountServer } from '../servers/account-server.ts'
 
 const EMAIL = 'ada@example.com'
@@ -31,11 +32,12 @@ test('a new person signs up, and a second profile that signs in shows the same h
   await field('Confirm password').fill(PASSWORD)
   await page.keyboard.press('Enter')
   await signedIn.waitFor()
-  await button('Sync now').click()
-  await page
-    .getByText(/^(Synced: |Up to date\. Nothing)/)
-    .first()
-    .waitFor()
+  // The sync that follows the sign-up disables the button, perhaps in the middle of a click.
+  const result = page.getByText(/^(Synced: |Up to date\. Nothing)/).first()
+  await eventually(async () => {
+    await button('Sync now').click()
+    return result.isVisible()
+  })
 
   const { id } = await invokeIn(page, 'profiles.create', { name: 'Second' })
   await Promise.all([page.waitForEvent('load'), invokeIn(page, 'profiles.switch', { id })])

@@ -1,22 +1,12 @@
 import type { ImportDraft } from '#core-model/records/import-records'
+import { emptyDraft } from '#import/draft'
 import type { ImporterPort } from '#services/context'
 
 type DraftHost = ImportDraft['hosts'][number]
 
 /** Parses drafts from JSON, and exports the labels of hosts. */
 export const jsonImporter: ImporterPort = {
-  parse: async (source, { content }) => ({
-    source,
-    groups: [],
-    hosts: [],
-    identities: [],
-    keysToParse: [],
-    rules: [],
-    knownHosts: [],
-    warnings: [],
-    stats: { hosts: 0, groups: 0, rules: 0, skipped: 0 },
-    ...JSON.parse(content),
-  }),
+  parse: async (source, { content }) => ({ ...emptyDraft(source), ...JSON.parse(content) }),
   toSshConfig: async ({ hosts }) => hosts.map(({ label }) => label).join(),
   toCsv: async ({ hosts }) => hosts.map(({ label }) => label).join(),
 }

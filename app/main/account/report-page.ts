@@ -1,5 +1,5 @@
 import type { ReportDocument } from '#contract/ipc/views/report-document'
-import { internalError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 
 /** The longest data URL of a page that a browser accepts. */
 const REPORT_PDF_URL_MAX = 2 * 2 ** 20
@@ -28,10 +28,8 @@ export function reportPage({ title, subtitle, notes, header, rows }: ReportDocum
 <body><h1>${escapeHtml(title)}</h1><p class="subtitle">${escapeHtml(subtitle)}</p>
 ${notes.map((note) => `<p class="note">${escapeHtml(note)}</p>`).join('\n')}
 <table><thead><tr>${cells('th', header)}</tr></thead><tbody>${body.join('\n')}</tbody></table></body></html>`
-  if (ADDRESS_START.length + encodeURIComponent(page).length > REPORT_PDF_URL_MAX) {
-    const message = 'This report is too large for a PDF; export it as CSV instead'
-    throw internalError('REPORT_TOO_LARGE', message, { max: REPORT_PDF_URL_MAX })
-  }
+  if (ADDRESS_START.length + encodeURIComponent(page).length > REPORT_PDF_URL_MAX)
+    throw errorWithText('REPORT_TOO_LARGE')
   return page
 }
 

@@ -1,5 +1,6 @@
 import { errorWithText } from '#core-model/error-text'
 import { readCapped } from '#import/cloud/http'
+import { unanswered } from '#sync/client/errors'
 
 const METADATA_MAX_BYTES = 512 * 2 ** 10
 const TIMEOUT_MS = 15_000
@@ -18,7 +19,7 @@ export async function fetchSamlMetadata(address: string, http: typeof fetch): Pr
     await response.body?.cancel()
   } catch (error) {
     if (error === tooLarge) throw error
-    throw errorWithText('NETWORK_metadata', { url })
+    throw unanswered(address, error, 'NETWORK_file')
   }
   throw errorWithText('NETWORK_unavailable', { host: url.host, status: response.status })
 }

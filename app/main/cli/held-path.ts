@@ -20,8 +20,8 @@ export async function withHeldPath<Value>(
   // Other systems cannot name what is open.
   if (process.platform !== 'linux') return work(path)
   const changed = () => new CliHandlerError('FORBIDDEN', `${path} was replaced while it was checked`)
-  const entry = await open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch(() => {
-    throw changed()
+  const entry = await open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === 'EACCES' ? error : changed()
   })
   const folder = await makePrivateFolder(tmpdir(), 'velmarch-cli-')
   try {

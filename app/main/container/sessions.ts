@@ -3,7 +3,6 @@ import type { EntityType } from '#core-model/base'
 import type { LeftBehind } from '#contract/ipc/views/sessions'
 import { hasAttemptEnded } from '#core-model/connect/connect-progress'
 import { errorWithText } from '#core-model/error-text'
-import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { PromptRequestMessage } from '#core-model/connect/prompts'
@@ -180,7 +179,7 @@ export class SessionLayer {
 
   /** The lists are made before the first await: a reloaded page has the same id, and may open new ones. */
   async #closeOwnedBy(pageId: number): Promise<void> {
-    this.#pages.get(pageId)?.abort(internalError('CANCELLED', 'The window has gone'))
+    this.#pages.get(pageId)?.abort(errorWithText('CANCELLED'))
     this.#pages.delete(pageId)
     const manager = this.live
     if (!manager) return

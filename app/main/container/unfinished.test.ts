@@ -60,7 +60,8 @@ test('whatever has not come to its end is named, also what still waits', async (
   const hostIds = await Promise.all(['a', 'b', 'c', 'd', 'e', 'f'].map((label) => addHost(server, { label })))
   const openAt = async (hostId: string) => (await invoke('session.open', openRequest({ hostId }))).sessionId
   const [first, second] = [await openAt(hostIds[0]!), await openAt(hostIds[1]!)]
-  await eventually(() => !container.liveSessions!.session(first).keyboard.typingProblem())
+  for (const id of [first, second])
+    await eventually(() => !container.liveSessions!.session(id).keyboard.typingProblem())
   expect(await work()).toEqual({})
 
   const snippetId = await snippet('pause 600s\nsend typed', 'macro')

@@ -4,7 +4,7 @@ import { replaceWhole } from './write-whole.ts'
 
 /**
  * Writes a file of the person's own. Links to an existing one stay, and all else that hangs on it, such as its owner and
- * access lists. `mode` is for a new file.
+ * access lists, unless it allows more than `mode`: then a new file takes its place.
  */
 export async function writeChosenFile(
   context: Pick<ProfileContext, 'core'>,

@@ -122,10 +122,10 @@ export class FilePull {
 
   async #download(pull: Pull, host: Host, signal: AbortSignal): Promise<void> {
     const { job } = pull
-    const { remotePath, fileName, capBytes } = job.view
+    const { pullId, remotePath, fileName, capBytes } = job.view
     const dir = join(pull.dir, pull.folders.get(host)!)
     const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
-    const opening = sessions.sftps.openFor({ hostId: host.hostId }, { signal })
+    const opening = sessions.sftps.openFor({ hostId: host.hostId }, { jobId: pullId, signal })
     await withChannel(sessions, opening, signal, async (target, home) => {
       const path = remotePathFor(remotePath, home)
       const { entry } = await core.request('fs.stat', { target, path, follow: true })

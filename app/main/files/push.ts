@@ -70,14 +70,14 @@ export class FilePush {
     file: Stats,
     signal: AbortSignal,
   ): Promise<void> {
-    const { localPath, fileName, remoteDir, conflict } = job.view
+    const { pushId, localPath, fileName, remoteDir, conflict } = job.view
     /** All hosts get the same version, or the push says so. */
     const assertUnchanged = async (): Promise<void> => {
       const { size, mtimeMs } = await stat(localPath)
       if (size !== file.size || mtimeMs !== file.mtimeMs) throw errorWithText('FILE_CHANGED', { path: fileName })
     }
     const [core, sessions] = await Promise.all([this.#ports.core(), this.#ports.sessions()])
-    const opening = sessions.sftps.openFor({ hostId: host.hostId }, { signal })
+    const opening = sessions.sftps.openFor({ hostId: host.hostId }, { jobId: pushId, signal })
     await withChannel(sessions, opening, signal, async (target, home) => {
       const dir = remotePathFor(remoteDir, home)
       // The folder must exist: the transfer would create it, so that a mistyped name would succeed on every host.

@@ -183,7 +183,7 @@ export class FleetRuns {
         // Also in a cancelled run: what has ended keeps its result.
         job.update(host, { ...end, runningSince: undefined, stop: undefined })
       },
-      signal,
+      { jobId: job.view.runId, signal },
     )
   }
 
@@ -201,22 +201,18 @@ export class FleetRuns {
 
 const execIdOf = (runId: string, hostId: string): string => `${runId}/${hostId}`
 
-const unknownEnd = (kind: string, message: string): Partial<Host> => ({
+const unknownEnd = (why: 'COMMAND_LOST' | 'COMMAND_STOPPED_PARTLY'): Partial<Host> => ({
   status: 'unknown',
-  error: toErrorData(internalError(kind, message)),
+  error: toErrorData(errorWithText(why)),
 })
 
 /** The command may have gone on without its connection, so it is neither done nor failed. */
-const LOST = unknownEnd('COMMAND_LOST', 'The connection ended while the command was running. It may have gone on.')
+const LOST = unknownEnd('COMMAND_LOST')
 
 function endOf({ exitCode, signal }: Result<'exec.run'>, stop: Host['stop']): Partial<Host> {
   if (exitCode !== null) return { status: exitCode === 0 ? 'done' : 'failed', exitCode }
   if (!signal) return LOST
-  if (stop === 'refused')
-    return unknownEnd(
-      'COMMAND_STOPPED_PARTLY',
-      'Only a part of the command could be stopped. The rest went on to its end.',
-    )
+  if (stop === 'refused') return unknownEnd('COMMAND_STOPPED_PARTLY')
   const error = stop ? errorWithText('COMMAND_STOPPED') : errorWithText('COMMAND_SIGNAL', { signal })
   return { status: 'failed', error: toErrorData(error) }
 }

@@ -1,7 +1,5 @@
 import { join } from 'node:path'
 import { prepareTokenFolder } from '#cli/bridge/token-folder'
-import { CliUsageError } from '#cli/errors'
-import { internalError } from '#core-model/errors'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 import type { ShellDeps } from './shell-deps.ts'
@@ -10,28 +8,17 @@ export function registerCliHandlers(router: Router, { cli, options }: AppContain
   const defaultFolder = () => join(options.downloadsDir(), 'Velmarch')
 
   router.handle('cli.tokens.list', () => cli.tokens.list())
-  router.handle('cli.tokens.create', ({ folder, ...token }) =>
-    validated(async () => {
-      if (!token.scopes.includes('sftp')) return cli.tokens.create(token)
-      const others = (await cli.tokens.list()).flatMap((view) => view.folder ?? [])
-      const where = { home: options.home, platform: options.platform, env: process.env }
-      const known = [...others, defaultFolder()]
-      return cli.tokens.create({
-        ...token,
-        folder: await prepareTokenFolder(folder ?? defaultFolder(), { ...where, known }),
-      })
-    }),
-  )
-  router.handle('cli.tokens.revoke', ({ id }) => validated(() => cli.tokens.revoke(id)))
+  router.handle('cli.tokens.create', async ({ folder, ...token }) => {
+    if (!token.scopes.includes('sftp')) return cli.tokens.create(token)
+    const others = (await cli.tokens.list()).flatMap((view) => view.folder ?? [])
+    const where = { home: options.home, platform: options.platform, env: process.env }
+    const known = [...others, defaultFolder()]
+    return cli.tokens.create({
+      ...token,
+      folder: await prepareTokenFolder(folder ?? defaultFolder(), { ...where, known }),
+    })
+  })
+  router.handle('cli.tokens.revoke', ({ id }) => cli.tokens.revoke(id))
   router.handle('cli.status', () => ({ ...shell.cli.status(), defaultFolder: defaultFolder() }))
   router.handle('cli.take', () => cli.take())
-}
-
-/** Reports errors that the person can correct as such. */
-async function validated<Value>(work: () => Promise<Value>): Promise<Value> {
-  try {
-    return await work()
-  } catch (error) {
-    throw error instanceof CliUsageError ? internalError('VALIDATION', error.message) : error
-  }
 }

@@ -5,6 +5,7 @@ import { SftpTrash } from '#sessions/trash'
 import type { AppContainer } from '../container/container.ts'
 import { waitForCleanup } from '../files/copying.ts'
 import { expectText, readText, writeText } from '../files/remote-text.ts'
+import { Cancellations } from '../ipc/cancellations.ts'
 import type { Router } from '../ipc/router.ts'
 
 /** The core's methods of the same names, except the one that can be stopped. None of them reads a file's content. */
@@ -36,18 +37,11 @@ export function registerFileHandlers(router: Router, container: AppContainer): v
 
   for (const method of FS_METHODS)
     router.handle(method, async (input) => (await container.core()).request(method, input))
-  const removals = new Map<string, AbortController>()
-  router.handle('fs.remove', async (input) => {
-    const { workId = newId() } = input
-    const stop = new AbortController()
-    removals.set(workId, stop)
-    try {
-      return await (await container.core()).request('fs.remove', input, { signal: stop.signal })
-    } finally {
-      removals.delete(workId)
-    }
-  })
-  router.handle('files.stopRemoving', ({ workId }) => removals.get(workId)?.abort())
+  const removals = new Cancellations()
+  router.handle('fs.remove', (input) =>
+    removals.run(input.workId, async (signal) => (await container.core()).request('fs.remove', input, { signal })),
+  )
+  router.handle('files.stopRemoving', ({ workId }) => removals.cancel(workId))
 
   const channelOf = (sftpId: string) => sessionLayer.live?.sftps.list().find((open) => open.sftpId === sftpId)
   router.handle('sftp.readText', async ({ sftpId, path }) => {

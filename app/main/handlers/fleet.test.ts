@@ -15,7 +15,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
 import { containerWithHosts } from '../../../test/main/files.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
-import { tagIn } from '../../../test/profile/records.ts'
+import { keyIn, snippetIn, tagIn } from '../../../test/profile/records.ts'
 import { eventually } from '../../../test/core/sessions.ts'
 import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 
@@ -131,6 +131,25 @@ test('a cancelled push leaves no files on its hosts, and a result while locked i
   await container.app.lock.unlock('246810')
   expect(heard('push.state').at(-1)).toMatchObject({ running: false, hosts: { 0: { status: 'done' } } })
   expect(readFileSync(join(homes[0]!, 'big')).equals(BIG)).toBe(true)
+})
+
+test("a host's question names the job that connects to it", async () => {
+  const { invoke, addHost, container, here, ended, pull, heard } = await setUp()
+  const { entities, vaults } = container.app
+  const personal = await vaults.personal()
+  const [first, second, third, fourth] = await Promise.all(servers.map((server) => addHost(server)))
+  const localPath = join(here, 'motd')
+  writeFileSync(localPath, 'new')
+  const push = { localPath, remoteDir: '~', conflict: 'skip' } as const
+  const { pushId } = await ended(invoke('push.start', { ...push, hostIds: [first!] }))
+  const { pullId } = await ended(pull([second!]))
+  const snippet = await entities.save(snippetIn(personal, { script: 'true' }))
+  const { runId } = await invoke('fleet.run.start', { snippetId: snippet.id, values: {}, hostIds: [third!] })
+  const key = await entities.save(keyIn(personal, { publicKey: 'ssh-ed25519 AAAA' }))
+  await invoke('keys.installOnHost', { keyId: key.id, hostId: fourth!, jobId: 'install' })
+  await eventually(() => heard('fleet.run.state').at(-1)?.running === false)
+  const jobs = heard('prompt.request').map(({ payload }) => 'jobId' in payload && payload.jobId)
+  expect(new Set(jobs)).toEqual(new Set([pushId, pullId, runId, 'install']))
 })
 
 test('a pull creates one archive with any host names, and a retry adds to it', async () => {

@@ -52,10 +52,10 @@ export function registerKeyHandlers(router: Router, container: AppContainer): vo
     return { added, skipped: keys.length - added.length }
   })
 
-  router.handle('keys.installOnHost', async ({ keyId: id, hostId }) => {
+  router.handle('keys.installOnHost', async ({ keyId: id, hostId, jobId }) => {
     const { publicKey } = await stored(id)
     if (publicKey.trim() === '') throw errorWithText('VALIDATION_noPublicHalf', { id })
-    return (await container.sessions()).installKeyOnHost(hostId, publicKey)
+    return (await container.sessions()).installKeyOnHost(hostId, publicKey, jobId)
   })
 
   router.handle('keys.import', async (input) => {

@@ -67,8 +67,7 @@ export function registerPasskeyHandlers(router: Router, container: AppContainer,
 
 /** The loopback listener's errors speak of a sign-in; this is about a passkey. */
 function rethrow(error: unknown): never {
-  if (isVelmarchError(error, 'SSO_PROVIDER_ERROR'))
-    throw internalError('PASSKEY_INVALID', 'The passkey was not used or was refused')
+  if (isVelmarchError(error, 'SSO_PROVIDER_ERROR')) throw errorWithText('PASSKEY_INVALID')
   if (isVelmarchError(error, 'SSO_TIMEOUT')) throw errorWithText('PASSKEY_TIMEOUT')
   throw error
 }

@@ -1,4 +1,4 @@
-import { internalError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
@@ -8,7 +8,7 @@ export function registerSyncHandlers(router: Router, container: AppContainer): v
   router.handle('sync.now', async () => {
     const { sync, account, folderSync } = container.app
     if (!sync && folderSync.isOn) return folderSync.syncNow()
-    if (!sync) throw internalError('LOCAL_ONLY', 'Not signed in: nothing to sync')
+    if (!sync) throw errorWithText('LOCAL_ONLY')
     return account.syncNow()
   })
   router.handle('sync.resolveHeld', ({ choice }) => {

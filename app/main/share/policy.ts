@@ -1,4 +1,4 @@
-import { internalError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import type { VelmarchApp } from '#services/app'
 import { expandConnectContext } from '#sessions/connect/target'
 import { scopeOf } from '#sessions/connect/vaults'
@@ -11,10 +11,7 @@ export async function sharePolicy({ entities, hosts, vaults, policy }: VelmarchA
 
 async function vaultsOfRoute({ entities, hosts }: Pick<VelmarchApp, 'entities' | 'hosts'>, id: string) {
   const host = await entities.get(id)
-  if (host?.type !== 'host') {
-    const message = "The session's host is no longer on this device, so its team policy can't be read"
-    throw internalError('POLICY_UNAVAILABLE', message, { id })
-  }
+  if (host?.type !== 'host') throw errorWithText('POLICY_UNAVAILABLE', { id })
   const load = (hostId: string) => hosts.buildConnectContext(hostId)
   const { hops } = await expandConnectContext(id, await load(id), load)
   return [...hops.map((hop) => hop.host.vaultId), host.vaultId]

@@ -85,7 +85,7 @@ async function readFeed(url: string, options: UpdateCheckOptions, signal: AbortS
   const response = await options
     .fetch(url, { headers: { accept: 'application/json' }, signal })
     .catch((error: unknown) => {
-      throw unanswered(url, error)
+      throw unanswered(url, error, 'NETWORK_file')
     })
   if (!response.ok) {
     await response.body?.cancel()

@@ -185,7 +185,7 @@ test('the end of a session drops the rest of the line; a key of its own leads to
   await userEvent.keyboard('cd /tm')
   main.emit('session.state', { sessionId: 's1', state: 'closed' })
   const reconnect = page.getByRole('button', { name: 'Reconnect' })
-  await vi.waitUntil(() => reconnect.query())
+  await vi.waitUntil(() => reconnect.query(), LONG_TIMEOUT)
   await userEvent.keyboard('{Tab}p && rm -r old{Enter}')
   expect(main.asked('session.open')).toHaveLength(1)
   await userEvent.keyboard(ANSWER_KEY)

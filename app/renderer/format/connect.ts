@@ -22,9 +22,8 @@ const TRANSLATOR: Parameters<typeof tellError>[1] = {
   connect: translateConnect,
 }
 
-/** Tells any error in the person's language. One that was thrown in this window is told by its message already. */
-export const errorText = (error: AnyError): string =>
-  error instanceof Error ? error.message : tellError(error, TRANSLATOR)
+/** Tells an error of another process in the person's language. What is thrown in this window has such a message already. */
+export const errorText = (error: AnyError): string => tellError(error, TRANSLATOR)
 
 /** The same without the file that the error is about, for a place that names the file itself. */
 export const reasonText = (error: AnyError): string => tellReason(error, TRANSLATOR)

@@ -1,5 +1,7 @@
 import { useEffect, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { newId } from '#core-model/ids'
+import { i18n } from '../i18n/i18n.ts'
 import { Button } from '../kit/controls/Button.tsx'
 import { Combobox } from '../kit/controls/Combobox.tsx'
 import { MultiPicker } from '../kit/controls/MultiPicker.tsx'
@@ -9,7 +11,7 @@ import { Field } from '../kit/forms/Field.tsx'
 import { Dialog } from '../kit/layers/Dialog.tsx'
 import { byId, useHosts, useKeysList } from '../state/entities.ts'
 import { useHostContext } from '../state/host-resolver.ts'
-import { useCancelInQuestions } from '../state/prompts.ts'
+import { noteJob } from '../state/prompts.ts'
 import { type InstallCounts, type InstallResult, installOnHosts } from './install.ts'
 import { InstallResults } from './InstallResults.tsx'
 import { hasPublicKey, keyTypeLabel } from './key-facts.ts'
@@ -28,8 +30,7 @@ export function KeyInstallDialog({ keyId, hostIds = [], onClose }: KeyInstallDia
   const { data: hosts } = useHosts()
   const [chosenKeyId, chooseKey] = useState(keyId)
   const [chosenHostIds, chooseHosts] = useState(hostIds)
-  const { results, counts, isRunning, run, stop, forget } = useInstallRun()
-  useCancelInQuestions(isRunning, t('install.stop'), stop)
+  const { results, counts, isRunning, run, forget } = useInstallRun()
 
   const keyOptions = useMemo(
     () =>
@@ -127,12 +128,15 @@ function useInstallRun() {
 
   async function run(keyId: string, targets: readonly string[]) {
     const controller = new AbortController()
+    const jobId = newId()
+    noteJob(jobId, { cancelLabel: i18n.t('keychain:install.stop'), cancel: () => controller.abort() })
     const report = (hostId: string, result: InstallResult) =>
       setResults((before) => new Map(before).set(hostId, result))
     setRunning(controller)
     setCounts(undefined)
     setResults(new Map([...results, ...targets.map((hostId) => [hostId, { state: 'waiting' }] as const)]))
-    setCounts(await installOnHosts(keyId, targets, report, controller.signal))
+    setCounts(await installOnHosts(keyId, targets, report, controller.signal, jobId))
+    noteJob(jobId)
     // After a stop, these wait no longer.
     setResults((before) => new Map(before.entries().filter(([, { state }]) => state !== 'waiting')))
     setRunning(undefined)
@@ -142,5 +146,5 @@ function useInstallRun() {
     setResults(new Map())
     setCounts(undefined)
   }
-  return { results, counts, isRunning: running !== undefined, run, stop: () => running?.abort(), forget }
+  return { results, counts, isRunning: running !== undefined, run, forget }
 }

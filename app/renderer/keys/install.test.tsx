@@ -9,7 +9,7 @@ import type { Answers } from '../../../test/window/bridge.ts'
 import { destination, forThisTest, openWindow } from '../../../test/window/frame.tsx'
 import { dialogButton, field, option, recordAnswers } from '../../../test/window/records.ts'
 import { registerNav } from '../frame/registry.ts'
-import { useCoveredJob } from '../state/prompts.ts'
+import { useJobs } from '../state/prompts.ts'
 import { KeyInstallDialog } from './KeyInstallDialog.tsx'
 
 const own = vaultWith('owner')
@@ -67,7 +67,7 @@ test('the question of a host can stop the run', async () => {
   const first = Promise.withResolvers<typeof ADDED>()
   const main = await install({ 'keys.installOnHost': () => first.promise })
   await expect.element(page.getByText('Waiting')).toBeVisible()
-  const { job } = useCoveredJob.getState()
+  const job = useJobs.getState()[main.asked('keys.installOnHost')[0]?.jobId ?? '']
   expect(job?.cancelLabel).toBe('Stop installing')
   job?.cancel()
   first.resolve(ADDED)

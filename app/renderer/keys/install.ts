@@ -22,12 +22,13 @@ export async function installOnHosts(
   hostIds: readonly string[],
   report: (hostId: string, result: InstallResult) => void,
   signal: AbortSignal,
+  jobId: string,
 ): Promise<InstallCounts> {
   const counts = { added: 0, present: 0, failed: 0 }
   for (const hostId of hostIds) {
     if (signal.aborted) break
     report(hostId, { state: 'running' })
-    const result = await invoke('keys.installOnHost', { keyId, hostId }).then(
+    const result = await invoke('keys.installOnHost', { keyId, hostId, jobId }).then(
       ({ outcome, createdDir }) => (outcome === 'added' ? { state: outcome, createdDir } : { state: outcome }),
       (error: unknown) => ({ state: 'failed' as const, reason: messageOf(error) }),
     )

@@ -1,4 +1,3 @@
-import { useEffect, useEffectEvent } from 'react'
 import { create } from 'zustand'
 import type {
   PromptKind,
@@ -8,6 +7,7 @@ import type {
 } from '#core-model/connect/prompts'
 import { send } from '../bridge.ts'
 import { forgetKept } from './kept.ts'
+import { without } from './without.ts'
 
 export type Prompt<Kind extends PromptKind = PromptKind> = Extract<PromptRequestMessage, { kind: Kind }>
 
@@ -76,36 +76,12 @@ interface Job {
   cancel: () => void
 }
 
-/** The jobs on many hosts: the one in the open dialog, and by their ids those whose hosts connect just now. */
-export const useCoveredJob = create<{ job?: Job; connecting: ReadonlyMap<string, Job> }>(() => ({
-  connecting: new Map(),
-}))
+/** What runs on many hosts, by the job ids of their questions, which may cover the dialog that cancels it. */
+export const useJobs = create<Readonly<Record<string, Job>>>(() => ({}))
 
-/** The job that a question probably belongs to. */
-export const useAskingJob = (): Job | undefined =>
-  useCoveredJob(({ job, connecting }) => job ?? [...connecting.values()].at(-1))
-
-/** Call this at every change of a job that goes on without its dialog. */
-export function noteConnecting(id: string, hosts: readonly { status: string }[], job: Job): void {
-  const connecting = new Map(useCoveredJob.getState().connecting)
-  if (hosts.some(({ status }) => status === 'connecting')) connecting.set(id, job)
-  else if (!connecting.delete(id)) return
-  useCoveredJob.setState({ connecting })
-}
-
-/** Whether a host has yet to connect, and may ask. */
-export const canAsk = (hosts: readonly { status: string }[]): boolean =>
-  hosts.some(({ status }) => status === 'waiting' || status === 'connecting')
-
-/** The questions of the job's hosts cover its dialog, so each one has a button that cancels the job. */
-export function useCancelInQuestions(isOffered: boolean, cancelLabel: string, cancel: () => void): void {
-  const offer = useEffectEvent(() => useCoveredJob.setState({ job: { cancelLabel, cancel } }))
-  useEffect(() => {
-    if (!isOffered) return
-    offer()
-    return () => useCoveredJob.setState({ job: undefined })
-  }, [isOffered])
-}
+/** Without `job`, it has ended. */
+export const noteJob = (jobId: string, job?: Job): void =>
+  useJobs.setState((jobs) => (job ? { ...jobs, [jobId]: job } : without(jobs, jobId)), true)
 
 /** The progress id of the connection attempt that a question belongs to. */
 export const promptProgressId = ({ payload }: Prompt): string | undefined =>

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import type { FwdStatus } from '#contract/ipc/views/forwards'
-import { isVelmarchError } from '#core-model/errors'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import { invoke, on } from '../bridge.ts'
 import { errorText } from '../format/connect.ts'
 import { reportError } from '../kit/layers/toast.ts'
@@ -43,7 +43,7 @@ export async function startForward(ruleId: string): Promise<FwdStatus> {
     return status
   } catch (error) {
     if (isVelmarchError(error, 'FWD_NEEDS_APPROVAL')) put(idle(ruleId, 'needs-approval'))
-    else put(idle(ruleId, 'error'), error instanceof Error ? errorText(error) : String(error))
+    else put(idle(ruleId, 'error'), messageOf(error))
     throw error
   }
 }

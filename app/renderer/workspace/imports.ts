@@ -6,7 +6,7 @@ import { withBusyToast } from '../kit/layers/toast.ts'
 import { ignoreFailure } from '../state/subscriptions.ts'
 
 /** Runs a request with a toast that can cancel it. Returns undefined if the person did. */
-export function importBusily<Result>(
+export function importWithToast<Result>(
   title: string,
   request: (importId: string) => Promise<Result>,
 ): Promise<Result | undefined> {

@@ -1,8 +1,9 @@
 import { create } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
 import type { EventPayload } from '#contract/ipc/messages'
 import { faultOf } from '#core-model/connect/connect-fault'
 import type { ConnectFault } from '#core-model/connect/connect-progress'
-import { isVelmarchError } from '#core-model/errors'
+import { isVelmarchError, messageOf } from '#core-model/errors'
 import { asksForPassword } from '#core-model/terminal/last-line'
 import { errorText } from '../format/connect.ts'
 import { without } from '../state/without.ts'
@@ -83,6 +84,8 @@ export const useIsConnected = (paneId: string | undefined): boolean =>
   useWorkspaceStatus(({ panes }) => panes[paneId ?? '']?.state === 'ready')
 export const useIsAnyConnected = (): boolean =>
   useWorkspaceStatus(({ panes }) => Object.values(panes).some(({ state }) => state === 'ready'))
+export const useConnectedPanes = (): string[] =>
+  useWorkspaceStatus(useShallow(({ panes }) => Object.keys(panes).filter((paneId) => panes[paneId]?.state === 'ready')))
 export const paneOfSession = (sessionId: string): string | undefined => getState().sessionToPane[sessionId]
 
 /** Does not notify subscribers if nothing changes, because this is called for every chunk of output. */
@@ -102,10 +105,9 @@ function entered(status: PaneStatus, cwd: string): Partial<PaneStatus> {
 
 export function failPane(paneId: string, error: unknown): void {
   const code = isVelmarchError(error) ? error.code : 'ERROR'
-  const message = error instanceof Error ? errorText(error) : String(error)
   patchPane(paneId, {
     state: 'error',
-    error: { code, kind: code, message, fault: faultOf(Object(error)) },
+    error: { code, kind: code, message: messageOf(error), fault: faultOf(Object(error)) },
   })
 }
 

@@ -1,5 +1,5 @@
+import { internalError } from '#core-model/errors'
 import { CLI_SCOPES, type CliScope } from '#core-model/settings/cli-tokens'
-import { CliUsageError } from '../errors.ts'
 import type { CliCall, CliOp } from './arguments.ts'
 
 /** The scope that each operation requires. */
@@ -35,13 +35,13 @@ export function scopeRefusal(scopes: readonly CliScope[], { op, args }: CliCall)
 }
 
 export function validScopes(list: unknown): CliScope[] {
-  if (!Array.isArray(list) || list.length === 0) throw new CliUsageError('Choose at least one scope')
+  if (!Array.isArray(list) || list.length === 0) throw internalError('VALIDATION', 'Choose at least one scope')
   for (const [index, scope] of list.entries()) {
-    if (!isCliScope(scope)) throw new CliUsageError('Unknown scope')
-    if (list.indexOf(scope) !== index) throw new CliUsageError(`The scope ${scope} is named twice`)
+    if (!isCliScope(scope)) throw internalError('VALIDATION', 'Unknown scope')
+    if (list.indexOf(scope) !== index) throw internalError('VALIDATION', `The scope ${scope} is named twice`)
   }
   const scopes = sortScopes(list)
   if (scopes[0] === 'read-only')
-    throw new CliUsageError('Read-only only limits other scopes: choose what the token may read')
+    throw internalError('VALIDATION', 'Read-only only limits other scopes: choose what the token may read')
   return scopes
 }

@@ -18,9 +18,9 @@ test.each([
   ['linux', '/home/ann/Downloads/Velmarch', undefined],
   ['darwin', '/HOME/Ann/library/x', '/home/ann/Library or a folder in it (programs read what is there)'],
 ])('on %s, %s is forbidden as %j', (platform, path, why) => {
-  expect(forbiddenTokenFolder(path, { home: '/home/ann', platform, env: { XDG_CONFIG_HOME: '/data/config' } })).toBe(
-    why,
-  )
+  const place = { home: '/home/ann', platform, env: { XDG_CONFIG_HOME: '/data/config' } }
+  const [, told] = /cannot be (.*): choose/.exec(forbiddenTokenFolder(path, place)?.message ?? '') ?? []
+  expect(told).toBe(why)
 })
 
 test("a token's folder must be new, empty or known, and private to this user", async () => {

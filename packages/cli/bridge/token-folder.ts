@@ -1,6 +1,7 @@
 import { mkdir, readdir, realpath } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { CliUsageError } from '../errors.ts'
+import { errorWithText } from '#core-model/error-text'
+import type { VelmarchError } from '#core-model/errors'
 import { pathsOf } from '../link/endpoint.js'
 import { closeToOthers, entryAt, isOpenToOthers, isOwnedByOther } from './private-folder.ts'
 
@@ -14,39 +15,36 @@ export interface TokenFolderPlace {
 
 /** Creates the folder if needed, and returns its real path. */
 export async function prepareTokenFolder(path: string, where: TokenFolderPlace): Promise<string> {
-  if (!pathsOf(where.platform).isAbsolute(path)) throw new CliUsageError("The token's folder must be an absolute path")
+  if (!pathsOf(where.platform).isAbsolute(path)) throw errorWithText('VALIDATION_tokenPath')
   const realHome = await realpath(where.home).catch(() => where.home)
   // Both the given path and its target are checked, because a link may lead to a forbidden folder.
-  const why =
+  const refusal =
     forbiddenTokenFolder(path, where) ?? forbiddenTokenFolder(await realPathOf(path), { ...where, home: realHome })
-  if (why)
-    throw new CliUsageError(
-      `A token's folder cannot be ${why}: choose a new or empty folder, such as Downloads/Velmarch`,
-    )
+  if (refusal) throw refusal
 
   const isNew = !(await entryAt(path))
   if (isNew) await mkdir(path, { recursive: true, mode: 0o700 })
   const entry = await entryAt(path)
-  if (entry?.isSymbolicLink()) throw new CliUsageError(`${path} is a symbolic link: choose the folder itself`)
-  if (!entry?.isDirectory()) throw new CliUsageError(`${path} is not a folder`)
-  if (isOwnedByOther(entry)) throw new CliUsageError(`${path} is owned by another user`)
+  if (entry?.isSymbolicLink()) throw errorWithText('VALIDATION_tokenLink', { path })
+  if (!entry?.isDirectory() || isOwnedByOther(entry)) throw errorWithText('VALIDATION_tokenOther', { path })
 
   const folder = await realpath(path)
   const isEmpty = isNew || (await readdir(folder)).length === 0
   if (isEmpty) await closeToOthers(path, entry)
   else if (!(await Promise.all(where.known.map(realPathOf))).includes(folder))
-    throw new CliUsageError(`${path} has files in it: choose a new or empty folder`)
-  else if (isOpenToOthers(entry)) throw new CliUsageError(`${path} is not 0700 any more: others can reach it`)
+    throw errorWithText('VALIDATION_tokenFiles', { path })
+  else if (isOpenToOthers(entry)) throw errorWithText('VALIDATION_tokenOpen', { path })
   return folder
 }
 
 /**
- * Returns why a folder is forbidden: with the token, somebody could place files there that a program runs or trusts.
+ * Returns the refusal of a forbidden folder: with the token, somebody could place files there that a program runs or
+ * trusts.
  */
 export function forbiddenTokenFolder(
   path: string,
   { home, platform, env }: Pick<TokenFolderPlace, 'home' | 'platform' | 'env'>,
-): string | undefined {
+): VelmarchError | undefined {
   const paths = pathsOf(platform)
   // macOS volumes are usually case-insensitive too.
   const normal = (place: string) => {
@@ -58,7 +56,7 @@ export function forbiddenTokenFolder(
     const isOutside = relative === '..' || relative.startsWith(`..${paths.sep}`) || paths.isAbsolute(relative)
     return isOutside ? undefined : relative
   }
-  if (below(path, home) !== undefined) return 'the home folder or a folder above it'
+  if (below(path, home) !== undefined) return errorWithText('VALIDATION_tokenHome')
   const named = platform === 'win32' ? ['APPDATA', 'LOCALAPPDATA'] : ['XDG_CONFIG_HOME', 'XDG_DATA_HOME']
   const own = platform === 'win32' ? ['AppData'] : ['.config', '.local', '.ssh', '.gnupg', 'Library', 'bin']
   const places = [
@@ -66,11 +64,11 @@ export function forbiddenTokenFolder(
     ...named.flatMap((name) => (env[name] && paths.isAbsolute(env[name]) ? [env[name]] : [])),
   ]
   const place = places.find((folder) => below(folder, path) !== undefined)
-  if (place) return `${place} or a folder in it (programs read what is there)`
+  if (place) return errorWithText('VALIDATION_tokenPrograms', { place })
   const isHidden = below(home, path)
     ?.split(paths.sep)
     .some((part) => part.startsWith('.'))
-  return isHidden ? 'a hidden folder in the home folder' : undefined
+  return isHidden ? errorWithText('VALIDATION_tokenHidden') : undefined
 }
 
 /** The real path, even if its last components do not exist yet. */

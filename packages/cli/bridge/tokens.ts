@@ -2,12 +2,13 @@ import { createHash, randomBytes, randomUUID, timingSafeEqual } from 'node:crypt
 import { isAbsolute } from 'node:path'
 import { z } from 'zod'
 import { CliScopeView, CliTokenView } from '#contract/ipc/views/cli'
+import { errorWithText } from '#core-model/error-text'
+import { internalError } from '#core-model/errors'
 import { MAX_TOKEN_NAME, TOKEN_PREFIX } from '#core-model/settings/cli-tokens'
 import { MINUTE_MS } from '#core-model/expiry'
 import { TaskQueue } from '#core-model/task-queue'
 import { hasUnsafeChars } from '#core-model/text/unsafe-text'
 import { BOOT_ID, elapsedMs } from '#services/clock'
-import { CliUsageError } from '../errors.ts'
 import { sortScopes, validScopes } from './scopes.ts'
 
 export const CLI_TOKENS_META_KEY = 'cli.tokens'
@@ -63,10 +64,10 @@ export class CliTokenStore {
       const name = validName(given)
       const scopes = validScopes(asked)
       if (!Number.isInteger(ttlMs) || ttlMs < MIN_TOKEN_TTL_MS || ttlMs > MAX_TOKEN_TTL_MS)
-        throw new CliUsageError('A token lasts between an hour and a year')
+        throw internalError('VALIDATION', 'A token lasts between an hour and a year')
       const ownFolder = scopes.includes('sftp') ? validFolder(folder) : null
       const records = await this.#load()
-      if (records.length >= MAX_TOKENS) throw new CliUsageError(`At most ${MAX_TOKENS} tokens: revoke one first`)
+      if (records.length >= MAX_TOKENS) throw errorWithText('VALIDATION_tokens', { max: MAX_TOKENS })
 
       const token = TOKEN_PREFIX + randomBytes(32).toString('base64url')
       const createdAt = this.#clock()
@@ -94,7 +95,7 @@ export class CliTokenStore {
     return this.#turns.run(async () => {
       const records = await this.#load()
       const kept = records.filter((record) => record.id !== id)
-      if (kept.length === records.length) throw new CliUsageError('There is no such token')
+      if (kept.length === records.length) throw internalError('VALIDATION', 'There is no such token')
       await this.#persistence.save(kept)
     })
   }
@@ -151,15 +152,16 @@ function hashToken(token: string): string {
 
 function validName(given: unknown): string {
   const name = typeof given === 'string' ? given.trim() : ''
-  if (name === '') throw new CliUsageError('Give the token a name')
-  if (name.length > MAX_TOKEN_NAME) throw new CliUsageError(`A token's name is at most ${MAX_TOKEN_NAME} characters`)
-  if (hasUnsafeChars(name)) throw new CliUsageError("A token's name cannot have control characters")
+  if (name === '') throw internalError('VALIDATION', 'Give the token a name')
+  if (name.length > MAX_TOKEN_NAME)
+    throw internalError('VALIDATION', `A token's name is at most ${MAX_TOKEN_NAME} characters`)
+  if (hasUnsafeChars(name)) throw internalError('VALIDATION', "A token's name cannot have control characters")
   return name
 }
 
 function validFolder(folder: unknown): string {
   const isSound =
     typeof folder === 'string' && isAbsolute(folder) && folder.length <= MAX_FOLDER_LENGTH && !hasUnsafeChars(folder)
-  if (!isSound) throw new CliUsageError('A token that copies files needs its folder: an absolute path')
+  if (!isSound) throw internalError('VALIDATION', 'A token that copies files needs its folder: an absolute path')
   return folder
 }

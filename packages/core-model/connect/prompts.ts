@@ -16,10 +16,17 @@ export type TeamHostField = (typeof TEAM_HOST_FIELDS)[number]
 
 /** The connection attempt that a question belongs to. It is shown there, and withdrawn when the attempt ends. */
 const ProgressId = z.string().optional()
+/** The job on many hosts that the connection attempt belongs to. The question can cancel it. */
+const JobId = z.string().optional()
 /** Whether the hop is a jump host. */
 const jump = z.boolean().optional()
 
-const HostkeyPrompt = HostkeyVerifyParams.extend({ canReplace: z.boolean(), jump, progressId: ProgressId })
+const HostkeyPrompt = HostkeyVerifyParams.extend({
+  canReplace: z.boolean(),
+  jump,
+  progressId: ProgressId,
+  jobId: JobId,
+})
 
 const PromptPayloadSchemas = {
   'hostkey-new': HostkeyPrompt.extend({
@@ -38,12 +45,14 @@ const PromptPayloadSchemas = {
     sudo: z.boolean().optional(),
     canUseSaved: z.boolean().optional(),
     progressId: ProgressId,
+    jobId: JobId,
   }),
   passphrase: PassphraseQuestion.extend({
     keyLabel: z.string().optional(),
     hopLabel: z.string().optional(),
     jump,
     progressId: ProgressId,
+    jobId: JobId,
   }),
   /** A file that is open in a local program may be gone from its host. */
   'xfer-conflict': ConflictQuestion.partial({ existing: true }).extend({

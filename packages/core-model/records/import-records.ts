@@ -8,6 +8,19 @@ import { FileExtra } from './file-extras.ts'
 export const ImportKind = z.enum(['ssh_config', 'known_hosts', 'csv', 'putty_reg', 'mobaxterm', 'securecrt', 'json'])
 export type ImportKind = z.infer<typeof ImportKind>
 
+/** The columns of every CSV file that is exported. For another one, a person can say which columns hold these. */
+export const CSV_COLUMNS = [
+  'label',
+  'address',
+  'protocol',
+  'port',
+  'username',
+  'password',
+  'group',
+  'tags',
+  'vault',
+] as const
+
 /** Identifies an item within a draft. The items of a draft refer to each other only by these. */
 export const DraftRef = z.string().min(1)
 export type DraftRef = z.infer<typeof DraftRef>

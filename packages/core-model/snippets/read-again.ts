@@ -6,21 +6,31 @@ const VALUE = '\ufdd0'
 const OPTION = '\ufdd1'
 /** A value that rsync and scp take for a path on another host, whose shell reads it. */
 const REMOTE = '\ufdd2'
-const MARKS = VALUE + OPTION + REMOTE
+/** A value with an option after a blank. */
+const LATE_OPTION = '\ufdd3'
+const MARKS = VALUE + OPTION + REMOTE + LATE_OPTION
 const HAS_MARK = new RegExp(`[${MARKS}]`)
 
 /** Arithmetic runs the commands in the index of an array, and so does whatever takes the name of a variable. */
 const EVALUATION = new RegExp(
   [
-    String.raw`\(\(|\$\[|\$\{\w*(?:[[!(]|:\s*[\w$])`,
+    String.raw`\(\(|\$\[|\$\{\w*(?:[[!(]|@P|:\s*[\w$])`,
     String.raw`\[\[.*\s-(?:eq|ne|[lg][te])\s`,
-    String.raw`(?<![\w.-])(?:let|integer|read|unset|(?:declare|typeset|local)\s+-\w*i\w*|(?:test|\[|printf)\s+-v)\s`,
+    String.raw`(?<![\w.-])(?:let|integer|unset|(?:declare|typeset|local)\s+-\w*i\w*|(?:test|\[|printf)\s+-v)\s`,
     String.raw`(?<![\w.-])(?:declare|typeset|local|exit|return|shift|break|continue)\s+(?:-\w+\s+)*["']*[${MARKS}]`,
     String.raw`(?<![\w.-])printf\s[^;&|\n]*%[\d.*#+ -]*[diouxXeEfFgGaA][^;&|\n]*[${MARKS}]`,
     // These run a file in the same shell.
     String.raw`(?<![\w.-])(?:\.|source)\s+<\(|(?:(?:^|[;&|\n])\s*\.|(?<![\w.-])source)\s+["']*[${MARKS}]`,
   ].join('|'),
 )
+
+const READ = /(?<![\w.-])read\s/
+/** These can bring a value to `read`, and so into a variable. */
+const PASSES_TEXT = /(?<!\|)\|(?!\|)|<[<(]|>/
+
+/** After these, a value is in a variable or in the output of a command. Without quotes, a shell splits both at blanks. */
+const KEEPS_VALUE = /(?<![\w.-])(?:\w+=|for\s|set\s)|\$\(/
+const FUNCTION = /\(\)|(?<![\w.-])function\s/
 
 /** A word that is the same whatever the values and variables are. */
 const FIXED = new RegExp(
@@ -47,7 +57,11 @@ const READERS: [names: string, isHarmless: (args: string[], hasInputFile: boolea
     '(?:ba|da|z|k|mk|a|c|tc|fi|ya|po)?sh',
     ([first = '', script = '', _name, ...more]) =>
       isFile(first) ||
-      (/^-[elux]*c$/.test(first) && !script.includes('{}') && isHarmlessScript([script]) && !hasReader(more)),
+      (/^-[elux]*c$/.test(first) &&
+        !script.includes('{}') &&
+        isHarmlessScript([script]) &&
+        !hasReader(more) &&
+        !more.join('').includes(LATE_OPTION)),
   ],
   [
     String.raw`python[\d.]*|node|php`,
@@ -68,6 +82,8 @@ const READERS: [names: string, isHarmless: (args: string[], hasInputFile: boolea
   ['xargs', ([first = '', ...command]) => /^-r?0r?$/.test(first) && !readsAgain(`${command.join(' ')} ${VALUE}`)],
   ['mysql|mariadb|psql|sqlite3?', (args, hasInputFile) => hasInputFile && args.every(isFixed)],
   ['eval|trap|watch|g?make', isHarmlessScript],
+  // In fish, the prompt is a command.
+  ['read', (args) => args.every(isFixed)],
   // A word that begins with "+" is a command, too.
   ['vim?', (args) => args[0] === '--' || !args.some((arg) => new RegExp(`^["']*[-+${MARKS}]`).test(arg))],
   [
@@ -80,8 +96,9 @@ const ANY_READER = READERS.map(([names]) => names).join('|')
 const READER = new RegExp(`^(?:.*/)?(?:${ANY_READER})$`)
 const READER_IN_TEXT = new RegExp(`(?<![\\w.-])(?:${ANY_READER})(?![\\w./-])`)
 
-/** What the next word names is run, and what the others write may be. */
-const RUNS_FILE = /^(?:\.|source|\w*sh)$/
+/** These run the file that the next word names. */
+const FILE_RUNNER = /^(?:\.|source|\w*sh)$/
+/** These write files that their arguments name. */
 const FILE_WRITER = /^(?:tee|cp|mv|ln|install)$/
 
 /** These take any text as text. What another program does with a longer text around a value is not known. */
@@ -93,7 +110,7 @@ const TEXT_PROGRAMS = new Set(
   ).split(' '),
 )
 const BEFORE_PROGRAM = /^(?:\w+=.*|[<>].*|[!{]|if|then|else|elif|while|until|do|time|nohup|exec|command|env|)$/s
-const PROGRAM_IN_VARIABLE = /^"?\$(?:\w+|\{[^}]*\})"?$/
+const PROGRAM_IN_VARIABLE = /^"?\$(?:\w+|[@*]|\{[^}]*\})"?$/
 /** Paths, names and variables, which no program reads as more than that. */
 const LONGER_TEXT = new RegExp(`[^\\w@%+=:,./$\\{\\}~*?'"\\\\${MARKS}-]`)
 
@@ -103,6 +120,7 @@ const MAX_DEPTH = 4
 /** What stands for the value in the script that `readsAgain` gets. */
 export function markOf(value: string): string {
   if (value.startsWith('-') && !/^-\d*$/.test(value)) return OPTION
+  if (/\s-\S/.test(value)) return LATE_OPTION
   return value.includes(':') ? REMOTE : VALUE
 }
 
@@ -112,7 +130,8 @@ export function markOf(value: string): string {
  */
 export function readsAgain(script: string, isFish = false, depth = 0): boolean {
   const text = withoutComments(script)
-  if (EVALUATION.test(text)) return true
+  if (EVALUATION.test(text) || (READ.test(text) && PASSES_TEXT.test(text))) return true
+  if (text.includes(LATE_OPTION) && maySplitValue(text)) return true
   const state = new ShellQuoteState(isFish)
   const commands = commandsOf(text, state)
   // Words are known only where the quotes are.
@@ -128,15 +147,24 @@ export function readsAgain(script: string, isFish = false, depth = 0): boolean {
   return runsWrittenFile(commands) || commands.some(isCommandUnsafe)
 }
 
+function maySplitValue(text: string): boolean {
+  const beforeValue = (command: string) => command.slice(0, Math.max(0, command.lastIndexOf(LATE_OPTION)))
+  return FUNCTION.test(text) || text.split(/[;&|\n]/).some((command) => KEEPS_VALUE.test(beforeValue(command)))
+}
+
+/** Whether a file that the script writes, which may hold a value, is run afterwards. */
 function runsWrittenFile(commands: string[][]): boolean {
-  const fileIn = (word: string) => word.replace(/^>+/, '').replaceAll(/["']/g, '').replace(/^\.\//, '')
+  const fileIn = (word: string) => word.replaceAll(/^>+|["']/g, '').replace(/^.*\/(?=.)/s, '')
   const written = commands.flatMap((words) => {
     const at = programAt(words)
     return words.filter((word, index) => word.startsWith('>') || (index > at && FILE_WRITER.test(words[at]!)))
   })
   const files = new Set(written.map(fileIn))
-  const isRun = (words: string[], at: number) => at === programAt(words) || RUNS_FILE.test(words[at - 1] ?? '')
-  return commands.some((words) => words.some((word, at) => isRun(words, at) && files.has(fileIn(word))))
+  const isRun = (words: string[], at: number) => at === programAt(words) || FILE_RUNNER.test(words[at - 1] ?? '')
+  const first = commands.findIndex((words) => words.some((word) => HAS_MARK.test(word)))
+  return commands
+    .slice(first + 1)
+    .some((words) => words.some((word, at) => isRun(words, at) && files.has(fileIn(word))))
 }
 
 function hasReader(words: string[]): boolean {

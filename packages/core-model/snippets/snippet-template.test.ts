@@ -127,12 +127,18 @@ test.each([
   'echo ls {{x}} > file; sh file',
   'echo ls {{x}} | sudo tee -a file; sh ./file',
   "echo ls {{x}} > new; mv new 'run'; chmod +x run; ./run",
+  'echo ls {{x}} > /tmp/file; cd /tmp; sh file',
   'vim {{x}}',
   'vim -c "e {{x}}"',
   'value={{x}}; echo "it\'s $(eval "$value")"',
   'value={{x}}; list[value]=1',
+  'value={{x}}; echo "${value@P}"',
+  'value={{x}}; read "$value"',
+  'read -p "echo {{x}}" answer',
+  'echo {{x}} | while read file; do tar xf $file; done',
   'printf %d {{x}}',
   "sh -c '$1' _ {{x}}",
+  "sh -c '$@' _ {{x}}",
   "find . -exec sh -c 'ls {}' ';' -name {{x}}",
   'sed -n -e p -e {{x}} file',
   "sed -i '' 's/a/{{x}}/' file",
@@ -161,8 +167,12 @@ test.each([
   ['unknown {{x}} --name="{{x}}"', 'a b', `unknown 'a b' --name=""'a b'""`],
   ['tar cf a.tar -- {{x}}', '--to-command=id', "tar cf a.tar -- '--to-command=id'"],
   ['tail -n {{x}} log', '-5', "tail -n '-5' log"],
+  ['url={{x}}; cp {{y:a}} "$url"', 'a b', `url='a b'; cp a "$url"`],
+  ['tar xf {{x}}', 'a --to-command=id', "tar xf 'a --to-command=id'"],
   ['sudo vim /etc/{{x}}', 'a b', "sudo vim /etc/'a b'"],
   ['vim -- {{x}}', '+!id', "vim -- '+'\\!'id'"],
+  ['cp run /tmp; sh /tmp/run {{x}}', 'a b', "cp run /tmp; sh /tmp/run 'a b'"],
+  ['while read -r line; do echo "$line"; done < {{x}}', 'a b', `while read -r line; do echo "$line"; done < 'a b'`],
   ["git commit -m 'Fix: {{x}}'", 'it; at last', "git commit -m 'Fix: ''it; at last'''"],
 ])('%j takes %j as a word', (script, x, rendered) => {
   expect(renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })).toBe(rendered)
@@ -175,6 +185,19 @@ test('a value never becomes an option', () => {
   expect(() => render('"{{$NAME}}"')).toThrow('put it before')
   expect(() => render('.; f="{{$NAME}}"; tar cf b.tar "$f"')).toThrow('put it before')
   expect(render('./{{$NAME}}')).toContain('./')
+})
+
+test.each([
+  'file={{x}}; tar xf $file',
+  'for file in {{x}}; do tar xf $file; done',
+  'set -- {{x}}; tar xf $1',
+  'tar xf $(basename {{x}})',
+  'unpack() { tar xf $1; }; unpack {{x}}',
+  "sh -c 'tar xf $1' _ {{x}}",
+])('where %j might split a value, it has no option', (script) => {
+  const render = (x: string) => renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })
+  expect(() => render('a.tar --to-command=id')).toThrow('a word of the value begins with -')
+  expect(render('a - b')).toContain("'a - b'")
 })
 
 test('a backslash before an unquoted value applies to it, so the quote after the value is not escaped', () => {

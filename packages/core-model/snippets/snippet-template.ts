@@ -12,7 +12,7 @@ export type SnippetBuiltin = (typeof SNIPPET_BUILTINS)[number]
 
 const NON_POSIX_OS = ['routeros', 'cisco', 'cisco-ios', 'cisco-nxos', 'junos', 'arista-eos', 'fortios', 'network']
 const READ_AGAIN =
-  'characters that this script might read again as a command or an option (it starts another shell or language, passes the value on inside a longer text, or the value begins with -): only letters, digits and _ @ % + = : , . / - go in there; where a program takes --, put it before a value that begins with -'
+  'characters that this script might read again as a command or an option (it starts another shell or language, passes the value on inside a longer text, or a word of the value begins with -): only letters, digits and _ @ % + = : , . / - go in there; where a program takes --, put it before a value that begins with -'
 /** Matches a reference up to its closing braces, or up to its default value. */
 const VAR_RE = /\{\{\s*(\$?[A-Za-z_][A-Za-z0-9_.-]*)\s*(?::|(?=\}\}))/y
 const DEFAULT_END = /\}\}|[\n\r\u2028\u2029]/g

@@ -1,5 +1,5 @@
-import { errorWithText } from '../error-text.ts'
 import { z } from 'zod'
+import { errorWithText } from '../error-text.ts'
 import { utf8 } from '../bytes.ts'
 import { Snippet, SnippetKind, SnippetPackage } from './snippets.ts'
 

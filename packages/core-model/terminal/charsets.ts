@@ -1,5 +1,5 @@
-import { errorWithText } from '../error-text.ts'
 import iconv from 'iconv-lite'
+import { errorWithText } from '../error-text.ts'
 import { utf8 } from '../bytes.ts'
 
 /** Decodes a single stream. Keeps the incomplete character at the end of a chunk until the next chunk completes it. */

@@ -63,6 +63,12 @@ export function matcherOf(query: string): (text: string) => boolean {
   }
 }
 
+/** The same for long lists, whose texts are `searchable` already. */
+export function filterTexts<Item extends { text: string }>(items: readonly Item[], query: string): Item[] {
+  const words = wordsOf(query)
+  return items.filter(({ text }) => words.every((word) => text.includes(word)))
+}
+
 /** The first line of each item is its name. */
 export function indexTexts<Item>(
   items: readonly Item[],

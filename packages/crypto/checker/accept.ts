@@ -1,5 +1,6 @@
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { internalError, VelmarchError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
+import { internalError } from '#core-model/errors'
 import { publicKeyFingerprint } from '../member-keys.ts'
 import { isCryptoError, type CryptoProvider } from '../provider.ts'
 import {
@@ -103,13 +104,13 @@ export async function checkStatement(
     statement = openTeamStatementBytes(provider, wire, bytes, keys.signPk).statement
   } catch (error) {
     if (!isCryptoError(error, 'CRYPTO_BAD_VERSION')) throw error
-    if (signsHere(prev, signer)) throw updateNeeded({ epoch })
+    if (signsHere(prev, signer)) throw errorWithText('TEAM_VERSION_UNKNOWN', { epoch })
     reject('a statement of an unknown version, not signed by a signer', { epoch })
   }
   if (statement.teamId !== teamId) reject('it is for another team')
   // Later statements inherit the date, so it must not get into the chain. A team that already has one goes on.
   if (context.side === 'server' && statement.issuedAt > Math.max(latestDate(context), prev?.statement.issuedAt ?? 0))
-    throw internalError('CLOCK_AHEAD', "It is dated more than 24 h ahead: check this computer's clock")
+    throw errorWithText('CLOCK_AHEAD')
   const next = { signed: { ...wire, body: toB64U(bytes) }, statement, hash: teamStatementHash(bytes), bytes }
   if (statement.v === 3) checkV3(prev, statement, bytes.length, signer, context)
   else checkV2(prev, statement, signer)
@@ -145,7 +146,7 @@ function checkV3(
   const { side = 'device', now = Infinity, ownerSignerRev, seenDeleted, maxReportedVersion } = context
   if (s.signedBy !== signer.userId) reject('signedBy is not the signer', { epoch })
   if (!KNOWN_AUTHZ.includes(authz) || !catalogue(number)) {
-    if (signsHere(prev, signer)) throw updateNeeded({ epoch, authz, catalogue: number })
+    if (signsHere(prev, signer)) throw errorWithText('TEAM_VERSION_UNKNOWN', { epoch, authz, catalogue: number })
     reject('an unknown authz or catalogue, not signed by a signer', { epoch })
   }
   rejectRefused(checkShape(s), epoch)
@@ -217,12 +218,7 @@ function rejectRefused(refusal: Refusal | null, epoch: number): void {
 }
 
 function reject(reason: string, details: Record<string, unknown> = {}): never {
-  const message = `The team's member list could not be verified: ${reason}`
-  throw internalError('TEAM_STATEMENT_INVALID', message, { reason, ...details })
-}
-
-function updateNeeded(details: Record<string, unknown>): VelmarchError {
-  return internalError('TEAM_VERSION_UNKNOWN', 'Update Velmarch to read this team’s member list', details)
+  throw errorWithText('TEAM_STATEMENT_INVALID', { reason, ...details })
 }
 
 const NOT_LISTED = "it does not list its signer's key as the owner"

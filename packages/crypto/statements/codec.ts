@@ -1,6 +1,6 @@
+import { hash } from 'node:crypto'
 import { bytesEqual, concatBytes, fromB64U, toB64U, utf8 } from '#core-model/bytes'
 import { canonicalJson } from '#core-model/canonical-json'
-import { hash } from 'node:crypto'
 import { STATEMENT_DOMAIN } from '../labels.ts'
 import { CryptoError, type CryptoProvider } from '../provider.ts'
 import { integer, isObject, must, parseJson, record } from './fields.ts'

@@ -1,7 +1,7 @@
+import { z } from 'zod'
 import { utf8 } from '#core-model/bytes'
 import { canonicalJson } from '#core-model/canonical-json'
 import type { PolicyValue } from '#core-model/policy/policy-catalogue'
-import { z } from 'zod'
 import { SIGNED_DOMAINS } from '../labels.ts'
 import { CryptoError, type CryptoProvider } from '../provider.ts'
 import { isFingerprint, isUuid } from './fields.ts'

@@ -4,7 +4,7 @@ import { bracketAddress, normalizeHostAddress } from '#core-model/hosts/host-add
 import { ProxySpec } from '#core-model/hosts/proxy'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import { isTelnetHost } from '#core-model/hosts/route'
-import type { ImportDraft } from '#core-model/records/import-records'
+import { CSV_COLUMNS, type ImportDraft } from '#core-model/records/import-records'
 import { csvCell, csvCellValue } from '#core-model/text/csv'
 import { cutText } from '#core-model/text/cut-text'
 import type { ExportSource, ImportInput } from '#services/context'
@@ -15,20 +15,9 @@ import { jumpHop, MISSING_HOP } from '../ssh-config/lines.ts'
 import { partsOf } from '../text.ts'
 import { HostsByTarget } from './targets.ts'
 
-const CSV_TEMPLATE_COLUMNS = [
-  'label',
-  'address',
-  'protocol',
-  'port',
-  'username',
-  'password',
-  'group',
-  'tags',
-  'vault',
-] as const
-/** Only in an export that needs them: without, a host behind another one would lead to another machine. */
+/** Only in an export that needs them. Without the last two, a host behind another one would lead to another machine. */
 const EXTRA_COLUMNS = ['notes', 'jump', 'proxy'] as const
-type Column = (typeof CSV_TEMPLATE_COLUMNS | typeof EXTRA_COLUMNS)[number]
+type Column = (typeof CSV_COLUMNS | typeof EXTRA_COLUMNS)[number]
 
 /** What other programs and people call the columns, in lower case. The first one in the list that a file has is taken. */
 const SYNONYMS: Readonly<Record<Column, readonly string[]>> = {
@@ -134,7 +123,7 @@ export async function toCsv(source: ExportSource): Promise<string> {
     return cells
   })
   const needed = EXTRA_COLUMNS.filter((column) => rows.some((cells) => cells[column]))
-  const columns = [...CSV_TEMPLATE_COLUMNS, ...needed]
+  const columns = [...CSV_COLUMNS, ...needed]
   const lines = await mapInSlices(rows, (cells) => columns.map((column) => csvCell(cells[column])).join())
   return [columns.join(), ...lines, ''].join('\r\n')
 }

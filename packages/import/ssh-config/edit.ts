@@ -1,6 +1,6 @@
+// Changes one host in the text of the person's file, and keeps every other line unchanged.
 import { type AnyError, errorWithText } from '#core-model/error-text'
 import { isVelmarchError } from '#core-model/errors'
-// Changes one host in the text of the person's file, and keeps every other line unchanged.
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { isPattern } from '#core-model/hosts/ssh-config'
 import { type ForwardSpec, LOOPBACK, parseUserHostPort } from '../addresses.ts'

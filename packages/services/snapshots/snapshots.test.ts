@@ -156,6 +156,11 @@ test('if a snapshot cannot be read back, the operation that needs it fails, and 
   await expect(snapshots.restore(id)).rejects.toMatchObject({ code: 'SNAPSHOT_FAILED' })
   expect(await profile.entities.listAll('host')).toHaveLength(1)
   expect([...files.keys()].filter((name) => name.startsWith('snap-'))).toHaveLength(1)
+
+  vi.spyOn(storage, 'write').mockRejectedValue(Object.assign(new Error('write'), { code: 'ENOSPC' }))
+  await expect(snapshots.create('manual')).rejects.toThrow(
+    'The snapshot could not be written: No space left on the disk',
+  )
 })
 
 test('a snapshot of a profile whose passphrase was forgotten is named as unreadable by the next one', async () => {

@@ -1,7 +1,8 @@
 import type { SnapshotRestorePreview, SnapshotView } from '#contract/ipc/views/data'
 import { ENTITY_TYPES } from '#core-model/base'
 import { Emitter } from '#core-model/emitter'
-import { internalError, isVelmarchError, messageOf } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { TaskQueue } from '#core-model/task-queue'
 import { isHistoryType } from '#core-model/records/history'
@@ -203,7 +204,7 @@ export class SnapshotService {
       await this.#folder.remove(name).catch(() => {})
       logger.error('writing a snapshot failed', { reason: file.reason, error })
       if (isVelmarchError(error, 'SNAPSHOT_FAILED')) throw error
-      throw failed('The snapshot could not be written', { cause: messageOf(error) })
+      throw errorWithText('SNAPSHOT_FAILED', { cause: error })
     }
   }
 
@@ -260,7 +261,7 @@ export class SnapshotService {
   }
 }
 
-const failed = (message: string, details?: unknown) => internalError('SNAPSHOT_FAILED', message, details)
+const failed = (message: string) => internalError('SNAPSHOT_FAILED', message)
 
 const areSame = (stored: Uint8Array[], contents: JsonParts[]): boolean =>
   stored.length === contents.length && stored.every((bytes, index) => consistsOf(bytes, contents[index]!))

@@ -19,6 +19,8 @@ export interface AttemptOptions {
   isAutomatic?: boolean
   /** The id under which the progress is shown, also in the connect's questions. */
   progressId?: string
+  /** The job on many hosts that the connect belongs to, also in the connect's questions. */
+  jobId?: string
   onProgress?: (event: ProgressEvent) => void
   onState?: (state: Params<'conn.state'>['state'], hop?: number, label?: string) => void
   onConnId?: (connId: string) => void
@@ -87,7 +89,7 @@ export class Attempts {
   ): Promise<Value> {
     const life = new AbortController()
     const connId = newId()
-    const scope = newAuthScope(built, options.interactive, options.progressId)
+    const scope = newAuthScope(built, options.interactive)
     const attempt = { connId, built, options, scope, ended: life.signal }
     this.#running.set(connId, attempt)
     try {
@@ -131,7 +133,6 @@ export class Attempts {
       vaultId: scope.hops[key.hop]?.vaultId,
       knownKeys: scope.hops[key.hop]?.knownKeys,
       jump: isJump(scope, key.hop),
-      progressId: scope.progressId,
       vaultIds: attempt && scope.hops.map(({ vaultId }) => vaultId),
     })
     if (attempt) attempt.hostKeyOutcome = outcome
@@ -152,12 +153,14 @@ export class Attempts {
     // Cancelled while the question was being prepared. Nothing would withdraw it any more.
     if (!attempt && !this.#isOpen(connId)) throw new RpcError('CANCELLED', 'the connection was cancelled')
     if (attempt?.options.isSilent) throw new RpcError('NEEDS_INPUT', 'The connection has a question')
+    const { progressId, jobId } = attempt?.options ?? {}
+    const question = { ...payload, progressId, jobId }
     const wait = waitOfPrompt(kind, payload)
-    if (!attempt || !wait) return prompts.request(kind, payload, signal)
+    if (!attempt || !wait) return prompts.request(kind, question, signal)
     const event = { type: 'wait', kind: wait, hop: hop ?? attempt.built.hops.length - 1 } as const
     attempt.options.onProgress?.({ ...event, open: true })
     try {
-      return await prompts.request(kind, payload, signal ? AbortSignal.any([attempt.ended, signal]) : attempt.ended)
+      return await prompts.request(kind, question, signal ? AbortSignal.any([attempt.ended, signal]) : attempt.ended)
     } catch (error) {
       attempt.isUnanswered = isVelmarchError(error, 'PROMPT_TIMEOUT')
       throw error

@@ -32,7 +32,6 @@ export interface AuthScope {
   /** The keys whose passphrase is already part of the request. */
   readonly passphraseInSpec: ReadonlySet<string>
   readonly interactive: boolean
-  readonly progressId?: string
   /** A question could not be shown, because the attempt is not interactive. */
   needsInput: boolean
   /** The last password that was typed for each hop. Saved once the hop accepts it. */
@@ -43,14 +42,13 @@ export interface AuthScope {
 }
 
 /** Without `built`, for a question that belongs to no attempt. */
-export function newAuthScope(built?: BuiltSpec, interactive = true, progressId?: string): AuthScope {
+export function newAuthScope(built?: BuiltSpec, interactive = true): AuthScope {
   const keys = built?.spec.hops.flatMap(({ auth }) => auth.keys ?? []) ?? []
   return {
     hops: built?.hops ?? [],
     built,
     passphraseInSpec: new Set(keys.filter(({ passphrase }) => passphrase !== undefined).map(({ keyRef }) => keyRef)),
     interactive,
-    progressId,
     needsInput: false,
     pendingSaves: new Map(),
     passwordAsks: new Map(),
@@ -132,7 +130,6 @@ export class AuthBroker {
       canSave,
       jump: isJump(scope, index),
       attemptsLeft: isRetry ? MAX_PASSWORD_ATTEMPTS - earlierAsks : undefined,
-      progressId: scope.progressId,
     }
     const answer = await this.#askTogether(
       login,
@@ -157,7 +154,6 @@ export class AuthBroker {
       keyLabel: await keyLabelOf(this.#ports, keyRef),
       hopLabel: scope.hops[hop ?? -1]?.label,
       jump: isJump(scope, hop),
-      progressId: scope.progressId,
     }
     const cached = this.#passphrases.get(keyRef)
     if (cached !== undefined && attempt === 1 && !scope.passphraseInSpec.has(keyRef)) return { passphrase: cached }
@@ -216,7 +212,6 @@ export class AuthBroker {
       prompts: [{ prompt: 'Username:', echo: true }],
       canSave,
       jump: isJump(scope, index),
-      progressId: scope.progressId,
     }
     const answer = await this.#askTogether(
       route,

@@ -44,7 +44,6 @@ export interface HostKeyPlace {
   /** The vault of the hop's saved host. */
   vaultId?: string | null
   jump?: boolean
-  progressId?: string
   /** The vaults of all hops, because the policies of all their teams apply. */
   vaultIds?: (string | null)[]
   /**
@@ -69,7 +68,7 @@ export class HostKeyPolicy {
   }
 
   async verify(key: PresentedKey, place: HostKeyPlace = {}): Promise<HostKeyOutcome> {
-    const { vaultId = null, jump, progressId, vaultIds, knownKeys } = place
+    const { vaultId = null, jump, vaultIds, knownKeys } = place
     const vaults = await this.#ports.vaults()
     const vault = vaultOrPersonal(vaults, vaultId)
     const sources = keySources(vaults, vaultId)
@@ -82,7 +81,7 @@ export class HostKeyPolicy {
     if (isRevoked(key, records)) return 'revoked'
 
     const [saveVault] = sources
-    const question = { ...key, canReplace: isEditable(vault), jump: jump || undefined, progressId }
+    const question = { ...key, canReplace: isEditable(vault), jump: jump || undefined }
     for (const source of sources) {
       const known = records.filter((record) => record.vaultId === source?.id)
       const found = match(key, known, this.#ports.clock())

@@ -1,5 +1,5 @@
 import { installKeyOverSftp, type KeyInstallation, plainPublicKeyLine } from '../authorized-keys.ts'
-import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
+import type { ConnectionPool, OpenOptions, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 import { sendWake } from '../connect/wake.ts'
 
@@ -8,10 +8,10 @@ export async function withHostConnection<Value>(
   pool: ConnectionPool,
   hostId: string,
   work: (connection: PoolConnection) => Promise<Value>,
-  signal?: AbortSignal,
+  options: Pick<OpenOptions, 'jobId' | 'signal'> = {},
 ): Promise<Value> {
   const workOn = (connection: PoolConnection) => work(connection).finally(() => pool.release(connection.connId))
-  return pool.withRoom(await pool.open({ hostId }, { shared: true, signal }), workOn, { signal })
+  return pool.withRoom(await pool.open({ hostId }, { ...options, shared: true }), workOn, options)
 }
 
 /** Installs the key on the host. The saved login is not changed. */
@@ -20,9 +20,10 @@ export async function installKeyOnHost(
   pool: ConnectionPool,
   hostId: string,
   publicKey: string,
+  jobId?: string,
 ): Promise<KeyInstallation> {
   const line = plainPublicKeyLine(publicKey)
-  return withHostConnection(pool, hostId, async ({ connId }) => {
+  const install = async ({ connId }: PoolConnection) => {
     const { sftpId, home } = await core.request('sftp.open', { connId })
     try {
       return await installKeyOverSftp(core, sftpId, home, line)
@@ -30,7 +31,8 @@ export async function installKeyOnHost(
       // Rejects only if the channel has already ended.
       await core.request('sftp.close', { sftpId }).catch(() => {})
     }
-  })
+  }
+  return withHostConnection(pool, hostId, install, { jobId })
 }
 
 export async function wake({ core }: SessionDeps, pool: ConnectionPool, hostId: string): Promise<void> {

@@ -316,7 +316,7 @@ export class SessionManager {
   ): Promise<HostStatusCard> {
     const pool = this.connections
     const read = (connection: PoolConnection) => readHostStatus(pool, connection, this.#deps.clock, signal)
-    if (connect) return withHostConnection(pool, hostId, read, signal)
+    if (connect) return withHostConnection(pool, hostId, read, { signal })
     const live = await pool.forHost(hostId)
     return live ? read(live) : { state: 'not-connected' }
   }
@@ -330,8 +330,8 @@ export class SessionManager {
     return typedTarget(this.#deps, typed)
   }
 
-  installKeyOnHost(hostId: string, publicKey: string): Promise<KeyInstallation> {
-    return installKeyOnHost(this.#deps, this.connections, hostId, publicKey)
+  installKeyOnHost(hostId: string, publicKey: string, jobId?: string): Promise<KeyInstallation> {
+    return installKeyOnHost(this.#deps, this.connections, hostId, publicKey, jobId)
   }
 
   wake(hostId: string): Promise<void> {

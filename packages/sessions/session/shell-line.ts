@@ -58,7 +58,7 @@ interface LineInput {
   isWhole?: boolean | undefined
 }
 
-/** What can be asked about the line while the person types it. */
+/** What others may use of the line. Keys go through the session's keyboard, which keeps it up to date. */
 export type ShownLine = Pick<
   ShellLine,
   | 'isFullScreen'

@@ -38,6 +38,8 @@ export interface SftpOptions {
   returns?: boolean
   /** The id under which a file pane follows and cancels its connect. */
   progressId?: string
+  /** The job on many hosts that the channel is for. */
+  jobId?: string
   /** Aborting it cancels the request and its questions. No channel is left open. */
   signal?: AbortSignal
 }
@@ -94,9 +96,9 @@ export class SftpChannels {
   }
 
   async openFor(target: RemoteTarget, options: SftpOptions = {}): Promise<SftpOpenOut> {
-    const { progressId } = options
+    const { progressId, jobId } = options
     if (progressId === undefined)
-      return this.#openWithRoom(await this.#pool.open(target, { ...FOR_FILES, signal: options.signal }), options)
+      return this.#openWithRoom(await this.#pool.open(target, { ...FOR_FILES, jobId, signal: options.signal }), options)
     const connect = new AbortController()
     const signal = options.signal ? AbortSignal.any([connect.signal, options.signal]) : connect.signal
     this.#connects.get(progressId)?.abort()

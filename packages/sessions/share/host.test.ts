@@ -98,13 +98,13 @@ test('the terminal does not wait for a slow connection, and guests can still dec
   letIn(BOB)
   read()
   output.emit(utf8('first'))
-  await vi.waitFor(() => expect(relay.sent).toHaveLength(1))
+  await expect.poll(() => relay.sent).toHaveLength(1)
   relay.unsent = 5 * 1024 * 1024
   for (let count = 0; count < 100; count++) output.emit(new Uint8Array(64 * 1024).fill(count))
   await new Promise(setImmediate)
   expect(relay.sent).toHaveLength(1)
   relay.unsent = 0
-  await vi.waitFor(() => expect(relay.sent).toHaveLength(2))
+  await expect.poll(() => relay.sent).toHaveLength(2)
   const [first, rest] = read().map(({ bytes }) => fromB64(bytes!))
   expect(fromUtf8(first!)).toBe('first')
   expect([rest!.length, rest![0], rest!.at(-1)]).toEqual([1024 * 1024, 84, 99])
@@ -145,9 +145,9 @@ test('guests read and type UTF-8, whatever charset the host uses', async () => {
   read()
   const printed = encode('Shift_JIS', '日本')
   output.emit(printed.subarray(0, 3))
-  await vi.waitFor(() => expect(relay.sent).toHaveLength(1))
+  await expect.poll(() => relay.sent).toHaveLength(1)
   output.emit(printed.subarray(3))
-  await vi.waitFor(() => expect(relay.sent).toHaveLength(2))
+  await expect.poll(() => relay.sent).toHaveLength(2)
   expect(read().map(({ bytes }) => fromUtf8(fromB64(bytes!)))).toEqual(['日', '本'])
   host.grantControl(BOB)
   const { grant } = read().findLast(({ kind }) => kind === 'control')!

@@ -4,7 +4,7 @@ import type { AccountStatus } from '#core-model/account/account-records'
 import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import { Emitter } from '#core-model/emitter'
 import { errorWithText } from '#core-model/error-text'
-import { internalError, isVelmarchError } from '#core-model/errors'
+import { isVelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { Settings } from '#core-model/settings/settings'
@@ -417,4 +417,4 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
   }
 }
 
-const notSignedIn = () => internalError('NOT_SIGNED_IN', 'No account on this device')
+const notSignedIn = () => errorWithText('NOT_SIGNED_IN')

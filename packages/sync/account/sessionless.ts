@@ -1,5 +1,5 @@
 import { toB64U } from '#core-model/bytes'
-import { internalError } from '#core-model/errors'
+import { errorWithText } from '#core-model/error-text'
 import type { SsoExchangeResponse } from '#contract/api/sign-in'
 import { createSsoFlowBinding } from '#crypto/keys'
 import type { CryptoProvider } from '#crypto/provider'
@@ -43,7 +43,7 @@ export async function accountAuthKey(
   password: string,
 ): Promise<string> {
   const { user } = await account.status()
-  if (!user) throw internalError('NOT_SIGNED_IN', 'Not signed in')
+  if (!user) throw errorWithText('NOT_SIGNED_IN')
   const { kdf } = await account['auth.prelogin']({ email: user.email })
   const kdfFloor = account.kdfFloor()
   return withAccountKeys({ crypto, kdfFloor }, password, kdf, async ({ authKey }) => toB64U(authKey))

@@ -11,12 +11,16 @@ const MALFORMED = 'SYNC_ERROR'
 const OF_THE_ACCOUNT: ReadonlySet<string> = new Set([NETWORK, 'PASSWORD_CHANGED', 'DEVICE_REVOKED', 'ACCOUNT_DELETED'])
 export const concernsAccount = ({ code }: VelmarchError): boolean => OF_THE_ACCOUNT.has(code)
 
-/** The error of a request without a response. */
-export function unanswered(serverUrl: string, error: unknown): VelmarchError {
+/** The error of a request without a response. "NETWORK_file" is for an address that need not be a Velmarch server's. */
+export function unanswered(
+  url: string,
+  error: unknown,
+  otherwise: 'NETWORK_unanswered' | 'NETWORK_file' = 'NETWORK_unanswered',
+): VelmarchError {
   const code = String(memberOf(memberOf(error, 'cause'), 'code'))
-  const [, key = 'NETWORK_unanswered'] = REASONS.find(([codes]) => codes.test(code)) ?? []
-  const { host, origin } = new URL(serverUrl)
-  return errorWithText(key, { host, origin })
+  const [, key = otherwise] = REASONS.find(([codes]) => codes.test(code)) ?? []
+  const { host, origin } = new URL(url)
+  return errorWithText(key, { host, origin, url })
 }
 
 /** By the codes of the system and of OpenSSL. */

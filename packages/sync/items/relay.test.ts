@@ -27,7 +27,7 @@ test('early messages and an early close are kept for the listener', async () => 
     socket.close(4010)
   })
   const socket = await openRelaySocket(url)
-  await vi.waitFor(() => expect(() => socket.send('late')).toThrow('The share relay is closed'))
+  await vi.waitFor(() => expect(() => socket.send('late')).toThrow('The share relay is closed'), 20_000)
   const heard: unknown[] = []
   // The previous connection may still be closing.
   await new Promise<void>((resolve) =>

@@ -1,12 +1,10 @@
 import { errorWithText } from '#core-model/error-text'
 import type { TeamGovernanceView, TeamRoleView, VaultAccess } from '#core-model/account/team-views'
-import { internalError } from '#core-model/errors'
+import { internalError, isVelmarchError } from '#core-model/errors'
 import { accessLiveAt } from '#core-model/expiry'
 import type { AppliedPolicyMode, PolicyValue } from '#core-model/policy/policy-catalogue'
 import type { VaultMemberView } from '#contract/api/vaults'
 import { isSigningRole } from '#core-model/account/team-permissions'
-import { holds, isPlainMember } from '#crypto/checker/permissions'
-import type { TeamStatement } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { keyChanged, memberKeys } from '../team-trust/checked-keys.ts'
 import { draftDeleteVault, draftPolicyItem, draftRemoveMembers, signMemberIn } from '../team-trust/drafts.ts'
@@ -129,16 +127,11 @@ export async function signFormerMemberOut(state: TrustState, teamId: string, ema
     if (userId === statement.ownerId || team.members.some((listed) => listed.userId === userId)) continue
     const name = names[userId]?.toLowerCase()
     if (name !== undefined && name !== address && !name.endsWith(` (${address})`)) continue
-    if (!mayRemove(statement, state.userId, userId)) throw errorWithText('CONFLICT_formerMember')
-    await signRemoveMember(state, teamId, userId)
+    await signRemoveMember(state, teamId, userId).catch((error: unknown) => {
+      const isRefused = isVelmarchError(error, 'FORBIDDEN') || isVelmarchError(error, 'TEAM_CHANGE_NOT_ALLOWED')
+      throw isRefused ? errorWithText('CONFLICT_formerMember') : error
+    })
   }
-}
-
-function mayRemove(statement: TeamStatement, signerId: string, userId: string): boolean {
-  if (statement.ownerId === signerId) return true
-  if (statement.v !== 3 || statement.authz !== 2) return false
-  const isPlain = statement.members.some((member) => member.userId === userId && isPlainMember(member))
-  return isPlain && holds(statement, signerId, 'members.remove')
 }
 
 export async function signVaultLogging(state: TrustState, vaultId: string, logging: boolean): Promise<void> {

@@ -58,6 +58,5 @@ export async function shareVault(
 }
 
 function assertAccessEnd(expiresAt: number, now: number): void {
-  if (expiresAt <= now) throw errorWithText('VALIDATION_accessEnd')
-  if (expiresAt > ACCESS_END_MAX) throw errorWithText('VALIDATION_accessEnd')
+  if (expiresAt <= now || expiresAt > ACCESS_END_MAX) throw errorWithText('VALIDATION_accessEnd')
 }

@@ -402,6 +402,5 @@ export const notOwner = () => errorWithText('FORBIDDEN_teamOwner')
 
 /** `reason` is part of the message that the person reads. */
 export function invalid(reason: string, details: Record<string, unknown> = {}): VelmarchError {
-  const message = `The team's member list could not be verified: ${reason}`
-  return internalError('TEAM_STATEMENT_INVALID', message, { reason, ...details })
+  return errorWithText('TEAM_STATEMENT_INVALID', { reason, ...details })
 }

@@ -1,4 +1,5 @@
 import { MINUTE_MS } from '#core-model/expiry'
+import { errorWithText } from '#core-model/error-text'
 import { internalError } from '#core-model/errors'
 import { classifyChange, defOf, effectiveItem, isPending, targetOf } from '#crypto/checker/classify'
 import { keyHistory } from '#crypto/checker/key-history'
@@ -81,10 +82,7 @@ export function draftRestoreVault(draft: TeamStatement, vaultId: string): void {
   if (draft.v !== 3) throw internalError('VALIDATION', 'Only a v3 team restores a deleted vault')
   const entry = draft.deletedVaults.find((row) => row.vaultId === vaultId)
   if (!entry) throw internalError('NOT_FOUND', 'The vault is not in the signed list of deleted vaults')
-  if (isPurged(entry)) {
-    const message = 'The vault was purged; its id is never used again (restore it from this device’s copy instead)'
-    throw internalError('TEAM_VAULT_DELETED', message)
-  }
+  if (isPurged(entry)) throw errorWithText('TEAM_VAULT_DELETED')
   draft.deletedVaults = draft.deletedVaults.filter((row) => row !== entry)
   draft.vaults.push({ ...keyHistory(entry), logging: entry.logging, access: [] })
 }

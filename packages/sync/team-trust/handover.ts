@@ -21,8 +21,7 @@ export async function checkTakeOver(state: TrustState, teamId: string): Promise<
   if (!statement) return
   const { transferTo } = statement
   if (transferTo?.userId === userId && transferTo.fp === fingerprintOf(keys)) return
-  const message = "The owner's signed member list does not offer you the team"
-  throw internalError('TEAM_STATEMENT_INVALID', message)
+  throw errorWithText('TEAM_STATEMENT_INVALID_notOffered')
 }
 
 /** Remembers which offer was accepted, so that no later one is signed in its place. */

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { VaultKeyWire } from '#contract/api/vaults'
 import { toB64U } from '#core-model/bytes'
 import { DAY_MS, HOUR_MS } from '#core-model/expiry'
@@ -73,7 +73,7 @@ test('a member accepts a team and receives its hosts, which disappear when the a
   const later = await deviceOf(proxy.url, ben, { clock, path })
   const heldVaults = async () => (await later.store.listVaults()).flatMap(({ id, held }) => (held ? id : []))
   later.engine.start()
-  await vi.waitFor(async () => expect(await heldVaults()).toEqual([vault.id]))
+  await expect.poll(heldVaults).toEqual([vault.id])
   restore()
   later.engine.markVaultsStale()
   await later.engine.syncNow()

@@ -146,8 +146,7 @@ export async function isOwnerUpToDate(state: TrustState, teamId: string): Promis
 export async function mustBeUpToDate(state: TrustState, teamId: string): Promise<void> {
   const highest = await highestRevision(state, teamId)
   if (verifierRev >= highest) return
-  const message = 'Update Velmarch on this device to change the team'
-  throw internalError('TEAM_APP_UPDATE_REQUIRED', message, { verifierRev, highest })
+  throw errorWithText('TEAM_APP_UPDATE_REQUIRED', { verifierRev, highest })
 }
 
 async function highestRevision(state: TrustState, teamId: string): Promise<number> {

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { errorWithText } from '#core-model/error-text'
 import { internalError } from '#core-model/errors'
 import type { TrustedStatement } from '#crypto/checker/accept'
 import { autoPurge, nextDraft } from '#crypto/checker/drafts'
@@ -102,10 +103,7 @@ async function signedHead(state: TrustState, teamId: string, me: Me): Promise<Tr
   const { api } = state.ports
   const [team, vaults] = await Promise.all([api['teams.get']({ params: { id: teamId } }), api['vaults.list']()])
   if (team.ownerId !== me.userId) throw notOwner()
-  if (!(await ownsLocally(state, teamId, vaults))) {
-    const message = "This team's member list has not been signed on this device yet; sync, then try again"
-    throw internalError('TEAM_STATEMENT_INVALID', message)
-  }
+  if (!(await ownsLocally(state, teamId, vaults))) throw errorWithText('TEAM_STATEMENT_INVALID_notSigned')
   await signFirst(state, team, vaults)
   return currentHead(state, teamId, me)
 }

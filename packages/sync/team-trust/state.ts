@@ -1,7 +1,7 @@
-import { errorWithText } from '#core-model/error-text'
 import { z } from 'zod'
+import { errorWithText } from '#core-model/error-text'
 import { fromB64U, toB64U } from '#core-model/bytes'
-import { canonicalJson } from '#core-model/canonical-json'
+import { isSame } from '#core-model/canonical-json'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { PublicKeys, TrustedStatement } from '#crypto/checker/accept'
@@ -214,7 +214,7 @@ export class TrustState {
     const before = this.record(teamId)
     const changes = change(before)
     const after = { ...before, ...changes, restorable: limitRestorable(before.restorable, changes.restorable) }
-    if (this.#records.has(teamId) && isSame(before, after)) return
+    if (this.#records.has(teamId) && isUnchanged(before, after)) return
     this.#records.set(teamId, after)
     this.#unsaved.add(teamId)
   }
@@ -355,11 +355,8 @@ function reopened(signed: TeamStatementWire): TrustedStatement | undefined {
   }
 }
 
-function isSame(before: TeamRecord, after: TeamRecord): boolean {
+function isUnchanged(before: TeamRecord, after: TeamRecord): boolean {
   // Compares most fields by reference, among them the statement, which may be long.
   const values = new Map<string, unknown>(Object.entries(before))
-  return Object.entries(after).every(([name, value]) => {
-    const old = values.get(name)
-    return old === value || canonicalJson(old) === canonicalJson(value)
-  })
+  return Object.entries(after).every(([name, value]) => isSame(values.get(name), value))
 }

@@ -101,14 +101,12 @@ function signUpgrade(
     const base = baseOf(head, me)
     if (!base) return null
     await mustBeUpToDate(state, teamId)
-    if (!(await serverKeepsV3(state, base)))
-      throw internalError('TEAM_SERVER_UPDATE_NEEDED', 'Update the Velmarch server before upgrading the team')
+    if (!(await serverKeepsV3(state, base))) throw errorWithText('TEAM_SERVER_UPDATE_NEEDED')
     for (const row of deleted) check(row, base)
     const draft = await upgradeDraft(state, base, me, options)
     draft.deletedVaults = deleted.map((row): Tombstone => ({ ...row, purgedAt: draft.issuedAt }))
     if (encodeAnyTeamStatement(draft).length <= UPGRADE_CAP) return draft
-    const message = 'The team’s member list is too large to upgrade (over 60% of the signing cap)'
-    throw internalError('TEAM_UPGRADE_TOO_LARGE', message)
+    throw errorWithText('TEAM_UPGRADE_TOO_LARGE')
   })
 }
 

@@ -38,7 +38,7 @@ import { useHostContext } from '../../state/host-resolver.ts'
 import { useScreenIntent } from '../../state/intents.ts'
 import { deleteRecords } from '../../workspace/deletion.ts'
 import { askToImport } from '../../workspace/dialogs.ts'
-import { importBusily } from '../../workspace/imports.ts'
+import { importWithToast } from '../../workspace/imports.ts'
 import { useEntryList, useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
 import { type KnownHostView, entryName, isHashed } from './names.ts'
@@ -90,7 +90,7 @@ export function KnownHostsScreen() {
     setImporting(true)
     await attempt(async () => {
       const read = (extras?: string[]) =>
-        importBusily(t('import.running'), (importId) => invoke('knownHosts.importFile', { importId, path, extras }))
+        importWithToast(t('import.running'), (importId) => invoke('knownHosts.importFile', { importId, path, extras }))
       let report = await read()
       if (report?.extras) {
         const extras = await askToImport({ extras: report.extras })

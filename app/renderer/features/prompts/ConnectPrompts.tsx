@@ -21,7 +21,7 @@ import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
 import { reportError } from '../../kit/layers/toast.ts'
 import { useKept } from '../../state/kept.ts'
-import { type Prompt, useAskingJob, usePromptsStore } from '../../state/prompts.ts'
+import { type Prompt, usePromptsStore } from '../../state/prompts.ts'
 import { type Place, PlaceContext, Question } from './Question.tsx'
 
 const smallPrintClass = 'font-mono text-xs wrap-anywhere text-muted select-text'
@@ -97,6 +97,7 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
     <Question
       title={title()}
       description={showUser && (sudo ? t('auth.sudoUser', { username }) : t('auth.user', { username }))}
+      jobId={payload.jobId}
       onRefuse={() => respond({ cancel: true })}
       buttons={
         <>
@@ -143,9 +144,8 @@ export function PassphrasePrompt({ prompt: { promptId, payload }, respond }: Pro
   const { t } = useTranslation('prompts')
   const isDialog = use(PlaceContext) === null
   const [passphrase, setPassphrase] = useKept(promptId, 'passphrase', '', true)
-  const job = useAskingJob()
   // The key may open the way to every host of the job. A terminal asks for itself.
-  const [remember, setRemember] = useState(isDialog && job !== undefined)
+  const [remember, setRemember] = useState(isDialog && payload.jobId !== undefined)
   const { keyLabel: key, hopLabel, jump, attempt } = payload
 
   function title(): string {
@@ -162,6 +162,7 @@ export function PassphrasePrompt({ prompt: { promptId, payload }, respond }: Pro
     <Question
       title={title()}
       description={isDialog && attempt > 1 && t('passphrase.attempt', { attempt })}
+      jobId={payload.jobId}
       onRefuse={() => respond({ cancel: true })}
       buttons={
         <Button type="submit" form={promptId} variant="primary">
@@ -199,6 +200,7 @@ export function HostkeyNewPrompt({ prompt: { payload }, respond }: PromptProps<'
     <Question
       title={knownKey ? t('hostkeyOther.title', { host }) : t('hostkeyNew.title', { host })}
       description={!knownKey && t('hostkeyNew.body', { host: readableAddress(payload.host), port: payload.port })}
+      jobId={payload.jobId}
       onRefuse={() => respond({ accept: false })}
       buttons={
         <>
@@ -245,6 +247,7 @@ export function HostkeyChangedPrompt({ prompt: { payload }, respond }: PromptPro
   return (
     <Question
       title={t('hostkeyChanged.title', { host })}
+      jobId={payload.jobId}
       onRefuse={() => respond({ accept: false })}
       buttons={
         <Button

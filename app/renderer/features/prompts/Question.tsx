@@ -4,7 +4,7 @@ import { Button } from '../../kit/controls/Button.tsx'
 import { AnswerKey } from '../../kit/layers/AnswerKey.tsx'
 import { firstControl, firstField } from '../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
-import { useAskingJob } from '../../state/prompts.ts'
+import { useJobs } from '../../state/prompts.ts'
 
 export interface Place {
   /** "web asks" */
@@ -22,6 +22,8 @@ export const PlaceContext = createContext<Place | null>(null)
 interface QuestionProps {
   title: string
   description?: ReactNode
+  /** The job on many hosts that the connection is for. */
+  jobId: string | undefined
   /** The buttons after Cancel. */
   buttons: ReactNode
   /** Called when the dialog is refused. */
@@ -30,11 +32,11 @@ interface QuestionProps {
 }
 
 /** The frame of a connection's question, in its connect screen or as a dialog. */
-export function Question({ title, description, buttons, onRefuse, children }: QuestionProps) {
+export function Question({ title, description, jobId = '', buttons, onRefuse, children }: QuestionProps) {
   const { t } = useTranslation()
   const titleId = useId()
   const place = use(PlaceContext)
-  const job = useAskingJob()
+  const job = useJobs((jobs) => jobs[jobId])
   const question = useRef<HTMLDivElement>(null)
   const reportTyped = () => question.current && place?.onDirty(holdsText(question.current))
   const reportFirst = useEffectEvent(reportTyped)

@@ -1,10 +1,10 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { page, userEvent } from 'vitest/browser'
 import { newId } from '#core-model/ids'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import { openWindow } from '../../../../test/window/frame.tsx'
-import { noteConnecting, type Prompt } from '../../state/prompts.ts'
+import type { Prompt } from '../../state/prompts.ts'
 import { ConnectPrompt } from './ConnectPrompts.tsx'
 import './index.ts'
 
@@ -97,11 +97,8 @@ test.each<[title: string, Omit<Prompt, 'promptId'>, keys: string, answer: object
   expect(answers()).toEqual([answer])
 })
 
-test('while a job connects to its hosts, a dialog remembers their passphrase, but a terminal that asks does not', async () => {
-  const job = { cancelLabel: 'Cancel run', cancel: () => {} }
-  noteConnecting('run', [{ status: 'connecting' }], job)
-  onTestFinished(() => noteConnecting('run', [], job))
-  const question = { kind: 'passphrase', payload: { keyRef: 'k', keyLabel: 'work', attempt: 1 } } as const
+test('a dialog remembers the passphrase for the other hosts of a job, but a terminal that asks does not', async () => {
+  const question = { kind: 'passphrase', payload: { keyRef: 'k', keyLabel: 'work', attempt: 1, jobId: 'r' } } as const
   const remember = page.getByRole('checkbox')
   await ask(question)
   await expect.element(remember).toBeChecked()

@@ -5,7 +5,7 @@ import type { Host } from '#core-model/hosts/hosts'
 import type { ConnectionHistory } from '#core-model/records/history'
 import { personalVault } from '#core-model/records/personal-vault'
 import { findIn } from '#core-model/records/vault-records'
-import { searchable, wordsOf } from '#core-model/text/search'
+import { filterTexts, searchable } from '#core-model/text/search'
 import { invoke } from '../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
 import { Button } from '../../kit/controls/Button.tsx'
@@ -92,8 +92,7 @@ export function SessionHistory({ search }: Pick<HistoryToolsProps, 'search'>) {
       }),
     [entries, hosts, context],
   )
-  const words = wordsOf(search)
-  const found = indexed.filter(({ text }) => words.every((word) => text.includes(word))).map(({ entry }) => entry)
+  const found = filterTexts(indexed, search).map(({ entry }) => entry)
 
   if (error && !data) return <LoadFailure error={error} onRetry={refetch} />
   return (

@@ -4,7 +4,9 @@ import { registerNav } from '../../frame/registry.ts'
 import { SessionsIcon } from '../../kit/icons.tsx'
 import { entitiesQuery } from '../../state/queries.ts'
 import { useFileConnections } from '../../workspace/files/connections.ts'
-import { statusDot, useWorkspaceStatus } from '../../workspace/status.ts'
+import { STATE_WORDS, useWorkspaceStatus } from '../../workspace/status.ts'
+
+const ENDED: readonly string[] = ['failed', 'closed']
 
 registerNav({
   id: 'sessions',
@@ -20,7 +22,7 @@ registerNav({
 /** Like the counts of the other destinations, without what has ended. */
 function useRunningCount(): number {
   const terminals = useWorkspaceStatus(
-    ({ panes }) => Object.values(panes).filter((status) => !/none|error/.test(statusDot(status))).length,
+    ({ panes }) => Object.values(panes).filter(({ state }) => !ENDED.includes(STATE_WORDS[state])).length,
   )
   const files = useFileConnections((all) => Object.values(all).filter((state) => state === 'connected').length)
   return terminals + files

@@ -72,6 +72,10 @@ test('terminals and running forwards are listed with their states, and with the 
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('region', { name: 'Terminals' })).not.toBeInTheDocument()
   expect(activeTab()?.focusedPaneId).toBe(first)
+
+  markOutput(first, 'last words', false)
+  main.emit('session.state', { sessionId: 's1', state: 'closed' })
+  await expect.element(row(/^Sessions$/)).toBeVisible()
 })
 
 test.each([

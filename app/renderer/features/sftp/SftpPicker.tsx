@@ -1,6 +1,5 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useShallow } from 'zustand/react/shallow'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { type HostContext, searchHosts } from '#core-model/hosts/host-search'
 import { findIn } from '#core-model/records/vault-records'
@@ -24,7 +23,7 @@ import { requestIntent } from '../../state/intents.ts'
 import { useSettings } from '../../state/settings.ts'
 import { openSftpForHost, sftpTitle } from '../../workspace/open-sftp.ts'
 import { hostIdOf } from '../../workspace/panes.ts'
-import { useWorkspaceStatus } from '../../workspace/status.ts'
+import { useConnectedPanes } from '../../workspace/status.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
@@ -47,9 +46,7 @@ export function SftpPicker({ paneId }: { paneId: string }) {
     indexOf: (key) => found.findIndex(({ id }) => id === key),
   })
 
-  const connected = useWorkspaceStatus(
-    useShallow((status) => Object.keys(status.panes).filter((paneId) => status.panes[paneId]?.state === 'ready')),
-  )
+  const connected = useConnectedPanes()
   const isConnected = ({ id }: PickerHost) =>
     connected.some((paneId) => panes[paneId] && hostIdOf(panes[paneId]) === id)
   const isOpen = ({ id }: PickerHost) => Object.values(panes).some((pane) => pane.kind === 'sftp' && pane.hostId === id)

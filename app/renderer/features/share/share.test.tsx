@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ShareStateView } from '#contract/ipc/views/share'
 import type { AccountStatus } from '#core-model/account/account-records'
@@ -140,7 +140,7 @@ test('a guest sees the terminal in the size of its host, types only with control
   await page.getByRole('button', { name: 'Request control' }).click()
   await expect.element(page.getByRole('button', { name: 'Request sent…' })).toBeDisabled()
   change({ controller: 'me', hasControl: true })
-  await vi.waitFor(() => expect(main.asked('share.resize')).toHaveLength(1))
+  await expect.poll(() => main.asked('share.resize')).toHaveLength(1)
   expect(main.asked('share.resize')[0]!.rows).toBeLessThan(60)
   await userEvent.keyboard('yes')
   // Only the host's terminal answers these queries.

@@ -307,7 +307,8 @@ test('cancelling a run skips the hosts that wait, and offers to stop the others 
   await inDialog('Run on 1 host').click()
   await expect.element(inDialog('Cancel run')).toBeVisible()
   const payload = { keyRef: 'k', keyLabel: 'work', hopLabel: 'gate', attempt: 1 }
-  main.emit('prompt.request', { promptId: 'p', kind: 'passphrase', payload })
+  const ofRun = { ...payload, jobId: 'r' }
+  main.emit('prompt.request', { promptId: 'p', kind: 'passphrase', payload: ofRun })
   const question = page.getByRole('dialog', { name: /gate/ })
   await expect.element(question.getByRole('checkbox')).toBeChecked()
   await question.getByRole('button', { name: 'Cancel run' }).click()
@@ -318,21 +319,17 @@ test('cancelling a run skips the hosts that wait, and offers to stop the others 
   await button('Stop on 2 hosts').click()
   expect(main.asked('fleet.run.stop')).toEqual([web.id, db.id].map((hostId) => ({ runId: 'r', hostId })))
 
-  // No host of the run has yet to connect, so the question belongs to something else.
+  main.emit('fleet.run.state', view(['done', 'done', 'connecting']))
+  // Not of the run.
   main.emit('prompt.request', { promptId: 'other', kind: 'passphrase', payload })
-  await expect.element(question).toBeVisible()
+  await expect.element(question.getByRole('checkbox')).not.toBeChecked()
   await expect.element(question.getByRole('button', { name: 'Cancel run' })).not.toBeInTheDocument()
   await question.getByRole('button', { name: 'Cancel', exact: true }).click()
 
   await button('Close').click()
-  main.emit('fleet.run.state', view(['done', 'done', 'connecting']))
-  main.emit('prompt.request', { promptId: 'q', kind: 'passphrase', payload })
+  main.emit('prompt.request', { promptId: 'q', kind: 'passphrase', payload: ofRun })
   await question.getByRole('button', { name: 'Cancel run' }).click()
   expect(main.asked('fleet.run.cancel')).toHaveLength(3)
-  main.emit('fleet.run.state', view(['done', 'done', 'cancelled']))
-  main.emit('prompt.request', { promptId: 'r', kind: 'passphrase', payload })
-  await expect.element(question.getByRole('checkbox')).not.toBeChecked()
-  await expect.element(question.getByRole('button', { name: 'Cancel run' })).not.toBeInTheDocument()
 })
 
 test('a macro that started in a hidden pane has its bar, and a failed one shows the reason until it is closed', async () => {

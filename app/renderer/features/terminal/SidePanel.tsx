@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { type KeyboardEvent, type MouseEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { filledSnippet } from '#core-model/snippets/snippet-template'
-import { searchable, wordsOf } from '#core-model/text/search'
+import { filterTexts, searchable } from '#core-model/text/search'
 import { invoke } from '../../bridge.ts'
 import { byName } from '../../format/collate.ts'
 import { cn } from '../../kit/cn.ts'
@@ -112,10 +112,7 @@ function SnippetsSection({ pane }: { pane: TerminalPane | undefined }) {
         .map((snippet) => ({ snippet, text: searchable(`${snippet.name}\n${snippet.script}`) })),
     [snippets],
   )
-  const shown = useMemo(() => {
-    const words = wordsOf(query)
-    return all.filter(({ text }) => words.every((word) => text.includes(word)))
-  }, [all, query])
+  const shown = useMemo(() => filterTexts(all, query), [all, query])
 
   return (
     <div className="flex h-full flex-col gap-2">

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useCallback, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
 import type { FieldHelpEntry } from '#core-model/help/entry'
@@ -51,11 +51,14 @@ export function useSettingsHelp(isWanted: boolean): (settingKey: string) => stri
   useEffect(() => {
     if (isWanted && !english) loadCatalogue()
   }, [isWanted, english])
-  return (settingKey) => {
-    const key: string = `settings.${settingKey}.summary`
-    const defaultValue = english?.(settingKey)
-    return defaultValue && t(key, { defaultValue, skipInterpolation: true })
-  }
+  return useCallback(
+    (settingKey) => {
+      const key: string = `settings.${settingKey}.summary`
+      const defaultValue = english?.(settingKey)
+      return defaultValue && t(key, { defaultValue, skipInterpolation: true })
+    },
+    [t, english],
+  )
 }
 
 function loadCatalogue(): void {

@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState } from 'react'
-import { searchable, wordsOf } from '#core-model/text/search'
+import { filterTexts, searchable } from '#core-model/text/search'
 import { useListNav } from './selection.ts'
 
 export type RecordListState<Row extends { id: string }> = ReturnType<typeof useRecordList<Row>>
@@ -17,10 +17,7 @@ export function useRecordList<Row extends { id: string }>(all: readonly Searchab
   const searchField = useRef<HTMLInputElement>(null)
   // Not for each letter: there may be 20,000.
   const comparable = useMemo(() => all.map(({ row, text }) => ({ row, text: searchable(text) })), [all])
-  const rows = useMemo(() => {
-    const words = wordsOf(query)
-    return comparable.filter(({ text }) => words.every((word) => text.includes(word))).map(({ row }) => row)
-  }, [comparable, query])
+  const rows = useMemo(() => filterTexts(comparable, query).map(({ row }) => row), [comparable, query])
   const nav = useListNav(
     useMemo(() => rows.map(({ id }) => id), [rows]),
     query,

@@ -1,5 +1,5 @@
 import { useShallow } from 'zustand/react/shallow'
-import { useWorkspaceStatus } from '../status.ts'
+import { useConnectedPanes } from '../status.ts'
 import { activeTab, useTabsStore } from '../tabs-store.ts'
 
 /** The terminal that a snippet would be sent to. */
@@ -10,9 +10,7 @@ export interface RunTarget {
 
 /** The terminal that had the focus last or, if that is not connected, the only one that is. */
 export function useRunTarget(): RunTarget | null {
-  const connected = useWorkspaceStatus(
-    useShallow(({ panes }) => Object.keys(panes).filter((paneId) => panes[paneId]?.state === 'ready')),
-  )
+  const connected = useConnectedPanes()
   return useTabsStore(
     useShallow((workspace) => {
       const focusedId = activeTab(workspace)?.focusedPaneId ?? ''

@@ -72,7 +72,8 @@ export const keyInvokes = {
     }),
   },
   'keys.installOnHost': {
-    in: OneKey.extend({ hostId: Id }),
+    /** The host's questions carry the id of the job, so that the window can offer to stop it. */
+    in: OneKey.extend({ hostId: Id, jobId: z.string().optional() }),
     out: z.object({ outcome: z.enum(['added', 'present']), createdDir: z.boolean(), createdFile: z.boolean() }),
   },
   'keys.derivePublic': { in: OneKey, out: z.object({ publicKey: z.string() }) },

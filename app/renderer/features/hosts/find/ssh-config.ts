@@ -5,6 +5,7 @@ import type { Vault } from '#core-model/records/entities'
 import { missingKeyFiles } from '#core-model/records/unread-keys'
 import { TaskQueue } from '#core-model/task-queue'
 import { invoke } from '../../../bridge.ts'
+import { memberOf } from '../../../format/error-detail.ts'
 import { joinSentences } from '../../../format/sentences.ts'
 import { navigateTo } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
@@ -13,7 +14,7 @@ import { leaveDialogs } from '../../../kit/layers/leave-dialogs.ts'
 import { toast, withBusyToast } from '../../../kit/layers/toast.ts'
 import { requestIntent } from '../../../state/intents.ts'
 import { askToImport } from '../../../workspace/dialogs.ts'
-import { importBusily } from '../../../workspace/imports.ts'
+import { importWithToast } from '../../../workspace/imports.ts'
 
 /** `skipped` counts only hosts that were already saved; `refused` those that no record can hold. */
 type Report = InvokeAnswer<'import.commit'> & { refused: number }
@@ -41,7 +42,7 @@ export async function importSshConfig(vault: Vault): Promise<void> {
 }
 
 async function importFile(path: string, vault: Vault): Promise<Report | undefined> {
-  const preview = await importBusily(t('import.running'), (importId) =>
+  const preview = await importWithToast(t('import.running'), (importId) =>
     invoke('import.preview', { importId, kind: 'ssh_config', path }),
   )
   if (!preview) return undefined
@@ -53,7 +54,7 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
   const known = new Set(conflicts.map(({ draftId }) => draftId))
   const hosts = draft.hosts?.filter(({ draftId }) => !known.has(draftId))
   const isAsking = extras.length > 0 || sharing || hosts?.length
-  const invalid = draft.warnings.filter(({ details }) => Object(details).variant === 'invalid').length
+  const invalid = draft.warnings.filter(({ details }) => memberOf(details, 'variant') === 'invalid').length
   const allowed = isAsking ? await askToImport({ extras, sharing, hosts, warnings: draft.warnings }) : []
   if (!allowed) return undefined
 

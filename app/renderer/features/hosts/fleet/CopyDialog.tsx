@@ -16,14 +16,16 @@ import { useSubmit } from '../../../kit/forms/submit.ts'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { toast } from '../../../kit/layers/toast.ts'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
-import { canAsk, useCancelInQuestions } from '../../../state/prompts.ts'
+import { noteJob } from '../../../state/prompts.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { DialogFailure } from '../screen/DialogFailure.tsx'
 
 type Kind = 'push' | 'pull'
 
-/** The number of failed hosts that a toast has room for. */
+/** The number of hosts that a toast has room for. */
 const HOSTS_NAMED = 3
+/** The hosts that have the file, or gave it. */
+const COPIED = ['done', 'skipped']
 
 interface CopySetupProps<Values extends object> extends HostsDialogProps<'push'> {
   kind: Kind
@@ -70,7 +72,7 @@ interface CopyProgressProps {
   description: string
   /** What went wrong after the last host. */
   failure?: string | undefined
-  cancel: () => Promise<unknown>
+  cancel: () => void
   retry: () => Promise<unknown>
   onClose: () => void
 }
@@ -89,15 +91,10 @@ export function CopyProgress({ kind, view, description, failure, cancel, retry, 
     if (document.activeElement?.closest('[role=dialog]')?.contains(close.current)) close.current?.focus()
   }, [view.running])
 
-  const cancelLabel = t(`${kind}.cancel`)
-  // Fails only if the job no longer exists.
-  const stop = () => void cancel().catch(() => {})
-  useCancelInQuestions(canAsk(lines), cancelLabel, stop)
-
   const footer = (
     <>
       {view.running ? (
-        <Button onClick={stop}>{cancelLabel}</Button>
+        <Button onClick={cancel}>{t(`${kind}.cancel`)}</Button>
       ) : (
         (count > 0 || failure) && (
           <Button busy={again.isBusy} onClick={again.submit}>
@@ -181,12 +178,14 @@ export function reportEnd(kind: Kind, view: PushView | PullView, summary: string
   const t = i18n.getFixedT(null, 'hosts')
   const lines: Line[] = view.hosts
   const failed = lines.filter(({ status }) => status === 'failed')
-  const named = failed.slice(0, HOSTS_NAMED).map((line) => `${line.label}: ${statusText(kind, line, t)}`)
-  const more = failed.length - named.length
+  const others = lines.filter(({ status }) => status !== 'failed' && !COPIED.includes(status))
+  const left = [...failed, ...others]
+  const named = left.slice(0, HOSTS_NAMED).map((line) => `${line.label}: ${statusText(kind, line, t)}`)
+  const more = left.length - named.length
   toast({
     title: t(`${kind}.progressTitle`, { name: view.fileName }),
     description: [summary, ...named, ...(more > 0 ? [`+${more}`] : [])].join(' · '),
-    variant: hasFailed || failed.length > 0 ? 'error' : 'success',
+    variant: hasFailed || failed.length > 0 ? 'error' : others.length > 0 ? 'warning' : 'success',
   })
 }
 
@@ -195,11 +194,11 @@ const percentOf = ({ bytesDone, totalBytes }: Line): number => Math.min(100, Mat
 
 /** A kind of job that runs in the main process, and sends its whole state at every change. */
 export interface JobSource<View> {
+  kind: Kind
   /** Returns the unsubscribe function. */
   listen: (listener: (view: View) => void) => () => void
   idOf: (view: View) => string
-  /** Called with each state of the job. */
-  note: (view: View) => void
+  cancel: (id: string) => void
   /** Called when the job has ended and no dialog shows it any more. `isNews`: none has shown its end. */
   forget: (view: View, isNews: boolean) => void
 }
@@ -259,7 +258,10 @@ class JobWatch<View extends { running: boolean }> {
 
   #take(view: View): void {
     this.#view = view
-    this.#source.note(view)
+    const { kind, idOf, cancel } = this.#source
+    const id = idOf(view)
+    const cancelLabel = i18n.t(`hosts:${kind}.cancel`)
+    noteJob(id, view.running ? { cancelLabel, cancel: () => cancel(id) } : undefined)
     this.#show(view)
   }
 

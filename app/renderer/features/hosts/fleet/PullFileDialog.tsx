@@ -11,19 +11,15 @@ import { pickSavePath } from '../../../kit/file-dialogs.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
-import { noteConnecting } from '../../../state/prompts.ts'
 import { ignoreFailure } from '../../../state/subscriptions.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { CopyProgress, CopySetup, type JobSource, MIB, reportEnd, useJob } from './CopyDialog.tsx'
 
 const PULLS: JobSource<PullView> = {
+  kind: 'pull',
   listen: (listener) => on('pull.state', listener),
   idOf: ({ pullId }) => pullId,
-  note: ({ pullId, hosts }) =>
-    noteConnecting(pullId, hosts, {
-      cancelLabel: i18n.t('hosts:pull.cancel'),
-      cancel: () => ignoreFailure(invoke('pull.cancel', { pullId })),
-    }),
+  cancel: (pullId) => ignoreFailure(invoke('pull.cancel', { pullId })),
   forget(view, isNews) {
     if (isNews) reportEnd('pull', view, zipText(view), view.zip === 'failed')
     // If this fails, the copies are deleted when the profile closes.
@@ -45,7 +41,7 @@ export function PullFileDialog(props: HostsDialogProps<'pull'>) {
         view={view}
         description={zip === 'failed' ? '' : zipText(view)}
         failure={zip === 'failed' ? zipText(view) : undefined}
-        cancel={() => invoke('pull.cancel', { pullId })}
+        cancel={() => PULLS.cancel(pullId)}
         retry={() => ask(() => invoke('pull.retry', { pullId }))}
         onClose={props.onClose}
       />

@@ -9,19 +9,15 @@ import { pickPath } from '../../../kit/file-dialogs.ts'
 import { Field } from '../../../kit/forms/Field.tsx'
 import { FieldRow } from '../../../kit/forms/FieldRow.tsx'
 import { TextField } from '../../../kit/forms/TextField.tsx'
-import { noteConnecting } from '../../../state/prompts.ts'
 import { ignoreFailure } from '../../../state/subscriptions.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
 import { CopyProgress, CopySetup, type JobSource, reportEnd, useJob } from './CopyDialog.tsx'
 
 const PUSHES: JobSource<PushView> = {
+  kind: 'push',
   listen: (listener) => on('push.state', listener),
   idOf: ({ pushId }) => pushId,
-  note: ({ pushId, hosts }) =>
-    noteConnecting(pushId, hosts, {
-      cancelLabel: i18n.t('hosts:push.cancel'),
-      cancel: () => ignoreFailure(invoke('push.cancel', { pushId })),
-    }),
+  cancel: (pushId) => ignoreFailure(invoke('push.cancel', { pushId })),
   forget: (view, isNews) => isNews && reportEnd('push', view, progressText(view)),
 }
 const FINAL = new Set(['done', 'skipped', 'failed', 'cancelled'])
@@ -39,7 +35,7 @@ export function PushFileDialog(props: HostsDialogProps<'push'>) {
         kind="push"
         view={view}
         description={progressText(view)}
-        cancel={() => invoke('push.cancel', { pushId })}
+        cancel={() => PUSHES.cancel(pushId)}
         retry={() => ask(() => invoke('push.retry', { pushId }))}
         onClose={props.onClose}
       />

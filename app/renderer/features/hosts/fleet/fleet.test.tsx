@@ -122,7 +122,8 @@ test('a question by a host during a pull has a button that cancels the whole pul
   await button('Pull from 1 host').click()
   await expect.element(button('Cancel pull')).toBeVisible()
   const round = { name: '', instruction: '', prompts: [{ prompt: 'Password:', echo: false }], canSave: false }
-  const payload = { ...round, kind: 'password', connId: 'c', hop: 0, label: 'web', username: 'ada' } as const
+  const hop = { connId: 'c', hop: 0, label: 'web', username: 'ada', jobId: 'own' }
+  const payload = { ...round, ...hop, kind: 'password' } as const
   main.emit('prompt.request', { promptId: 'p', kind: 'auth', payload })
   await page.getByRole('dialog', { name: /web/ }).getByRole('button', { name: 'Cancel pull' }).click()
   expect(main.asked('pull.cancel')).toEqual([{ pullId: 'own' }])
@@ -152,16 +153,22 @@ test('a finished pull is forgotten when its dialog closes', async () => {
   await expect.poll(() => main.asked('pull.forget')).toEqual([{ pullId: 'own' }])
 })
 
-test('a pull that continues after its dialog has closed is forgotten when it ends', async () => {
-  const main = await openPull()
-  await button('Pull from 1 host').click()
-  await dialog.getByRole('button', { name: 'Close' }).click()
-  await expect.element(dialog).not.toBeInTheDocument()
-  expect([main.asked('pull.forget'), main.asked('pull.cancel')]).toEqual([[], []])
-  main.emit('pull.state', pullView({ status: 'done', totalBytes: 1 }, 'written'))
-  expect(main.asked('pull.forget')).toEqual([{ pullId: 'own' }])
-  expect(lastToast()).toMatchObject({ description: 'Saved to /log.zip', variant: 'success' })
-})
+test.each([
+  ['done', 'written', 'success', 'Saved to /log.zip'],
+  ['too-large', 'empty', 'warning', 'No file was fetched, so nothing was saved. · web: Too large (1 MiB)'],
+] as const)(
+  'a pull that goes on without its dialog is forgotten when it ends (%s)',
+  async (status, zip, variant, description) => {
+    const main = await openPull()
+    await button('Pull from 1 host').click()
+    await dialog.getByRole('button', { name: 'Close' }).click()
+    await expect.element(dialog).not.toBeInTheDocument()
+    expect([main.asked('pull.forget'), main.asked('pull.cancel')]).toEqual([[], []])
+    main.emit('pull.state', pullView({ status, totalBytes: 1 }, zip))
+    expect(main.asked('pull.forget')).toEqual([{ pullId: 'own' }])
+    expect(lastToast()).toMatchObject({ description, variant })
+  },
+)
 
 test('an archive that could not be written can be written again, and is an error after the dialog has closed', async () => {
   const main = await openPull()

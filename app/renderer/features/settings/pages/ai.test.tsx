@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import { SECRET_PLACEHOLDER } from '#core-model/records/entity-secrets'
@@ -43,7 +43,7 @@ test('a new key clears the test result of the old one, and is never shown', asyn
     await expect.element(key).toHaveValue('')
   }
   await expect.element(refused).not.toBeInTheDocument()
-  await vi.waitFor(() => expect(stored['ai.provider']).toEqual({ ...provider, apiKey: 'new-key' }))
+  await expect.poll(() => stored['ai.provider']).toEqual({ ...provider, apiKey: 'new-key' })
   await button('Remove key').click()
-  await vi.waitFor(() => expect(stored['ai.provider']).toEqual(provider))
+  await expect.poll(() => stored['ai.provider']).toEqual(provider)
 })

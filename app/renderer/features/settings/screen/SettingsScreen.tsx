@@ -70,8 +70,10 @@ function SideColumn({
   const [typed, setTyped] = useState('')
   const column = useRef<HTMLDivElement>(null)
   const query = typed.trim()
-  const helpOf = useSettingsHelp(query !== '')
-  const hits = query ? settingsSearch(t, platform(), helpOf)(query).items : []
+  const isSearching = query !== ''
+  const helpOf = useSettingsHelp(isSearching)
+  const search = useMemo(() => isSearching && settingsSearch(t, platform(), helpOf), [isSearching, t, helpOf])
+  const hits = search ? search(query).items : []
 
   function chooseHit(hit: SearchHit) {
     setTyped('')
@@ -100,7 +102,7 @@ function SideColumn({
           aria-label={t('search.label')}
         />
       </div>
-      {query ? (
+      {isSearching ? (
         <SearchResults query={query} hits={hits} onChoose={chooseHit} />
       ) : (
         <CategoryList chosen={category} onChoose={onChoose} />

@@ -167,11 +167,13 @@ function useRemoteText(pane: PaneModel, path: string) {
       toast({ title: i18n.t('sftp:editor.saved', { name: shownName(basename(path)) }), variant: 'success' })
     } catch (error) {
       if (isVelmarchError(error, 'FILE_CHANGED')) setChangedOnHost(true)
-      else {
-        const action = adminAction(pane, error)
-        const title = i18n.t('sftp:editor.saveFailed')
-        toast({ title, description: messageOf(error), variant: 'error', ...(action && { action }) })
-      }
+      else
+        toast({
+          title: i18n.t('sftp:editor.saveFailed'),
+          description: messageOf(error),
+          variant: 'error',
+          action: adminAction(pane, error),
+        })
     }
     setSaving(false)
     // Also after an error, so that the pane notices a lost channel.

@@ -23,9 +23,8 @@ import { attempt } from '../../../kit/layers/toast.ts'
 import { Table } from '../../../kit/screens/Table.tsx'
 import { codeClass } from '../../../kit/styles.ts'
 import { useNow } from '../../../state/clock.ts'
-import { canAsk, useCancelInQuestions } from '../../../state/prompts.ts'
 import { type RunHost, failedCount, progressText } from './progress.ts'
-import { askForRun, useFleetRuns } from './store.ts'
+import { askForRun, cancelRun, letRunFinish, useFleetRuns } from './store.ts'
 
 const COLUMNS = ['host', 'status', 'exit', 'time', 'output'] as const
 
@@ -51,29 +50,19 @@ interface ResultsProps {
 function Results({ run, onShow, onClose }: ResultsProps) {
   const { t } = useTranslation(['snippets', 'common'])
   const { runId, title, hosts, running } = run
-  const [isStopping, setIsStopping] = useState(false)
+  const isCancelled = useFleetRuns(({ cancelledId }) => cancelledId === runId)
   const begun = hosts.filter(({ status, stop }) => status === 'running' && !stop)
   const count = failedCount(run)
-  const again = useSubmit(true, () => {
-    setIsStopping(false)
-    return askForRun(() => invoke('fleet.run.rerun', { runId }))
-  })
-  /** At once for the hosts that wait. Stopping a command half way is asked about. */
-  function cancel(): void {
-    setIsStopping(true)
-    void attempt(() => invoke('fleet.run.cancel', { runId }))
-  }
+  const again = useSubmit(true, () => askForRun(() => invoke('fleet.run.rerun', { runId })))
 
   function stopAll(): void {
-    setIsStopping(false)
+    letRunFinish()
     for (const { hostId } of begun) void attempt(() => invoke('fleet.run.stop', { runId, hostId }))
   }
 
-  useCancelInQuestions(canAsk(hosts), t('fleetRun.cancel'), cancel)
-
   const footer = (
     <>
-      {running && <Button onClick={cancel}>{t('fleetRun.cancel')}</Button>}
+      {running && <Button onClick={() => cancelRun(runId)}>{t('fleetRun.cancel')}</Button>}
       {!running && count > 0 && (
         <Button busy={again.isBusy} onClick={again.submit}>
           {t('fleetRun.again', { count })}
@@ -100,14 +89,14 @@ function Results({ run, onShow, onClose }: ResultsProps) {
         renderCells={(host) => <Cells runId={runId} host={host} onShow={onShow} />}
       />
       <ConfirmDialog
-        open={isStopping && begun.length > 0}
+        open={isCancelled && begun.length > 0}
         destructive
         title={t('fleetRun.stopAllTitle')}
         description={t('fleetRun.stopAllBody', { count: begun.length })}
         confirmLabel={t('fleetRun.stopAll', { count: begun.length })}
         cancelLabel={t('fleetRun.letFinish')}
         onConfirm={stopAll}
-        onCancel={() => setIsStopping(false)}
+        onCancel={letRunFinish}
       />
     </Dialog>
   )

@@ -1,5 +1,5 @@
 import type { InvokePayload } from '#contract/ipc/invoke'
-import { ImportKind, type ImportReport } from '#core-model/records/import-records'
+import { CSV_COLUMNS, ImportKind, type ImportReport } from '#core-model/records/import-records'
 import { platform } from '../../../../bridge.ts'
 
 /** Proper names of the formats, which are not translated. */
@@ -14,18 +14,7 @@ const LABELS: Record<ImportKind, string> = {
 }
 export const IMPORT_KINDS = ImportKind.options.map((value) => ({ value, label: LABELS[value] }))
 
-export const CSV_FIELDS = [
-  'label',
-  'address',
-  'protocol',
-  'port',
-  'username',
-  'password',
-  'group',
-  'tags',
-  'vault',
-  'notes',
-]
+export const CSV_FIELDS = [...CSV_COLUMNS, 'notes']
 
 export interface Source {
   kind: ImportKind

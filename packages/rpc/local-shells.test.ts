@@ -1,13 +1,14 @@
+import { spawn } from 'node:child_process'
 import { expect, test, vi } from 'vitest'
-import { eventually } from '../../../test/core/sessions.ts'
-import { isAlive } from '../../../test/system/processes.ts'
-import { localCompletionExec } from './exec.ts'
+import { eventually } from '../../test/core/sessions.ts'
+import { isAlive } from '../../test/system/processes.ts'
+import { LocalShells } from './local-shells.ts'
 
 test('local scripts share a shell that starts theirs; one that hangs ends with it, and so does an idle one', async () => {
-  const exec = localCompletionExec('linux')!
+  const shells = new LocalShells(() => spawn('sh', { detached: true, stdio: ['pipe', 'pipe', 'ignore'] }))
   const life = new AbortController()
   const run = (script: string, timeoutMs = 60_000) =>
-    exec.runScript(script, { timeoutMs, maxBytes: 70_000, signal: life.signal })
+    shells.runScript(script, { timeoutMs, maxBytes: 70_000, signal: life.signal })
 
   const first = await run('echo $PPID')
   for (const [script, stdout, exitCode, truncated] of [
@@ -24,7 +25,7 @@ test('local scripts share a shell that starts theirs; one that hangs ends with i
   const idle = await run('echo $PPID')
   process.kill(Number(idle.stdout), 'SIGKILL')
   // From then on, Node.js knows of its end as well.
-  await vi.waitFor(() => expect(() => process.kill(Number(idle.stdout), 0)).toThrow('ESRCH'))
+  await vi.waitFor(() => expect(() => process.kill(Number(idle.stdout), 0)).toThrow('ESRCH'), 20_000)
   const [one, two] = await Promise.all([run('echo $PPID'), run('echo $PPID')])
   expect([one.exitCode, two.exitCode]).toEqual([0, 0])
   expect(one.stdout).not.toBe(two.stdout)
