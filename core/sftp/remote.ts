@@ -190,9 +190,12 @@ export class RemoteFiles implements FileSystem {
     const ends: (() => void)[] = [() => this.#extraChannels--]
     const close = (): void => ends.splice(0).forEach((end) => end())
     this.#extraChannels++
+    // An account that may not delete files is refused even where there is none, and would keep the staging file.
+    const mayDelete = this.unlink(name).catch((error: unknown) => hasKind(error, 'SFTP_NO_SUCH_FILE'))
     try {
       const extra = await this.openExtra!(signal)
       ends.push(extra.close)
+      if ((await mayDelete) === false) throw fileError('SFTP_PERMISSION_DENIED', name)
       const staged = await extra.files.open(name, 'create', OWNER_ONLY)
       const source = await this.#get(name, Request.OPEN, [wirePath(name), READ, 0], ResponseType.HANDLE, readString)
       ends.push(() => void this.#do(name, Request.CLOSE, [source]).catch(() => {}))
