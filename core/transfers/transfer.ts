@@ -64,14 +64,18 @@ export class Transfer {
     this.#start(this.#ends())
   }
 
-  async cancel({ keepPart = false } = {}): Promise<void> {
+  async cancel({ keepPart, error }: Omit<Params<'xfer.cancel'>, 'xferId'> = {}): Promise<void> {
     if (this.#ended.signal.aborted) return
-    const error = new RpcError('TRANSFER_CANCELLED', 'The transfer was cancelled')
-    this.#stop(error)
+    const cancelled = new RpcError('TRANSFER_CANCELLED', 'The transfer was cancelled')
+    this.#stop(cancelled)
     if (keepPart) this.#copy.release()
     else await Promise.race([this.#pass.then(() => this.#copy.discardParts()), delay(CANCEL_MS)])
     // A later copy goes on from it, or deletes it.
-    this.#finish({ status: 'cancelled', error: error.toData(), partPath: this.#copy.partPath })
+    this.#finish({
+      status: error ? 'failed' : 'cancelled',
+      error: error ?? cancelled.toData(),
+      partPath: this.#copy.partPath,
+    })
   }
 
   /** Throws if a channel has closed. */

@@ -29,7 +29,7 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
       },
       'xfer.pause': ({ xferId }) => get(xferId).pause(),
       'xfer.resume': ({ xferId, ...targets }) => get(xferId).resume(targets),
-      'xfer.cancel': ({ xferId, keepPart }) => void get(xferId).cancel({ keepPart }),
+      'xfer.cancel': ({ xferId, ...how }) => void get(xferId).cancel(how),
       'xfer.discard': ({ target, partPath }) => discardPart(filesOf(target), partPath),
       async 'fs.part'({ target, path, name }) {
         const files = filesOf(target)

@@ -77,23 +77,24 @@ test('the vaults that a removed member could read get new keys, and what they go
   ])
 })
 
-test('the owner is told of whoever left by themselves, who has to be confirmed again when they return', async () => {
+test('the owner is told of whoever waits to be confirmed, or left by themselves and keeps their access', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([personAt(server, 'ada'), personAt(server, 'ben')])
   const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
   const vaultId = (await ada.invoke('vaults.list')).find(({ name }) => name === 'Ops')!.id
-  await joinTeam(ada, teamId, ben)
-  await ada.invoke('teams.setVaultMember', { vaultId, userId: ben.userId, permission: 'edit' })
   const isAttentionDue = async () => {
     await ada.invoke('sync.now')
     return (await ada.invoke('sync.status')).teamsAttention !== undefined
   }
+  await joinTeam(ada, teamId, ben)
+  expect(await isAttentionDue()).toBe(true)
+  await ada.invoke('teams.setVaultMember', { vaultId, userId: ben.userId, permission: 'edit' })
   expect(await isAttentionDue()).toBe(false)
   await ben.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
   expect(await isAttentionDue()).toBe(true)
 
   await joinTeam(ada, teamId, ben)
-  expect(await isAttentionDue()).toBe(false)
+  expect(await isAttentionDue()).toBe(true)
   const [team] = await ada.invoke('teams.trust')
   expect(team!.members).toContainEqual(expect.objectContaining({ userId: ben.userId, confirmed: false }))
   expect(await ada.invoke('teams.vaultMembers', { vaultId })).not.toContainEqual(

@@ -194,6 +194,8 @@ test.each(['removed from the team', 'removed from the vault'])(
     else await ada.invoke('teams.removeMember', { teamId, userId: ben.userId, mode: 'convert' })
     const end = await ben.until('session.state', ({ state }) => state === 'error')
     expect(end).toMatchObject({ sessionId, error: { kind: 'ACCESS_ENDED' } })
+    const notice = expect.objectContaining({ kind: 'session.disconnected', actions: ['open-session'] })
+    await expect.poll(async () => (await ben.invoke('notifications.list')).items).toContainEqual(notice)
     await ben.until('sftp.state', (lost) => lost.sftpId === sftpId)
     await eventually(() => server.children().length === 0)
     // Its connection may be gone before it is stopped, which it reports first.

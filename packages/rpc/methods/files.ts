@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { FsEntry } from '#core-model/files/fs-entry'
-import { B64, ConflictPolicy, Empty, FsTarget, Id, Mode, Text, UInt } from '../types.ts'
+import { B64, ConflictPolicy, Empty, FsTarget, Id, Mode, RpcErrorData, Text, UInt } from '../types.ts'
 
 const Place = { target: FsTarget, path: Text }
 const Path = z.strictObject({ path: Text })
@@ -114,8 +114,14 @@ export const fileMethods = {
     }),
     result: z.strictObject({ xferId: Id, totalBytes: UInt, totalFiles: UInt }),
   },
-  /** With `keepPart` the transfer ends immediately, and a later one can resume from its part file. */
-  'xfer.cancel': { params: Transfer.extend({ keepPart: z.boolean().optional() }), result: Empty },
+  /**
+   * With `keepPart` the transfer ends immediately, and a later one can resume from its part file. With `error` it has
+   * failed for that reason.
+   */
+  'xfer.cancel': {
+    params: Transfer.extend({ keepPart: z.boolean().optional(), error: RpcErrorData.optional() }),
+    result: Empty,
+  },
   /** Deletes what an ended transfer has left. A file that it wrote in part has its old content again. */
   'xfer.discard': { params: z.strictObject({ target: FsTarget, partPath: Text }), result: Empty },
   'xfer.pause': { params: Transfer, result: Empty },

@@ -57,7 +57,8 @@ function reportOf(
   return {
     kind: hasGivenUp ? 'session.reconnectFailed' : 'session.disconnected',
     error,
-    actions: ['reconnect', 'open-session'],
+    // Who has lost the access to the host cannot reach it again.
+    actions: error?.kind === 'ACCESS_ENDED' ? ['open-session'] : ['reconnect', 'open-session'],
     dedupeKey: keyOf(sessionId, hasGivenUp ? 'gave-up' : 'down'),
   }
 }

@@ -163,6 +163,8 @@ export class SessionManager {
   /** The person has lost the access to a vault. What leads to one of its hosts, or through it, ends. */
   async endVault(vaultId: string): Promise<void> {
     const error = toErrorData(internalError('ACCESS_ENDED', CONNECT_TEXT['reason.ACCESS_ENDED']))
+    // While their channels are still open, or they would wait for these to return.
+    await this.transfers.endVault(vaultId, error)
     const ended = [...this.#sessions.values()].filter((session) => session.isIn(vaultId)).map((each) => each.end(error))
     await Promise.all([...ended, this.forwards.stopDeleted(), this.connections.closeVault(vaultId)])
   }
@@ -255,8 +257,9 @@ export class SessionManager {
         if (!confirm) return false
       }
     }
+    const isSecret = isShared && [...targets, source].some((session) => session?.isAwaitingSecret)
     for (const session of targets)
-      session.keyboard.write(text, { isShared, source: session === source ? undefined : source?.keyboard })
+      session.keyboard.write(text, { isShared, isSecret, source: session === source ? undefined : source?.keyboard })
     return true
   }
 

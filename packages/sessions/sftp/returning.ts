@@ -2,7 +2,7 @@ import { RpcErrorData } from '#rpc/types'
 import { causeOf, toErrorData } from '../connect/errors.ts'
 import { LASTING_MS, NOT_RETRIED, reconnectsByItself, type ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionDeps } from '../connect/ports.ts'
-import type { ResolvedTarget } from '../connect/target.ts'
+import { leadsThrough, type ResolvedTarget } from '../connect/target.ts'
 
 /** A host that is starting up may refuse a valid login, but repeated attempts could lock the account. */
 const RETRIED_ONCE = ['AUTH_FAILED', 'SFTP_UNAVAILABLE']
@@ -49,6 +49,12 @@ export class ReturningChannels {
   returns(sftpId: string): boolean {
     const kept = this.#kept.get(sftpId)
     return kept !== undefined && reconnectsByItself(kept.resolved, this.#deps.settings())
+  }
+
+  /** Whether the channel would be opened again to a host of the vault, or through one. */
+  isIn(sftpId: string, vaultId: string): boolean {
+    const kept = this.#kept.get(sftpId)
+    return kept !== undefined && leadsThrough(kept.resolved, vaultId)
   }
 
   /** Whether the channel is lost, and will be tried again without anybody's doing. */

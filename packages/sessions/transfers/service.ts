@@ -224,6 +224,14 @@ export class TransferService {
     })
   }
 
+  /** The person has lost the access to a vault, so what waits for one of its hosts could never go on. */
+  async endVault(vaultId: string, error: RpcErrorData): Promise<void> {
+    const isIn = ({ target }: Request['src'] | Request['dst']): boolean =>
+      target.kind === 'sftp' && this.#channels.isIn(target.sftpId, vaultId)
+    const ended = this.#live().filter(({ params: { src, dst } }) => isIn(src) || isIn(dst))
+    await Promise.all(ended.map(({ view }) => this.#abandon(view.xferId, true, error)))
+  }
+
   /**
    * Called when the core has crashed. Ends every live transfer, and returns the events that the core would have sent.
    */
@@ -249,9 +257,9 @@ export class TransferService {
     await Promise.all([this.#unfinished.saved, ...live.map(({ view }) => this.#abandon(view.xferId, true))])
   }
 
-  async #abandon(xferId: string, keepPart: boolean): Promise<void> {
+  async #abandon(xferId: string, keepPart: boolean, error?: RpcErrorData): Promise<void> {
     // Rejects if the transfer or the core has ended meanwhile.
-    await this.#deps.core.request('xfer.cancel', { xferId, keepPart }).catch(() => {})
+    await this.#deps.core.request('xfer.cancel', { xferId, keepPart, error }).catch(() => {})
   }
 
   #withDefaults({ verify, ...input }: XferInput): Request {

@@ -55,6 +55,7 @@ test('of two changes of one record, both survive if people wrote them, and neith
 
     // Edited here, deleted there.
     ['deleted by somebody who had not seen ours', { ours }, ['report conflict', 'copy ours', 'delete']],
+    ['only the system was noted', { ours: { ...host, osId: 'debian' }, base: host }, ['settle', 'plan deletion']],
     ['deleted by somebody who had', { ours, isSeen: true }, ['settle', 'plan deletion']],
     ['a deleted tag', { ours: tag }, ['report conflict', 'settle', 'plan deletion']],
     ['kept by the person', { ours, isKept: true }, ['note deletion', 'rebase', 'send']],

@@ -150,9 +150,9 @@ export interface Conflict {
  * same field, theirs stays under the record's id, because others have it already, and ours goes on as a copy. Only
  * people's work is copied: of a tag or a key, theirs wins.
  *
- * Edited here, deleted there. Our edit outlives the deletion as a copy, unless its author had seen that edit. What is
- * never copied is deleted, but by the rules for deletions, so that a person is asked if there are many. Somebody who
- * was asked and has kept the record gets it back everywhere, under its own id.
+ * Edited here, deleted there. Our edit outlives the deletion as a copy, unless its author had seen that edit, or only
+ * the device has noted something. What is never copied is deleted, but by the rules for deletions, so that a person is
+ * asked if there are many. Somebody who was asked and has kept the record gets it back everywhere, under its own id.
  *
  * Deleted here, edited there. The edit wins, and the record returns. Only of records that are never copied, the deletion
  * is repeated.
@@ -179,7 +179,7 @@ export function decideConflict(conflict: Conflict): Step[] {
   if (ours && theirs) return mergeOrCopy(ours, theirs, isSeen ? ours : base, now)
   if (ours) {
     if (isKept) return ['note deletion', 'rebase', 'send']
-    if (isSeen) return ['settle', 'plan deletion']
+    if (isSeen || (base && isSameWriting(ours, base))) return ['settle', 'plan deletion']
     return isCopiedInConflict(ours)
       ? ['report conflict', 'copy ours', 'delete']
       : ['report conflict', 'settle', 'plan deletion']

@@ -84,6 +84,17 @@ test.each([
   expect(await takeRejectedEdits(member.store)).toEqual([])
 })
 
+test('what only the device has noted in a record is no edit of the person', async () => {
+  const { team, member, host } = await start()
+  const stored = (await member.store.getItem(host.id))!
+  await member.store.putItem({ ...stored, osId: 'debian', updatedAt: Date.now() } as typeof host)
+  await withdrawAccess(team)
+  member.engine.markVaultsStale()
+  await member.engine.syncNow()
+  expect(await member.store.listItems({ type: 'host' })).toEqual([])
+  expect(await takeRejectedEdits(member.store)).toEqual([])
+})
+
 test('what a team keeps to itself is only told by name', async () => {
   watchLog()
   const { team, member, edit } = await start()
@@ -122,5 +133,5 @@ async function start() {
     for (const added of [key, login, tagIn(vault, 'tag')]) await member.store.putItem(added)
     await member.store.putItem(hostIn(vault, { label: 'new', config: { identityId: login.id, keyId: key.id } }))
   }
-  return { team: { ada, ben, teamId, vault }, member, edit }
+  return { team: { ada, ben, teamId, vault }, member, host, edit }
 }

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { EntityType } from '#core-model/base'
-import { isCopiedInConflict, makeConflictCopy } from '#core-model/records/conflicts'
+import { isCopiedInConflict, isSameWriting, makeConflictCopy } from '#core-model/records/conflicts'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { mapSecrets, secretFieldsOf, secretIn } from '#core-model/records/entity-secrets'
 import { isHistoryType } from '#core-model/records/history'
@@ -40,6 +40,8 @@ export async function keepRejectedEdits(store: Store, vault: Vault, mayLeaveTeam
   for (const { itemId, op, type, baseRevision } of rows) {
     const whole = op === 'upsert' && !moved.has(itemId) ? await store.getWhole(itemId) : undefined
     if (!whole || isHistoryType(type) || type === 'session_log') continue
+    // Only the device has noted something, such as the host's system.
+    if (whole.base && isSameWriting(whole.entity, whole.base)) continue
     const isNew = baseRevision === 0
     const original = store.localIds.toOriginal(whole.entity)
     if (mayLeaveTeam && (isCopiedInConflict(whole.entity) || (isNew && ONLY_COPIES.includes(type))))

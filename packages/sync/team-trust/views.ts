@@ -32,14 +32,18 @@ export async function viewTeams(state: TrustState, since?: number): Promise<Team
 /** The number of teams that need a decision by the person. */
 export function countAttention(state: TrustState): number {
   const waiting = new Set(state.vaults.pending.map(({ teamId }) => teamId))
-  const needing = state.teams.list.filter(({ id }) => {
+  const needing = state.teams.list.filter(({ id, members }) => {
     const record = state.find(id)
     const { hasProposals, isOwnKeyReplaced } = state.status(id)
     if (!record?.accepted || record.keyChange || record.problem) return true
+    const head = state.heads.get(id)
+    const isOwner = head?.statement.ownerId === state.userId
     // Whoever has left keeps their signed access, and may go on reading, until the owner removes them.
-    const isOwner = state.heads.get(id)?.statement.ownerId === state.userId
     const hasLeaver = isOwner && Object.keys(record.membersMissing).length > 0
-    return waiting.has(id) || hasProposals || isOwnKeyReplaced || hasLeaver
+    // Whoever has joined gets no vault until the owner confirms them.
+    const signed = signedMembers(head)
+    const hasNewcomer = isOwner && members.some(({ userId }) => !signed.has(userId))
+    return waiting.has(id) || hasProposals || isOwnKeyReplaced || hasLeaver || hasNewcomer
   })
   return needing.length
 }

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { HostStatus } from '#contract/ipc/views/host-status'
 import { invoke } from '../../../bridge.ts'
 import { formatBytes } from '../../../format/bytes.ts'
+import { uiLocale } from '../../../i18n/i18n.ts'
 import { cn } from '../../../kit/cn.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
@@ -130,6 +131,8 @@ function Figure({ label, className, children }: { label: string; className?: str
   )
 }
 
+const localNumber = (value: number): string => value.toLocaleString(uiLocale())
+
 function Processor({ cpuPercent, load, cpus }: HostStatus) {
   const { t } = useTranslation('hosts')
   if (cpuPercent === null && !load) return t('status.unknownValue')
@@ -137,13 +140,13 @@ function Processor({ cpuPercent, load, cpus }: HostStatus) {
     <>
       {cpuPercent !== null && (
         <>
-          {t('status.cpuValue', { percent: cpuPercent })}
+          {t('status.cpuValue', { percent: localNumber(cpuPercent) })}
           <Meter percent={cpuPercent} label={t('status.meter', { name: t('status.cpu') })} />
         </>
       )}
       {load && (
         <span className="text-xs text-muted">
-          {t('status.load', { one: load[0], five: load[1], fifteen: load[2] })}
+          {t('status.load', { one: localNumber(load[0]), five: localNumber(load[1]), fifteen: localNumber(load[2]) })}
           {cpus !== null && ` · ${t('status.cores', { count: cpus })}`}
         </span>
       )}

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { HostStatus } from '#contract/ipc/views/host-status'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { internalError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
@@ -9,6 +10,7 @@ import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { LOCKED, UNLOCKED } from '../../../../../test/window/frame.tsx'
 import { PERSONAL, VIEWED, chooseInMenu, entry, lastToast, openHostsScreen } from '../../../../../test/window/hosts.ts'
 import { button } from '../../../../../test/window/kit.tsx'
+import { applyLanguageChoice } from '../../../i18n/i18n.ts'
 import { requestIntent } from '../../../state/intents.ts'
 import { useUiStore } from '../../../state/ui.ts'
 import { useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
@@ -281,27 +283,29 @@ test('the detail of a host warns that its jump host no longer exists', async () 
   await expect.element(detail).toMatchTextContent('No longer exists: Host chain')
 })
 
+const STATUS: HostStatus = {
+  at: Date.now(),
+  uptimeSec: 90_061,
+  load: [0.5, 1, 2.25],
+  cpus: null,
+  cpuPercent: 89.6,
+  memory: null,
+  truncated: false,
+  disks: [{ mount: '/', sizeBytes: 0, usedBytes: 0, availableBytes: 0 }],
+  moreDisks: 0,
+  failedUnits: ['x.service'],
+  moreFailed: 3,
+}
+
 test('the status card logs in only on request, and shows why that failed', async () => {
-  const status = {
-    at: Date.now(),
-    uptimeSec: 90_061,
-    load: null,
-    cpus: null,
-    cpuPercent: 89.6,
-    memory: null,
-    truncated: false,
-    disks: [{ mount: '/', sizeBytes: 0, usedBytes: 0, availableBytes: 0 }],
-    moreDisks: 0,
-    failedUnits: ['x.service'],
-    moreFailed: 3,
-  }
   const main = await openHostsScreen(RECORDS, { 'hosts.status': () => ({ state: 'not-connected' }) })
   await entry('a').click()
   await expect.poll(() => main.asked('hosts.status')).toEqual([{ hostId: jump.id }])
   main.answers['hosts.status'] = () => Promise.reject(internalError('INTERNAL', 'refused'))
   await button('Refresh').click()
   await expect.element(detail.getByRole('alert')).toMatchTextContent('Could not read the status: refused')
-  main.answers['hosts.status'] = ({ connect }) => (connect ? { state: 'ok', status } : { state: 'not-connected' })
+  main.answers['hosts.status'] = ({ connect }) =>
+    connect ? { state: 'ok', status: STATUS } : { state: 'not-connected' }
   await button('Refresh').click()
   await expect.element(detail).toMatchTextContent('Uptime1 d 1 hFailed servicesx.serviceand 3 more')
   expect(
@@ -317,6 +321,15 @@ test('the status card logs in only on request, and shows why that failed', async
   main.emit('entities.changed', { types: ['host'], ids: [jump.id] })
   await expect.element(detail).toMatchTextContent('new.example')
   await expect.element(detail).not.toMatchTextContent('Uptime')
+})
+
+test('the status card writes its numbers as the language does', async () => {
+  await openHostsScreen(RECORDS, { 'hosts.status': () => ({ state: 'ok', status: STATUS }) })
+  await entry('a').click()
+  onTestFinished(() => applyLanguageChoice('en'))
+  await applyLanguageChoice('de')
+  const german = page.getByRole('region', { name: 'Details zum Host' })
+  await expect.element(german).toMatchTextContent('CPU89,6 %Last 0,5 · 1 · 2,25')
 })
 
 test('reachability is checked again after an unlock, and for a new address', async () => {

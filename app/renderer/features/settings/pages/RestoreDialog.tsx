@@ -38,6 +38,7 @@ export function RestoreDialog({ plan, undoReason, busy, onRestore, onCancel, ...
       {...texts}
       open
       confirmLabel={t('backups.restore')}
+      confirmDisabled={vaults.length > 0 && !vaults.some(isChosen)}
       busy={busy}
       onConfirm={() => onRestore({ vaultIds, extras })}
       onCancel={() => !busy && onCancel()}

@@ -129,6 +129,18 @@ test('restoring a backup first shows what it would do, and allows only what is t
   expect(lastToast()).toMatchObject({ title: 'Restored 6 items', variant: 'warning' })
 })
 
+test('a backup that changes only shared vaults is not restored before one of them is chosen', async () => {
+  await openSettings('importExport', {
+    'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
+    'import.backupPreview': () => ({ previewId: 'p', vaults: [vaultPlan('Ops', true)] }),
+  })
+  await page.getByLabelText('Password of the backup to restore', { exact: true }).fill('x')
+  await button('Restore from backup').click()
+  await expect.element(button('Restore')).toBeDisabled()
+  await page.getByRole('checkbox', { name: /Also restore Ops/ }).click()
+  await expect.element(button('Restore')).toBeEnabled()
+})
+
 test('a mistyped backup password is named as the reason, and can be corrected until the lock clears it', async () => {
   const main = await openSettings('importExport', {
     'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
