@@ -1,6 +1,7 @@
 // Copies on different ways to a host, each compared with the `sftp` program on the same way, and what a key press waits
 // meanwhile. Every copy has a new connection, and no time includes the login. Needs root, for a network of its own: its
-// packets are as small as real ones, so parties in the middle that use Nagle's algorithm hold some of them back.
+// packets are as small as real ones, so parties in the middle that use Nagle's algorithm hold some of them back. Takes
+// the names of the ways to measure; without one, all.
 import { spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { rmSync, writeFileSync } from 'node:fs'
@@ -14,10 +15,11 @@ const ROUNDS = 3
 const KEYS = 200
 const ROUND_TRIP_MS = 80
 const IN_OWN_NETWORK = 'in-own-network'
+const wanted = process.argv.slice(2).filter((name) => name !== IN_OWN_NETWORK)
 
 if (!process.argv.includes(IN_OWN_NETWORK)) {
   const script = 'ip link set lo up mtu 1500 && exec "$@"'
-  const again = [process.execPath, import.meta.filename, IN_OWN_NETWORK]
+  const again = [process.execPath, import.meta.filename, IN_OWN_NETWORK, ...wanted]
   const { status } = spawnSync('unshare', ['-n', 'sh', '-c', script, 'sh', ...again], { stdio: 'inherit' })
   process.exit(status ?? 1)
 }
@@ -33,6 +35,7 @@ writeFileSync(`${from}/large`, Buffer.alloc(MEGABYTES * 1e6, randomBytes(1e6)))
 
 /** Connects to the server through `port`, which may be that of a jump host. */
 async function measure(name: string, port: number, isJump = false): Promise<void> {
+  if (wanted.length > 0 && !wanted.includes(name)) return
   const first: Login = { ...server, port }
   const hops = [hopTo(first), ...(isJump ? [hopTo(server)] : [])]
   const tunnel = `ProxyCommand=ssh -q -W 127.0.0.1:${server.port} ${loginArguments(first).join(' ')}`
@@ -77,10 +80,10 @@ async function measure(name: string, port: number, isJump = false): Promise<void
 }
 
 await measure('direct', server.port)
-await measure('relayed', relay.port)
-await measure('over a jump host', jump.port, true)
-await measure(`${ROUND_TRIP_MS} ms away`, far!.port)
-await measure(`over a jump host ${ROUND_TRIP_MS} ms away`, farJump!.port, true)
+await measure('relay', relay.port)
+await measure('jump', jump.port, true)
+await measure('far', far!.port)
+await measure('far-jump', farJump!.port, true)
 
 core.close()
 far!.stop()

@@ -16,6 +16,8 @@ const BACKLOG_BYTES = 2 * 1024 * 1024
  * each time that grows by 32 KB, and echoes nothing meanwhile.
  */
 const TYPING_BACKLOG_BYTES = 256 * 1024
+/** What OpenSSH's server accepts on a channel in one round trip. At this distance, that is 100 MB a second. */
+const WINDOW = { bytes: 2 * 1024 * 1024, ms: 20 }
 /** What a connection of two gigabits holds per millisecond of round-trip time. */
 const LINE_BYTES_PER_MS = 256 * 1024
 
@@ -77,6 +79,16 @@ export class SftpClient {
     this.#unsent.push(asking)
     this.#sendWhatFits()
     return asking.promise
+  }
+
+  /** Whether file content is under way. */
+  get isBusy(): boolean {
+    return this.#bytesUnderWay > 0
+  }
+
+  /** Whether requests wait because the server is distant, and accepts only so much on a channel. */
+  get isHeldUp(): boolean {
+    return this.#fastestMs > WINDOW.ms && this.#bytesUnderWay > WINDOW.bytes
   }
 
   receive(chunk: Buffer): void {

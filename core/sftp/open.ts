@@ -5,7 +5,7 @@ import { orAbort } from '../abort.ts'
 import type { FileSystem } from '../files/file-system.ts'
 import { type Connection, endError } from '../ssh/connections.ts'
 import { startSession } from '../ssh/session.ts'
-import { abandon, type Channel, type Program, RefusedRequest, widenWindow } from '../ssh/ssh2.ts'
+import { abandon, type Channel, type Program, RefusedRequest, socketOf, widenWindow } from '../ssh/ssh2.ts'
 import { TimeLimit } from '../time-limit.ts'
 import { SftpClient } from './client.ts'
 import { HostShell } from './host-shell.ts'
@@ -24,10 +24,15 @@ import { ShellFiles } from './shell-files.ts'
 
 /** A login script may be slow, and sudo pauses after a wrong password. */
 const START_MS = 20_000
-/** Adds half to the library's window, which limits downloads from distant hosts. `Pace` keeps the queue short. */
-const EXTRA_WINDOW_BYTES = 1024 * 1024
+/**
+ * Added to the library's window of 2 MB, which would limit downloads from a host at 80 ms to 25 MB a second. With more,
+ * key presses beside them wait longer. A jump host passes on no more than 2 MB; the rest waits there.
+ */
+const EXTRA_WINDOW_BYTES = { direct: 3 * 1024 * 1024, throughJump: 1024 * 1024 }
 /** After a pause of this length, a copy no longer holds back for the next key press. */
 const TYPING_PAUSE_MS = 1000
+/** What arrives in smaller pieces does not fill a TCP packet. */
+const PACKET_BYTES = 1000
 
 export interface SftpChannel {
   files: FileSystem
@@ -90,24 +95,41 @@ async function openBy(way: Way, connection: Connection, signal: AbortSignal): Pr
   }
 }
 
-/** `rootShell` starts a shell with root's rights, if the server has them. */
-function bySftp({ program, untilReady }: ServerProgram, rootShell: CommandProgram | undefined): Way {
+/**
+ * `rootShell` starts a shell with root's rights, if the server has them. An extra channel only helps another one, and
+ * opens none itself.
+ */
+function bySftp({ program, untilReady }: ServerProgram, rootShell: CommandProgram | undefined, isExtra = false): Way {
   return {
     program,
+    // The first one has shown that the server runs on.
+    expectedMs: isExtra ? 0 : undefined,
     async open(connection, channel, closed) {
-      const { client } = connection
+      const { client, hops } = connection
       await untilReady?.(channel)
       closed.throwIfAborted()
+      const isTypedBeside = (): boolean => performance.now() - (connection.typedAt ?? -Infinity) < TYPING_PAUSE_MS
       const sftp = new SftpClient({
         write: (bytes) => void channel.write(bytes),
         close: () => abandon(channel),
-        isTypedBeside: () => performance.now() - (connection.typedAt ?? -Infinity) < TYPING_PAUSE_MS,
+        isTypedBeside,
       })
+      // The system acknowledges a small packet only after 40 ms, unless it has something to send. Until then, a jump host
+      // or relay with Nagle's algorithm would hold back the next echo.
+      const acknowledge = (bytes: Buffer): void => {
+        if (bytes.length < PACKET_BYTES && sftp.isBusy && isTypedBeside()) widenWindow(client, channel, 0)
+      }
+      socketOf(client).on('data', acknowledge)
+      channel.once('close', () => socketOf(client).off('data', acknowledge))
       channel.on('data', (chunk: Buffer) => sftp.receive(chunk))
-      widenWindow(client, channel, EXTRA_WINDOW_BYTES)
+      const isDirect = hops.length === 1
+      widenWindow(client, channel, isDirect ? EXTRA_WINDOW_BYTES.direct : EXTRA_WINDOW_BYTES.throughJump)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
       const files = await RemoteFiles.open(sftp, new HostShell(client, closed))
       if (rootShell) files.folders = new RootShell(client, rootShell, closed, () => files.stat('/'))
+      // Behind a jump host, all channels share the window of one. Sudo would ask again.
+      if (isDirect && !untilReady && !isExtra)
+        files.openExtra = (stop) => openBy(bySftp(asSubsystem, undefined, true), connection, stop)
       return { transport: 'sftp', files }
     },
   }

@@ -20,6 +20,7 @@ import type { Reply, SftpClient } from './client.ts'
 import type { HostShell } from './host-shell.ts'
 import { ResponseType, type Field, AttributeFlag, readChildren, readFacts, Request, Status } from './packets.ts'
 import { errorBy } from './shell-files.ts'
+import { StagedWrites, type Staging } from './staged-writes.ts'
 
 const LIMITS = 'limits@openssh.com'
 const POSIX_RENAME = 'posix-rename@openssh.com'
@@ -37,6 +38,8 @@ const MOST_EMPTY_BATCHES = 1000
 
 /** In bytes, on nearly every file system. OpenSSH calls a longer one a "bad message". */
 const LONGEST_NAME = 255
+
+const OWNER_ONLY = 0o600
 
 const [READ, WRITE, APPEND, CREATE, TRUNCATE, EXCLUSIVE] = [1, 2, 4, 8, 16, 32]
 const FLAGS: Record<Opening, number> = {
@@ -58,10 +61,14 @@ export class RemoteFiles implements FileSystem {
   home = ''
   chunkBytes = CHUNK_BYTES.safe
   folders?: FolderCommands
+  /** Opens the same files over another channel. */
+  openExtra?: (signal: AbortSignal) => Promise<{ files: FileSystem; close: () => void }>
   readonly #client: SftpClient
   readonly #commands: Commands
   readonly #extensions: ReadonlySet<string>
   #isLinkFirst: Promise<boolean> | undefined
+  /** Only one file at a time gets any. */
+  #extraChannels = 0
   /** Whether the host has set permissions without following a link. */
   #changesModes = false
 
@@ -143,16 +150,24 @@ export class RemoteFiles implements FileSystem {
         await close().catch(() => {})
         throw error
       })
+    const write: OpenFile['write'] = (position, bytes) =>
+      this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes)
+    const openStaging = (signal: AbortSignal): Promise<Staging> => this.#openStaging(path, handle, signal)
+    const canCopy = !isRead && opening !== 'append' && this.#extensions.has(COPY_DATA)
+    const staged = canCopy ? new StagedWrites(write, openStaging, this.chunkBytes) : undefined
     let failure: Promise<unknown> | undefined
     return {
       read: async (position, length) => {
         const reply = await this.#client.ask(Request.READ, [handle, BigInt(position)], length)
         return isEnd(reply) ? Buffer.of() : take(path, reply, ResponseType.DATA, readString).subarray(0, length)
       },
-      write: (position, bytes) =>
-        this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes).catch(async (error: unknown) => {
+      write: (position, bytes) => {
+        const wantsExtra = this.#client.isHeldUp && this.#extraChannels === 0 && this.openExtra !== undefined
+        const written = staged ? staged.write(position, bytes, wantsExtra) : write(position, bytes)
+        return written.catch(async (error: unknown) => {
           throw await (failure ??= this.#explain(path, error, bytes.length))
-        }),
+        })
+      },
       stat: () => this.#statOpen(path, handle),
       change: async (changes) => {
         const reply = await this.#client.ask(Request.FSETSTAT, [handle, ...changeFields(changes)])
@@ -160,11 +175,44 @@ export class RemoteFiles implements FileSystem {
         else if (reply.status?.code !== Status.OK) throw failureOf(path, reply)
       },
       async close() {
+        staged?.close()
         const closing = close()
         // Nothing was written, so a failed close loses nothing.
         if (isRead) closing.catch(() => {})
         else await closing
       },
+    }
+  }
+
+  /** The name of the staging file is deleted at once, so that nothing is left of it after a drop. */
+  async #openStaging(path: string, target: Buffer, signal: AbortSignal): Promise<Staging> {
+    const name = posix.join(posix.dirname(path), `.velmarch-${newId()}`)
+    const ends: (() => void)[] = [() => this.#extraChannels--]
+    const close = (): void => ends.splice(0).forEach((end) => end())
+    this.#extraChannels++
+    // An account that may not delete files is refused even where there is none, and would keep the staging file.
+    const mayDelete = this.unlink(name).catch((error: unknown) => hasKind(error, 'SFTP_NO_SUCH_FILE'))
+    try {
+      const extra = await this.openExtra!(signal)
+      ends.push(extra.close)
+      if ((await mayDelete) === false) throw fileError('SFTP_PERMISSION_DENIED', name)
+      const staged = await extra.files.open(name, 'create', OWNER_ONLY)
+      const source = await this.#get(name, Request.OPEN, [wirePath(name), READ, 0], ResponseType.HANDLE, readString)
+      ends.push(() => void this.#do(name, Request.CLOSE, [source]).catch(() => {}))
+      await Promise.all([this.#requireItself(name, source), this.unlink(name)])
+      // Not before, so that the name is deleted in any case.
+      signal.throwIfAborted()
+      signal.addEventListener('abort', close)
+      const copy: Staging['copy'] = (at, position, length) => {
+        const fields = [source, BigInt(at), BigInt(length), target, BigInt(position)]
+        return this.#do(path, Request.EXTENDED, [Buffer.from(COPY_DATA), ...fields])
+      }
+      return { write: (at, bytes) => staged.write(at, bytes), copy }
+    } catch (error) {
+      close()
+      // Nor would the next file get one.
+      if (!signal.aborted) this.openExtra = undefined
+      throw error
     }
   }
 

@@ -16,7 +16,7 @@ import type { CoreClient } from '#rpc/client'
 import type { Params, Result } from '#rpc/methods'
 import type { FsTarget } from '#rpc/types'
 import { connectTo, filesOf, readStream, startCore, startTransfer } from '../../test/core/core.ts'
-import { startSlowLine } from '../../test/servers/servers.ts'
+import { startFarLine, startSlowLine } from '../../test/servers/servers.ts'
 import { asRoot } from '../../test/system/as-root.ts'
 import { homeOf, makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/servers/sshd.ts'
 import { Pace } from './pace.ts'
@@ -595,9 +595,30 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
   })
 })
 
+test('an upload to a far server takes more channels, and leaves an exact beginning of the file if it breaks', async () => {
+  const content = Buffer.alloc(80_000_000, LARGE.subarray(0, 999_999))
+  writeFileSync(`${from}/large`, content)
+  const frail = await startSshServer({ sharedWith: server })
+  onTestFinished(frail.stop)
+  const line = await startFarLine(frail.port, 100)
+  onTestFinished(line.stop)
+  const far = await filesOf(core, { ...frail, port: line.port })
+  const { done } = await startTransfer(core, request(LOCAL, far, ['large']))
+  await expect.poll(() => frail.log().match(/subsystem 'sftp'/g), { timeout: 10_000 }).toHaveLength(3)
+  const part = `${to}/large.velmarchpart`
+  await expect.poll(() => statSync(part).size, { timeout: 20_000 }).toBeGreaterThan(35_000_000)
+  frail.dropConnections()
+  expect(await done).toMatchObject({ status: 'failed', partPath: part })
+  const begun = readFileSync(part)
+  expect([readdirSync(to), begun.equals(content.subarray(0, begun.length))]).toEqual([['large.velmarchpart'], true])
+  expect(await upload(['large'], { resume: true })).toMatchObject({ status: 'ok' })
+  expect([readdirSync(to), readFileSync(`${to}/large`).equals(content)]).toEqual([['large'], true])
+})
+
 test.each([
   ['a slow line gets little', 100, 20, 64 * 1024, 100_000],
   ['a long, fast line is filled', 20_000, 150, 3_000_000, Infinity],
+  ['a near server gets no more than it can take', 1_000_000, 1, 3_000_000, 5_000_000],
 ])('%s', (_, bytesPerMs, roundTripMs, least, most) => {
   const pace = new Pace()
   for (let count = 0; count < 500; count++) {
