@@ -183,6 +183,8 @@ export const ERROR_TEXT = {
   NETWORK_unavailable: 'The server at {{host}} is not available now (HTTP {{status}}).',
   NETWORK_untrusted: 'This computer does not trust the certificate of {{host}}.',
   NOT_A_FILE: '{{path}} is not a file on this host',
+  NOT_CONNECTED_asRoot:
+    'This transfer used files that were open as administrator. Open them as administrator and try again.',
   NOT_CONNECTED_closed: 'The host this transfer used is not connected. Open its files (SFTP) and try again.',
   NOT_CONNECTED_elsewhere: 'The host now leads to another machine or account than this transfer did. Start a new copy.',
   NOT_CONNECTED_files: 'The files of this host are no longer open. Open them (SFTP) and try again.',

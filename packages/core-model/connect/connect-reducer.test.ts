@@ -110,6 +110,9 @@ test('a question about a later hop does not complete earlier stages', () => {
   expect(statuses(run(...events, ask('password', true)))).toMatch(/^reach:0 active.*auth:1 waiting/)
   expect(statuses(run(...events, ask('password', true), ask('password', false)))).toMatch(/auth:1 active/)
   expect(statuses(run(...events, ask('username', true), ask('username', false)))).toMatch(/auth:1 pending/)
+  const sudo = [...events, { type: 'opening' } as const, ask('password', true)]
+  expect(statuses(run(...sudo))).toMatch(/auth:1 done.*open waiting/)
+  expect(statuses(run(...sudo, ask('password', false)))).toMatch(/auth:1 done.*open active/)
 })
 
 describe('an event without effect returns the same object', () => {

@@ -10,6 +10,7 @@ import type {
 } from './connect-progress.ts'
 import {
   chartWaypoints,
+  currentStage,
   failureOf,
   pendingStage,
   planStages,
@@ -78,7 +79,7 @@ export function reduceConnect(previous: ConnectProgress | undefined, event: Conn
       return finish({ ...previous, said: { hop: event.hop, text: text.slice(-MOST_SAID) } }, stages)
     }
     case 'wait': {
-      const id = waitStage(event.kind, event.hop)
+      const id = waitStage(stages, event.kind, event.hop)
       if (event.open) {
         if (!isConnecting) return previous
         setStage(stages, id, at, 'waiting', { wait: event.kind })
@@ -220,7 +221,9 @@ function waitedUntil({ wait, waitedMs }: ConnectProgress, at: number): number {
   return wait ? waitedMs + Math.max(0, at - wait.since) : waitedMs
 }
 
-function waitStage(kind: ConnectWait, hop: number): string {
+function waitStage(stages: ConnectStage[], kind: ConnectWait, hop: number): string {
+  // After the login, sudo asks.
+  if (currentStage(stages)?.kind === 'open') return 'open'
   return stageId(kind === 'hostkey' || kind === 'hostkey-changed' ? 'identity' : 'auth', hop)
 }
 

@@ -361,8 +361,9 @@ test('sending a line to several sessions needs confirmation if one of them asks 
   const [asking, other] = [await openTerminal(SH), await openTerminal(SH)]
   await asking.type(`printf 'Pass%s: ' word; read answer\r`)
   await eventually(() => sessions.session(asking.id).isAwaitingSecret)
-  const typed: string[] = []
-  sessions.session(other.id).hooks.input.on((text) => typed.push(text))
+  const typed: unknown[] = []
+  const { hooks } = sessions.session(other.id)
+  hooks.input.on((text) => typed.push([text, sessions.session(other.id).isAwaitingSecret]))
   prompts.answers['broadcast-confirm'] = () => ({ confirm: false })
   const ids = [asking.id, other.id, 'gone']
 
@@ -371,7 +372,12 @@ test('sending a line to several sessions needs confirmation if one of them asks 
   sessions.session(other.id).keyboard.writeSecret(' unseen')
   expect(await sessions.write(ids, '\r', { confirmed: true })).toBe(true)
   expect(prompts.asked).toEqual([{ kind: 'broadcast-confirm', payload: { sessionIds: [asking.id] } }])
-  expect(typed).toEqual([': no line', '\r'])
+  // What answers the prompt is as secret in the other session.
+  expect(typed).toEqual([
+    [': no line', true],
+    ['\r', true],
+  ])
+  expect(sessions.session(other.id).isAwaitingSecret).toBe(false)
   await other.until(': no line unseen')
 })
 

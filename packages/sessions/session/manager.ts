@@ -257,8 +257,9 @@ export class SessionManager {
         if (!confirm) return false
       }
     }
+    const isSecret = isShared && [...targets, source].some((session) => session?.isAwaitingSecret)
     for (const session of targets)
-      session.keyboard.write(text, { isShared, source: session === source ? undefined : source?.keyboard })
+      session.keyboard.write(text, { isShared, isSecret, source: session === source ? undefined : source?.keyboard })
     return true
   }
 

@@ -126,8 +126,9 @@ export class Session {
     return this.#line
   }
 
+  /** During the input hooks also if another session asks, and gets the same keys. */
   get isAwaitingSecret(): boolean {
-    return this.#context.status.isAwaitingSecret(this.id)
+    return this.keyboard.isTakingSecret || this.#context.status.isAwaitingSecret(this.id)
   }
 
   /** The last line on the screen. Empty after Enter, until the host prints something. */

@@ -195,14 +195,19 @@ describe('as administrator', () => {
         { answers: [], useSaved: true },
         { answers: [TEST_PASSWORD], save: true },
       ]
-      prompts.answers.auth = () => answers.shift()!
-      const open = () => sessions.sftps.openFor({ hostId: host.id }, { asRoot: true })
+      const waits: unknown[] = []
+      prompts.answers.auth = () => {
+        waits.push(sessions.progress.get('pane')?.wait?.kind)
+        return answers.shift()!
+      }
+      const open = () => sessions.sftps.openFor({ hostId: host.id }, { asRoot: true, progressId: 'pane' })
       await expect(open()).rejects.toMatchObject({ code: 'AUTH_CANCELLED', details: { sudo: 'cancelled' } })
       expect(sessions.connections.list()).toEqual([])
       await open()
       const [offer, retry] = prompts.asked.slice(-2).map(({ payload }) => payload)
       expect([offer, retry]).toMatchObject([{ sudo: true, canUseSaved: true }, { attemptsLeft: 2 }])
       expect(retry).not.toHaveProperty('canUseSaved')
+      expect(waits).toEqual(['password', 'password', 'password'])
       expect(await entities.get(host.id)).toHaveProperty('config.password', TEST_PASSWORD)
       expect(await entities.get(identity.id)).toHaveProperty('password', 'outdated')
     },

@@ -55,11 +55,8 @@ export class SftpChannels {
   readonly #progress: ConnectTracker
   readonly #osDetect: OsDetectionService
   readonly #open = new Map<string, SftpChannelInfo>()
-  /**
-   * Kept after the channel has closed, so that a transfer can find a newer one to the same machine. Has no entries for
-   * channels with root's rights.
-   */
-  readonly #origins = new Map<string, Pick<SftpChannelInfo, 'hostId' | 'label' | 'route' | 'machine'>>()
+  /** Kept after the channel has closed, so that a transfer can find a newer one to the same machine. */
+  readonly #origins = new Map<string, Omit<SftpChannelInfo, 'sftpId' | 'connId'>>()
   readonly #connects = new Map<string, AbortController>()
   readonly #connIds = new Map<string, Set<string>>()
   readonly #changes = new Emitter(logger.warn, 'sftp listener threw')
@@ -163,22 +160,24 @@ export class SftpChannels {
     )?.sftpId
   }
 
-  /** Where a channel without root's rights leads, or led before it closed. */
-  originOf(sftpId: string): Pick<SftpChannelInfo, 'hostId' | 'route'> | undefined {
+  /** Where a channel leads, or led before it closed. */
+  originOf(sftpId: string): Pick<SftpChannelInfo, 'hostId' | 'route' | 'asRoot'> | undefined {
     return this.#origins.get(sftpId)
   }
 
   /** The name of the host that a channel leads to, or led to before it closed. */
   labelOf(sftpId: string): string | undefined {
-    return (this.#open.get(sftpId) ?? this.#origins.get(sftpId))?.label
+    return this.#origins.get(sftpId)?.label
   }
 
-  /** The channel itself while it is open, otherwise the newest one to the same machine. */
+  /** The channel itself while it is open, otherwise the newest one to the same machine with the same rights. */
   resolveSftp(sftpId: string): string | undefined {
     if (this.#open.has(sftpId)) return sftpId
-    const machine = this.#origins.get(sftpId)?.machine
-    const isThere = (other: SftpChannelInfo) => machine && !other.asRoot && isSameMachine(other.machine, machine)
-    return [...this.#open.values()].findLast(isThere)?.sftpId
+    const origin = this.#origins.get(sftpId)
+    if (!origin) return undefined
+    return [...this.#open.values()].findLast(
+      ({ asRoot, machine }) => asRoot === origin.asRoot && isSameMachine(machine, origin.machine),
+    )?.sftpId
   }
 
   /** Whether the channel would be opened again if it were lost now. */
@@ -246,26 +245,37 @@ export class SftpChannels {
     connecting: OpenOptions = options,
     lostId?: string,
   ): Promise<SftpOpenOut> {
-    return this.#pool.withRoom(connection, (roomy) => this.#openChannel(roomy, options, lostId), connecting)
+    return this.#pool.withRoom(connection, (roomy) => this.#openChannel(roomy, options, connecting, lostId), connecting)
   }
 
   /** Takes over the caller's reference: the channel keeps it, and a failure releases it. */
-  async #openChannel(connection: PoolConnection, options: SftpOptions, lostId?: string): Promise<SftpOpenOut> {
+  async #openChannel(
+    connection: PoolConnection,
+    options: SftpOptions,
+    connecting: OpenOptions,
+    lostId?: string,
+  ): Promise<SftpOpenOut> {
     const { core } = this.#deps
     const { connId, hostId, resolved, built } = connection
     try {
       if (options.asRoot) assertPosixHost(await this.#osDetect.requireLoginShell(connection))
       const channel = options.asRoot
-        ? await openSftpAsRoot(this.#deps, this.#pool.auth, connection, options)
+        ? await openSftpAsRoot(this.#deps, this.#pool.auth, connection, connecting)
         : await core.request('sftp.open', { connId, sftpId: lostId })
       const { sftpId, asRoot } = channel
       if (connection.closed) throw connectionLost()
       // The caller is gone, so nobody else would close the channel.
       if (options.signal?.aborted) await core.request('sftp.close', { sftpId })
       throwIfCancelled(options.signal)
-      const lead = { hostId, label: resolved.label, route: routeOf(built), machine: machineOf(connection) }
-      this.#open.set(sftpId, { sftpId, connId, ...lead, ...(asRoot && { asRoot }) })
-      if (!asRoot) this.#origins.set(sftpId, lead)
+      const origin = {
+        hostId,
+        label: resolved.label,
+        route: routeOf(built),
+        machine: machineOf(connection),
+        ...(asRoot && { asRoot }),
+      }
+      this.#open.set(sftpId, { sftpId, connId, ...origin })
+      this.#origins.set(sftpId, origin)
       if (!asRoot && options.returns) this.#returning.keep(sftpId, resolved)
       this.#changes.emit()
       return channel

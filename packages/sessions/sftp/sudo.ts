@@ -5,7 +5,7 @@ import { RpcError } from '#rpc/errors'
 import type { Result } from '#rpc/methods'
 import type { AuthBroker } from '../connect/auth.ts'
 import { unlessCancelled } from '../connect/cancel.ts'
-import type { PoolConnection } from '../connect/pool.ts'
+import type { OpenOptions, PoolConnection } from '../connect/pool.ts'
 import type { SessionDeps } from '../connect/ports.ts'
 
 /** Includes passwords that were tried without asking the person. */
@@ -26,7 +26,7 @@ export async function openSftpAsRoot(
   { core, prompts }: SessionDeps,
   auth: AuthBroker,
   { connId, built, result, isUnexpected }: PoolConnection,
-  { progressId, signal }: { progressId?: string; signal?: AbortSignal },
+  { progressId, signal, onProgress }: OpenOptions,
 ): Promise<Result<'sftp.open'>> {
   const index = built.hops.length - 1
   const hop = built.hops[index]!
@@ -63,7 +63,10 @@ export async function openSftpAsRoot(
       ...(refusals > 0 && { attemptsLeft: MAX_SUDO_PASSWORD_ASKS - refusals }),
       progressId,
     }
+    const wait = { type: 'wait', kind: 'password', hop: index } as const
+    onProgress?.({ ...wait, open: true })
     const answer = await unlessCancelled(prompts.request('auth', question, signal), signal)
+    onProgress?.({ ...wait, open: false })
     if ('cancel' in answer)
       throw internalError('AUTH_CANCELLED', 'Open as administrator was cancelled', { sudo: 'cancelled' })
     const usesSaved = answer.useSaved === true && saved !== undefined

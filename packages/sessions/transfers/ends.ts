@@ -14,8 +14,8 @@ export type ChannelLookups = Pick<SftpChannels, 'resolveSftp' | 'originOf' | 'li
 /** Undefined for a channel with root's rights, or to a host that is not saved. */
 export function placeOf(channels: ChannelLookups, target: FsTarget): Place | undefined {
   if (target.kind === 'local') return { kind: 'local' }
-  const { hostId = null, route } = channels.originOf(target.sftpId) ?? {}
-  return hostId === null ? undefined : { kind: 'host', hostId, route }
+  const { hostId = null, route, asRoot } = channels.originOf(target.sftpId) ?? {}
+  return hostId === null || asRoot ? undefined : { kind: 'host', hostId, route }
 }
 
 /** Whether the host was edited, and its open files are those of another machine or account. */
@@ -42,7 +42,9 @@ export function rebind(channels: ChannelLookups, params: Params<'xfer.start'>): 
     if (sftpId) return sftpId === old ? end : { ...end, target: { kind: 'sftp', sftpId } }
     const place = placeOf(channels, end.target)
     if (place && leadsElsewhere(channels, place)) return { ...end, target: targetOf(channels, place) }
-    throw errorWithText('NOT_CONNECTED_closed', { sftpId: old })
+    throw errorWithText(channels.originOf(old)?.asRoot ? 'NOT_CONNECTED_asRoot' : 'NOT_CONNECTED_closed', {
+      sftpId: old,
+    })
   }
   return { ...params, src: open(params.src), dst: open(params.dst) }
 }

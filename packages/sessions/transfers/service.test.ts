@@ -19,7 +19,7 @@ const BIG = randomBytes(24_000_000)
 
 let server: SshServer
 beforeAll(async () => {
-  server = await startSshServer()
+  server = await startSshServer({ sudo: 'NOPASSWD: ALL' })
 })
 afterAll(() => server.stop())
 
@@ -317,6 +317,19 @@ asRoot('a transfer of a quick connection goes on over the next one to the same m
   await connect()
   const { xferId } = await transfers.retry(first)
   expect(await reaches(xferId, 'ok')).toMatchObject({ verified: 'sha256' })
+  expectWhole()
+})
+
+asRoot('an upload as administrator goes on only as administrator', async () => {
+  const { transfers, line, openFiles, reaches, upload, cut, expectWhole } = await setUp()
+  const first = await upload(await openFiles({ asRoot: true }))
+  await cut()
+  await reaches(first, 'failed')
+  line.open()
+  await openFiles()
+  await expect(transfers.retry(first)).rejects.toThrow('Open them as administrator')
+  await openFiles({ asRoot: true })
+  await reaches((await transfers.retry(first)).xferId, 'ok')
   expectWhole()
 })
 

@@ -339,3 +339,13 @@ test('a shell that exits is not shown as a failure, and its log can still be rea
   await box.getByRole('button', { name: 'Connection steps' }).click()
   await expect.element(page.getByRole('dialog', { name: 'Connection steps' })).toMatchTextContent('No route')
 })
+
+test('in a narrow pane, the end of a session is read in whole words', async () => {
+  const { main, open } = await connecting()
+  await open(QUICK, 'right')
+  await open(QUICK, 'right')
+  main.emit('session.state', { sessionId: 's3', state: 'closed', exitCode: 0 })
+  const title = page.getByRole('heading', { name: 'The session ended' })
+  await expect.element(title).toBeInTheDocument()
+  expect(title.element().getBoundingClientRect().height).toBeLessThan(50)
+})

@@ -182,6 +182,22 @@ describe('a file pane', () => {
     await expect.element(remote).toHaveFocus()
   })
 
+  test('offers root the folder of the last visit, which was opened as root', async () => {
+    const hostId = newId()
+    const lastSftpPaths = { [hostId]: { remote: '/root' } }
+    await openFiles({
+      'settings.get': () => ({ ...defaultSettings(), lastSftpPaths }),
+      'fs.list': (input) =>
+        input.path === '/root' && input.target.kind === 'sftp' && input.target.sftpId === 's1'
+          ? refuse('SFTP_PERMISSION_DENIED', 'denied')()
+          : listing(input),
+    })
+    const paneId = openSftpForHost({ id: hostId, label: 'web' })
+    await expect.element(button('Go to the home folder')).toBeVisible()
+    await button('Open as administrator').click()
+    await expect.poll(() => useBrowsers.getState()[paneId]!.right.state.folder?.path).toBe('/root')
+  })
+
   test('shows the error of sudo, and can return from it', async () => {
     const { main, right } = await openHost()
     await right.goTo('/srv/www')

@@ -69,7 +69,7 @@ export function PaneFrame({ tab, paneId, isShown, isOneOfMany }: PaneFrameProps)
       onDragOver={dragOver}
       onDragLeave={(event) => hasLeft(event) && setDropTarget(false)}
       onDrop={drop}
-      className="relative flex size-full min-w-0 flex-col overflow-hidden"
+      className="@container relative flex size-full min-w-0 flex-col overflow-hidden"
     >
       {isShown && (isOneOfMany || pane.kind === 'terminal') && <PaneHeader tab={tab} pane={pane} />}
       {pane.kind === 'terminal' ? (

@@ -36,7 +36,8 @@ interface AnswerKeyProps {
 /**
  * Shows the key that moves the keyboard into something that has opened by itself, and calls back when it is pressed.
  * Hidden while something else gets the key, or the surrounding `group` has the focus; it keeps its room, so that no
- * button moves while it is pressed. It says what it is for, except on the button that it presses.
+ * button moves while it is pressed. It says what it is for, except on the button that it presses, and leaves a narrow
+ * pane to the text beside it.
  */
 export function AnswerKey({ isOnButton, isOff = false, onPress, onDismiss }: AnswerKeyProps) {
   const { t } = useTranslation()
@@ -58,7 +59,10 @@ export function AnswerKey({ isOnButton, isOff = false, onPress, onDismiss }: Ans
     }
   }, [isOff, canDismiss])
   return (
-    <span ref={label} className={cn('shrink-0 whitespace-nowrap', !isNext && 'invisible')}>
+    <span
+      ref={label}
+      className={cn('shrink-0 whitespace-nowrap', !isOnButton && '@max-md:hidden', !isNext && 'invisible')}
+    >
       <KeyCaps caps={keyCaps(keyFor('enter'), shortcutPlatform())} />
       {!isOnButton && <span className="ml-1 text-xs text-muted"> {t('answerKey')}</span>}
     </span>

@@ -102,19 +102,23 @@ export function PaneError({ pane, lost }: { pane: PaneModel; lost?: LostNotice }
     ? { label: t('roots.goHome'), run: goHome }
     : { label: t('actions.reconnect'), run: () => pane.reconnect() }
   const failure = { message: isReturning ? t('sessions:state.reconnecting') : error, action: wayOn }
-  const asAdministrator = denied === null ? undefined : { label: t('admin.open'), run: () => toggleAdmin(pane, denied) }
-  const { message, action }: LostNotice = isConnected
-    ? { message: error, action: asAdministrator }
-    : (!isReturning && lost) || failure
+  const { message, action }: LostNotice = isConnected ? { message: error } : (!isReturning && lost) || failure
   return (
     <Notice
       tone={isReturning ? 'warning' : 'danger'}
       action={
-        action && (
+        (action || denied !== null) && (
           <div className="flex flex-col gap-1.5">
-            <Button size="sm" onClick={action.run}>
-              {action.label}
-            </Button>
+            {denied !== null && (
+              <Button size="sm" onClick={() => toggleAdmin(pane, denied)}>
+                {t('admin.open')}
+              </Button>
+            )}
+            {action && (
+              <Button size="sm" onClick={action.run}>
+                {action.label}
+              </Button>
+            )}
             {isRefusedAsRoot && (
               <Button size="sm" onClick={() => toggleAdmin(pane, '')}>
                 {t('admin.leave')}
