@@ -100,7 +100,10 @@ test("an owner's team vault is restored into the personal one, a member's only i
   await here.addVault({ ...joined, permission: 'edit' })
   const [own] = await there.save(tagIn(there.personal, 'Prod'))
 
-  const report = await restore(there, await here.app.exporter.backup('secret'))
+  const file = await here.app.exporter.backup('secret')
+  const { vaults } = await there.app.exporter.previewBackup(file, 'secret')
+  expect(vaults).toContainEqual(expect.objectContaining({ id: here.team.id, isShared: true, isHere: false }))
+  const report = await restore(there, file)
   const message = '1 items of team vaults not on this device were not restored (they stay in their team)'
   expect(report).toMatchObject({ skipped: 1, warnings: [{ message }] })
   expect(await there.entities.listAll('host')).toMatchObject([{ tagIds: [own!.id] }, { tagIds: [own!.id] }])
@@ -191,7 +194,7 @@ test("the person's own backup needs no answer, and shared vaults are restored on
   const { previewId, vaults } = await app.exporter.previewBackup(file, 'secret')
   expect(vaults.toSorted((a, b) => a.name.localeCompare(b.name))).toMatchObject([
     { name: personal.name, isShared: false, change: { hosts: 1 }, extras: [] },
-    { name: team.name, isShared: true, change: { hosts: 1 }, extras: [] },
+    { name: team.name, isShared: true, isHere: true, change: { hosts: 1 }, extras: [] },
   ])
   await app.exporter.restore(previewId, { vaultIds: [], extras: [] })
   expect(await labels()).toEqual(['our newer', 'web'])

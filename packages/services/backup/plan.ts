@@ -40,7 +40,7 @@ export async function previewRestore(
   source: RestoreSource,
 ): Promise<RestorePlanView> {
   const standing = await standingIn(entities, payload, source)
-  const { isShared, isOwn } = standing
+  const { isShared, isOwn, isHere } = standing
   const savedIds = new Set(
     payload.vaults.flatMap(({ entities: records }) => records.map((record) => Object(record).id)),
   )
@@ -58,6 +58,7 @@ export async function previewRestore(
       id: vault.id,
       name: vault.name,
       isShared: isShared(vault),
+      isHere: isHere(vault),
       add: countsOf(add),
       change: countsOf(change),
       remove: countsOf(remove),

@@ -48,6 +48,8 @@ export const RestorePlanView = z.object({
       name: z.string(),
       /** Other people would see the changes, or have written the records. Restored only if chosen. */
       isShared: z.boolean(),
+      /** Otherwise, its records are added to the personal vault. */
+      isHere: z.boolean(),
       add: SnapshotCounts,
       change: SnapshotCounts,
       remove: SnapshotCounts,

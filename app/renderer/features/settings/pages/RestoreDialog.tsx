@@ -52,7 +52,9 @@ export function RestoreDialog({ plan, undoReason, busy, onRestore, onCancel, ...
                 label={
                   <span className="flex flex-col">
                     <span className="font-medium">{t('backups.sharedVault', { vault: vault.name })}</span>
-                    <span className="text-sm text-muted">{t('backups.sharedHint')}</span>
+                    <span className="text-sm text-muted">
+                      {t(vault.isHere ? 'backups.sharedHint' : 'backups.awayHint')}
+                    </span>
                   </span>
                 }
                 checked={isChosen(vault)}

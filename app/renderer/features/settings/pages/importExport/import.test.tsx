@@ -99,10 +99,11 @@ test('the reminder to choose a file disappears once one is chosen', async () => 
 })
 
 const NOTHING = { hosts: 0, keys: 0, snippets: 0, total: 0 }
-const vaultPlan = (name: string, isShared: boolean) => ({
+const vaultPlan = (name: string, isShared: boolean, isHere = true) => ({
   id: name,
   name,
   isShared,
+  isHere,
   add: { ...NOTHING, hosts: 2, total: 2 },
   change: NOTHING,
   remove: NOTHING,
@@ -132,13 +133,17 @@ test('restoring a backup first shows what it would do, and allows only what is t
 test('a backup that changes only shared vaults is not restored before one of them is chosen', async () => {
   await openSettings('importExport', {
     'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
-    'import.backupPreview': () => ({ previewId: 'p', vaults: [vaultPlan('Ops', true)] }),
+    'import.backupPreview': () => ({
+      previewId: 'p',
+      vaults: [vaultPlan('Ops', true), vaultPlan('Labs', true, false)],
+    }),
   })
   await page.getByLabelText('Password of the backup to restore', { exact: true }).fill('x')
   await button('Restore from backup').click()
   await expect.element(button('Restore')).toBeDisabled()
-  await page.getByRole('checkbox', { name: /Also restore Ops/ }).click()
+  await page.getByRole('checkbox', { name: /Also restore Ops.*undone for everyone/ }).click()
   await expect.element(button('Restore')).toBeEnabled()
+  await expect.element(page.getByRole('checkbox', { name: /Also restore Labs.*added to your own vault/ })).toBeVisible()
 })
 
 test('a mistyped backup password is named as the reason, and can be corrected until the lock clears it', async () => {
