@@ -17,7 +17,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 
-const { npm_node_execpath: node, npm_execpath: npm, npm_config_node_gyp: gyp } = process.env
+const { npm_node_execpath: node, npm_execpath: npm } = process.env
 const read = (file) => existsSync(file) && readFileSync(file, 'utf8')
 
 function run(program, ...args) {
@@ -101,6 +101,8 @@ function downloadNode() {
 function buildCiphers() {
   // It must be compiled for our Node.js version, not for the system's.
   process.env.npm_config_nodedir = dirname(dirname(realpathSync(ours)))
+  // Debian's own node-gyp would also link the system's Node.js, and the core would crash.
+  const gyp = 'node_modules/node-gyp/bin/node-gyp.js'
   run(ours, gyp, 'rebuild', '--silent', '--directory=node_modules/ssh2/lib/protocol/crypto', '--real_openssl_major=3')
 }
 
