@@ -81,7 +81,10 @@ asRoot(
     } finally {
       execFileSync('umount', [busy])
     }
-    expect(await core.methods['fs.remove'](tree)).toEqual({ removed: 4 })
+    // Some may be gone since the first attempt.
+    const left = execFileSync('find', [tree.path, '-printf', '.']).length
+    expect(await core.methods['fs.remove'](tree)).toEqual({ removed: left })
+    expect(existsSync(tree.path)).toBe(false)
   },
 )
 

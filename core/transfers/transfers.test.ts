@@ -239,8 +239,9 @@ asRoot.each([
   })
   const output = createInterface(container.stdout)[Symbol.asyncIterator]()
   expect(await output.next()).toMatchObject({ value: 'ready' })
+  const marks = `getfacl "$@"; getfattr -dm- "$@"; stat -c '%n %U %G %a %h' "$@"`
   const look = (): string =>
-    execFileSync('sh', ['-ec', `getfacl -R .; getfattr -dR -m- .; find . -printf '%p %u %g %m %n\n' | sort`], {
+    execFileSync('sh', ['-c', 'find . -print0 | sort -z | xargs -0 sh -ec "$0" -', marks], {
       cwd: to,
       encoding: 'utf8',
     })
