@@ -4,6 +4,9 @@ import { textHash, writingOf } from './stamps.ts'
 
 const IDS = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/gi
 
+/** Ids are random, so no other text is mistaken for one. */
+export const replaceIds = (text: string, change: (id: string) => string): string => text.replace(IDS, change)
+
 /**
  * Two records are one only if nothing differs that a person has set. Gives equal records the same key, and others never,
  * so that they are found among thousands. Ids and vaults do not matter: what a record refers to is compared by its own key.
@@ -17,7 +20,7 @@ export function equalityKeys(find: (id: string) => Readonly<Entity> | undefined)
     // For references that lead back here.
     keys.set(record.id, record.id)
     const written = { ...writingOf(record), id: undefined, vaultId: undefined }
-    const text = canonicalJson(written).replace(IDS, (id) => {
+    const text = replaceIds(canonicalJson(written), (id) => {
       const target = find(id)
       return target?.vaultId === record.vaultId ? keyOf(target) : id
     })

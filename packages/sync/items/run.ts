@@ -1,7 +1,7 @@
 import type { SyncReport } from '#core-model/account/sync-records'
 import type { EngineContext } from './context.ts'
 import { requeueWithheldCredentials } from './credentials.ts'
-import { mergeJoined } from './joined-records.ts'
+import { uniteJoined } from './joined-records.ts'
 import { withLocalIds } from './original-ids.ts'
 import { pull, retryQuarantine } from './pull.ts'
 import { push, resumePush } from './push.ts'
@@ -13,6 +13,6 @@ export async function syncItems(outer: EngineContext, report: SyncReport): Promi
   await resumePush(context, report)
   await retryQuarantine(context, report)
   await pull(context, report)
-  await mergeJoined(context)
+  await uniteJoined(context)
   return push(context, report)
 }
