@@ -21,7 +21,7 @@ import {
 import { keepUnanswered, Marks } from './marks.ts'
 import { addError } from './report.ts'
 import type { SentChange } from './settle.ts'
-import { type Deletion, nextDeletion } from './versions.ts'
+import { type Deletion, loginOf, nextDeletion } from './versions.ts'
 import { encodeItem, encodeReplacement, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
@@ -285,7 +285,9 @@ async function prepare(
   const keysOnly =
     vault.teamId !== null &&
     context.teamPolicy(vault.teamId).some((policy) => policy.key === 'hosts.keysOnly' && policy.value === true)
-  const { isWithheld, secrets, ...stripped } = stripCredentials(entity, vault, { syncCredentials, keysOnly })
+  const sharedLogin = (await marks.of(item))?.login ?? loginOf(whole.base)
+  const options = { syncCredentials, keysOnly, sharedLogin }
+  const { isWithheld, secrets, ...stripped } = stripCredentials(entity, vault, options)
   const origin = past && { past: [...past], ...(isWithheld && { withheld: true }) }
   const payload = { entity: stripped.entity, origin }
   const data = encodeItem(crypto, key, store.localIds, payload)

@@ -1,12 +1,16 @@
+import { DAY_MS } from '#core-model/expiry'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { mapSecrets, type Secret, secretFieldsOf, secretIn, SETTING_SECRETS } from '#core-model/records/entity-secrets'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { hasSecrets, secretName, secretsOf, withoutSecrets, withSecrets } from '#services/credential-secrets'
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
+import { SettledTime } from '#services/clock'
+import { isPersonalKind } from '#services/vault-rules'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
-import type { Mark } from './versions.ts'
+import type { Marks } from './marks.ts'
+import { type Login, loginOf, type Mark } from './versions.ts'
 import type { ServedItem } from './wire.ts'
 
 export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
@@ -43,14 +47,16 @@ export function hasWithheldEdit(local: StoredRecord, mark: Mark | undefined): bo
   return local.localOnly && (!mark || local.updatedAt > mark.at)
 }
 
+/** `sharedLogin` is what others know of the item's login. They go on using it, and this device its own. */
 export function stripCredentials(
   entity: Entity,
   vault: Vault,
-  { syncCredentials, keysOnly }: { syncCredentials: boolean; keysOnly: boolean },
+  { syncCredentials, keysOnly, sharedLogin }: { syncCredentials: boolean; keysOnly: boolean; sharedLogin?: Login },
 ): Stripped {
   if (!syncCredentials && vault.kind === 'personal' && isConfigured(entity)) {
     const secrets = secretsByName(entity.config, SETTING_SECRETS)
-    return { entity: { ...entity, config: withoutSecrets(entity.config) }, secrets, isWithheld: true }
+    const stripped = { ...entity, config: withoutSecrets(entity.config) }
+    return { entity: sharedLogin ? withLogin(stripped, sharedLogin) : stripped, secrets, isWithheld: true }
   }
   // In both, the item itself holds its logins, so one that it lacks does not exist.
   if (keysOnly && isConfigured(entity)) {
@@ -65,9 +71,15 @@ export function stripCredentials(
   return { entity, secrets: {} }
 }
 
-export function withoutPasswords(entity: Entity): Entity {
+export function withoutCredentials(entity: Entity): Entity {
   if (entity.type !== 'identity' && !isConfigured(entity)) return entity
-  return mapSecrets(entity, secretFieldsOf(entity.type), () => undefined)
+  const stripped = mapSecrets(entity, secretFieldsOf(entity.type), () => undefined)
+  return isConfigured(stripped) ? withLogin(stripped, {}) : stripped
+}
+
+function withLogin<Item extends Configured>(item: Item, login: Login): Item {
+  const { identityId: _identity, keyId: _key, ...config } = item.config
+  return { ...item, config: { ...config, ...login } }
 }
 
 function secretsByName(holder: object, secrets: readonly Secret[], missing?: null): Stripped['secrets'] {
@@ -84,17 +96,36 @@ export async function saveStrippedSecrets(store: Store, itemId: string, secrets:
     else if (text !== undefined) await store.secrets.set(secretName(itemId, name), text)
 }
 
-/** The server's version of an item, with the passwords that its author has not sent and this device has. */
-export async function withLocalCredentials(store: Store, { entity, origin }: ServedItem): Promise<Entity> {
+/** The server's version of an item, with the credentials that its author has not sent and this device has. */
+export async function withLocalCredentials(
+  { context, store, marks }: { context: EngineContext; store: Store; marks: Marks },
+  { entity, origin }: ServedItem,
+): Promise<Entity> {
   const stored = await store.getItem(entity.id)
   // Nobody else may get the passwords of an item by using its id.
-  if (stored?.vaultId !== entity.vaultId) return entity
-  const isWithheld = origin ? origin.withheld : true
-  const known =
-    isWithheld && isConfigured(entity) && isConfigured(stored)
-      ? { ...entity, config: withSecrets(entity.config, secretsOf(stored.config)) }
-      : entity
-  return withStoredSecrets(store, known)
+  if (stored && stored.vaultId !== entity.vaultId) return entity
+  const isWithheld = origin ? origin.withheld === true : true
+  const mark = stored ? undefined : await marks.of(entity)
+  // Others have deleted it, and have it again.
+  const isReturning = mark?.deleted === true
+  let known = entity
+  if (isConfigured(entity)) {
+    const vault = (await store.listVaults()).find(({ id }) => id === entity.vaultId)
+    const login = isReturning ? mark.login : loginOf(stored)
+    if (vault && isPersonalKind(vault) && (isWithheld || (login && !context.syncCredentials())))
+      known = withLogin(entity, login ?? (await existingLogin(store, entity)))
+  }
+  if (isWithheld && isConfigured(known) && stored && isConfigured(stored))
+    known = { ...known, config: withSecrets(known.config, secretsOf(stored.config)) }
+  return stored || isReturning ? withStoredSecrets(store, known) : known
+}
+
+/** The login of the item's author, apart from keys and identities that are not on this device. */
+async function existingLogin(store: Store, item: Configured): Promise<Login> {
+  const { identityId, keyId } = item.config
+  const isHere = async (id: string | null | undefined) =>
+    id === null || (id !== undefined && (await store.getItem(id))?.vaultId === item.vaultId)
+  return { ...((await isHere(identityId)) && { identityId }), ...((await isHere(keyId)) && { keyId }) }
 }
 
 /** The item with the secrets that this device stores separately. */
@@ -108,6 +139,34 @@ export async function withStoredSecrets<Item extends Entity>(store: Store, entit
   if (entity.type === 'identity')
     return mapSecrets(entity, IDENTITY_SECRETS, (value, { name }) => value ?? secrets[name] ?? null)
   return { ...entity, config: withSecrets(entity.config, secrets) }
+}
+
+/** Hosts and groups that others have deleted and whose passwords are still here, with the time. */
+const DELETED = 'cred.deleted'
+/** Nobody else has these passwords if the deletion is undone, or a snapshot restored. */
+const KEPT_FOR_MS = 30 * DAY_MS
+
+const deletedItems = async (store: Store): Promise<Record<string, number>> => Object(await store.meta.get(DELETED))
+
+/** Called when sync has deleted items of the person's own vault. */
+export async function keepDeletedCredentials(store: Store, itemIds: readonly string[], now: number): Promise<void> {
+  const kept: Record<string, number> = {}
+  for (const id of itemIds)
+    for (const { name } of SETTING_SECRETS) if ((await store.secrets.get(secretName(id, name))) !== null) kept[id] = now
+  if (Object.keys(kept).length > 0) await store.meta.set(DELETED, { ...(await deletedItems(store)), ...kept })
+}
+
+export async function forgetDeletedCredentials({ store, write, clock }: EngineContext): Promise<void> {
+  const deleted = Object.entries(await deletedItems(store))
+  if (deleted.length === 0) return
+  const oldest = (await new SettledTime(store.meta, clock).now()) - KEPT_FOR_MS
+  const left = deleted.filter(([, at]) => at > oldest)
+  if (left.length === deleted.length) return
+  await write(async (inner) => {
+    for (const [id, at] of deleted)
+      if (at <= oldest && !(await inner.getItem(id))) await deleteLocalCredentials(inner, id)
+    await inner.meta.set(DELETED, Object.fromEntries(left))
+  })
 }
 
 export async function deleteLocalCredentials(store: Store, itemId: string): Promise<void> {
@@ -125,7 +184,7 @@ export async function requeueWithheldCredentials(context: EngineContext): Promis
       const credentials = await store.listItems({ type: [...CREDENTIAL_TYPES], vaultId: vault.id })
       const withheld = credentials.filter((item) => item.localOnly && !isLocalOnlyByPolicy(item, vault, true))
       const hosts = await store.listItems({ type: ['host', 'group'], vaultId: vault.id })
-      const stripped = hosts.filter(({ config }) => hasSecrets(config))
+      const stripped = hosts.filter((host) => hasSecrets(host.config) || Object.keys(loginOf(host) ?? {}).length > 0)
       await store.putItems([...withheld, ...stripped].map((entity) => ({ entity, options: { localOnly: false } })))
     }
     await store.meta.set(CREDENTIALS_WITHHELD, false)

@@ -147,6 +147,46 @@ test('a password that is not synced survives each push of its host, and is delet
   expect(await get(second, identity)).toMatchObject({ password: 'hunter2' })
 })
 
+test('while credentials are not synced, each device has its own key for a host, also after a deletion and its undo', async () => {
+  const { server, first, second, vault } = await twoDevices({ settings: { 'sync.syncCredentials': false } })
+  second.settings['sync.syncCredentials'] = false
+  const [shared, key] = [keyIn(vault), keyIn(vault)]
+  await first.store.putItem(shared)
+  await second.store.putItem(key)
+  const host = hostIn(vault, { config: { username: 'ops', keyId: shared.id } })
+  await first.store.putItem(host)
+  await sync(first, second)
+  expect(await get(second, host)).toMatchObject({ config: { username: 'ops' } })
+  expect(Object(await get(second, host)).config).not.toHaveProperty('keyId')
+
+  const login = { username: 'ops', keyId: key.id, password: 'hunter2' }
+  await edit(second, { ...host, config: login })
+  await sync(second, first)
+  await edit(first, { ...hostIn(vault, host), notes: 'new' })
+  await sync(first, second)
+  const isKept = async (notes: string) => {
+    expect(await get(first, host)).toMatchObject({ notes, config: { keyId: shared.id } })
+    expect(await get(second, host)).toMatchObject({ notes, config: login })
+  }
+  await isKept('new')
+
+  const before = await get(first, host)
+  await first.store.deleteItem(host.id)
+  await sync(first, second)
+  expect(await get(second, host)).toBeUndefined()
+  await first.store.putItem({ ...before!, updatedAt: Date.now() })
+  await sync(first, second)
+  await isKept('new')
+
+  // Versions of the application that take whatever is sent still find their key.
+  await edit(second, { ...(await get(second, host))!, updatedAt: Date.now() })
+  await sync(second)
+  const third = await deviceOf(server.url, await signInAgain(server, first.person))
+  await third.store.putItem(shared, { localOnly: true })
+  await sync(third)
+  expect(await get(third, host)).toMatchObject({ config: { keyId: shared.id } })
+})
+
 test('a device that keeps its passwords to itself does not delete those of others', async () => {
   const { first, second, vault } = await twoDevices()
   const proxy = { type: 'socks5', host: 'proxy.example.org', port: 1080, password: 'q' } as const

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Entity } from '#core-model/records/entities'
 import { textHash } from '#core-model/records/stamps'
 import type { OutboxEntry } from '#store/side-tables'
@@ -19,9 +20,19 @@ export const Origin = z.object({
 })
 export type Origin = z.infer<typeof Origin>
 
+/** With what a host or a group logs in, apart from its secrets. */
+export type Login = Pick<ConfigOverrides, 'identityId' | 'keyId'>
+
+export function loginOf(entity: Entity | undefined): Login | undefined {
+  if (!entity || !('config' in entity)) return undefined
+  const { identityId, keyId } = entity.config
+  return { ...(identityId !== undefined && { identityId }), ...(keyId !== undefined && { keyId }) }
+}
+
 /** `past` is missing if an older version of the application wrote it. */
 export type Version = Readonly<Pick<Entity, 'updatedAt' | 'seq'>> & {
   past?: readonly Stamp[] | undefined
+  login?: Login | undefined
   /** This version is a deletion. */
   deleted?: true | undefined
 }
@@ -50,6 +61,11 @@ export interface Mark {
   gone?: readonly Stamp[]
   /** Other vaults may have an item with the same id. */
   vaultId?: string
+  /**
+   * While credentials are not synced, each device has its own login for a host. This is the one that the others know, or
+   * of a deleted host, the one that it had here.
+   */
+  login?: Login | undefined
 }
 
 /**
@@ -162,7 +178,7 @@ export function nextDeletion(
 
 /** The mark after a version was stored. */
 export function markOf(version: Version, vaultId?: string, before?: Mark): Mark {
-  const { updatedAt: at, seq, past, deleted } = version
+  const { updatedAt: at, seq, past, deleted, login } = version
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
@@ -174,6 +190,7 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
     ...(deleted && { deleted }),
     ...(gone && { gone }),
     ...(vaultId && { vaultId }),
+    ...(login && { login }),
   }
 }
 
