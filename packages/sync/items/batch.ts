@@ -3,6 +3,7 @@ import type { SyncReport } from '#core-model/account/sync-records'
 import { MINUTE_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import type { Vault } from '#core-model/records/entities'
+import { equalityKeys } from '#core-model/records/equality'
 import { recordName } from '#core-model/records/record-name'
 import { HISTORY_TYPES, isHistoryType } from '#core-model/records/history'
 import { ITEM_DATA_MAX, type SyncPushChange } from '#contract/api/sync'
@@ -13,7 +14,9 @@ import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
 import {
   CREDENTIALS_WITHHELD,
+  isConfigured,
   isLocalOnlyByPolicy,
+  keptLogin,
   saveStrippedSecrets,
   stripCredentials,
   type Stripped,
@@ -223,12 +226,15 @@ async function prepareAll(
   maxLength: number,
   first: ReadonlyMap<string, { idemKey: string }>,
 ): Promise<Prepared[]> {
-  const marks = new Marks(context.store)
+  const { store } = context
+  const marks = new Marks(store)
+  const credentials = new Map((await store.listItems({ type: [...CREDENTIAL_TYPES] })).map((each) => [each.id, each]))
+  const keyOf = equalityKeys((id) => credentials.get(id))
   const prepared: Prepared[] = []
   let length = 0
   for (const row of rows) {
     const changeId = first.get(row.itemId)?.idemKey ?? row.idemKey
-    const one = await prepare(context, marks, row, vaults.get(row.vaultId)!, changeId)
+    const one = await prepare({ ...context, marks, keyOf }, row, vaults.get(row.vaultId)!, changeId)
     length += 'change' in one ? (one.change.data?.length ?? 0) : 0
     if (length > maxLength && prepared.length > 0) break
     prepared.push(one)
@@ -237,13 +243,12 @@ async function prepareAll(
 }
 
 async function prepare(
-  context: EngineContext,
-  marks: Marks,
+  context: EngineContext & { marks: Marks; keyOf: ReturnType<typeof equalityKeys> },
   row: OutboxEntry,
   vault: Vault,
   changeId: string,
 ): Promise<Prepared> {
-  const { store, session, crypto } = context
+  const { store, session, crypto, marks, keyOf } = context
   const { itemId: id, type, op, vaultId } = row
   if (type === 'ca_issued') return op === 'delete' ? { row, isGone: true } : { row, staysFor: 'ever' }
   const key = await session.latest(vaultId)
@@ -288,7 +293,9 @@ async function prepare(
   const sharedLogin = (await marks.of(item))?.login ?? loginOf(whole.base)
   const options = { syncCredentials, keysOnly, sharedLogin }
   const { isWithheld, secrets, ...stripped } = stripCredentials(entity, vault, options)
-  const origin = past && { past: [...past], ...(isWithheld && { withheld: true }) }
+  const isKept = isWithheld && vault.kind === 'personal' && isConfigured(entity)
+  const kept = isKept ? await keptLogin(store, entity, keyOf) : undefined
+  const origin = past && { past: [...past], ...(isWithheld && { withheld: true }), ...(kept && { kept }) }
   const payload = { entity: stripped.entity, origin }
   const data = encodeItem(crypto, key, store.localIds, payload)
   if (data.length > ITEM_DATA_MAX) return { row, failure: 'SYNC_ITEM_TOO_LARGE', tooLarge: recordName(item) ?? type }

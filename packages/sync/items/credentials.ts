@@ -1,5 +1,6 @@
 import { DAY_MS } from '#core-model/expiry'
 import type { Entity, Vault } from '#core-model/records/entities'
+import type { equalityKeys } from '#core-model/records/equality'
 import { mapSecrets, type Secret, secretFieldsOf, secretIn, SETTING_SECRETS } from '#core-model/records/entity-secrets'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { hasSecrets, secretName, secretsOf, withoutSecrets, withSecrets } from '#services/credential-secrets'
@@ -10,7 +11,7 @@ import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
 import type { Marks } from './marks.ts'
-import { type Login, loginOf, type Mark } from './versions.ts'
+import { type Login, loginOf, type Mark, type Origin } from './versions.ts'
 import type { ServedItem } from './wire.ts'
 
 export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
@@ -19,7 +20,7 @@ const IDENTITY_SECRETS = secretFieldsOf('identity')
 
 type Configured = Host | Group
 
-const isConfigured = (entity: Entity): entity is Configured => entity.type === 'host' || entity.type === 'group'
+export const isConfigured = (entity: Entity): entity is Configured => entity.type === 'host' || entity.type === 'group'
 
 /** Whether the item must never be sent to the server. */
 export function isLocalOnlyByPolicy(entity: Entity, vault: Vault, syncCredentials: boolean): boolean {
@@ -71,13 +72,30 @@ export function stripCredentials(
   return { entity, secrets: {} }
 }
 
+/** What others get in place of the login that stays here, see `Origin`. */
+export async function keptLogin(
+  store: Store,
+  item: Configured,
+  keyOf: ReturnType<typeof equalityKeys>,
+): Promise<Origin['kept']> {
+  const kept: Origin['kept'] = {}
+  for (const [name, id] of Object.entries(loginOf(item) ?? {})) {
+    const credential = id && (await store.getItem(id))
+    // What stands for a password could be found by guessing. It equals nothing, as if all passwords were different.
+    const isSecret = credential && credential.type === 'identity' && credential.password !== null
+    kept[name] = credential && !isSecret ? keyOf(credential) : id
+  }
+  if (hasSecrets((await withStoredSecrets(store, item)).config)) kept.password = item.id
+  return kept
+}
+
 export function withoutCredentials(entity: Entity): Entity {
   if (entity.type !== 'identity' && !isConfigured(entity)) return entity
   const stripped = mapSecrets(entity, secretFieldsOf(entity.type), () => undefined)
   return isConfigured(stripped) ? withLogin(stripped, {}) : stripped
 }
 
-function withLogin<Item extends Configured>(item: Item, login: Login): Item {
+export function withLogin<Item extends Configured>(item: Item, login: Login): Item {
   const { identityId: _identity, keyId: _key, ...config } = item.config
   return { ...item, config: { ...config, ...login } }
 }

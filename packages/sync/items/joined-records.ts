@@ -8,8 +8,11 @@ import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import { pushInFlight } from './batch.ts'
 import type { EngineContext } from './context.ts'
+import { isConfigured, withLogin } from './credentials.ts'
 import { mergeJoinedSettings, noteJoinedSettings } from './joined-settings.ts'
+import { Marks } from './marks.ts'
 import { idList } from './quarantine.ts'
+import { type Login, loginOf } from './versions.ts'
 
 const JOINED = 'sync.joinedRecords'
 const ROUTINE_TYPES = typesThat('isRoutine')
@@ -40,20 +43,29 @@ export async function uniteJoined(context: EngineContext): Promise<void> {
 }
 
 async function uniteIn(store: Store, { id: vaultId }: Vault, joined: ReadonlySet<string>): Promise<void> {
+  const marks = new Marks(store)
   const records = await store.listItems({ vaultId })
-  const newIds = await equalsOf(store, records, joined)
+  const newIds = await equalsOf(store, marks, records, joined)
   if (newIds.size === 0) return
   const gone: StoredRecord[] = []
+  const logins = new Map<string, Login>()
   for (const record of records) {
     await yieldIfOverdue()
-    if (newIds.has(record.id)) {
-      gone.push(record)
-      continue
-    }
     const text = JSON.stringify(record)
     const changed = replaceIds(text, (id) => newIds.get(id) ?? id)
-    if (changed !== text) await store.putItem(JSON.parse(changed))
+    const same = newIds.get(record.id)
+    if (same === undefined) {
+      if (changed !== text) await store.putItem(JSON.parse(changed))
+      continue
+    }
+    gone.push(record)
+    const login = loginOf(JSON.parse(changed))
+    if (login && (await marks.of({ id: same, vaultId }))?.kept) logins.set(same, login)
   }
+  // Each computer has a key of its own for these, although the keys are equal.
+  await store.rewriteItems([...logins.keys()], (entity) =>
+    isConfigured(entity) ? withLogin(entity, logins.get(entity.id)!) : entity,
+  )
   await discard(store, gone)
   store.noteMoves(Object.fromEntries(newIds))
 }
@@ -61,12 +73,18 @@ async function uniteIn(store: Store, { id: vaultId }: Vault, joined: ReadonlySet
 /** For the ids of joined records, those of the equal ones that the account or the folder had already. */
 async function equalsOf(
   store: Store,
+  marks: Marks,
   records: readonly StoredRecord[],
   joined: ReadonlySet<string>,
 ): Promise<Map<string, string>> {
   const secrets = new CredentialSecrets({ store })
   await secrets.load()
-  const candidates = new Map(secrets.mergeAll(records.filter(canBeOne)).map((record) => [record.id, record]))
+  const candidates = new Map<string, StoredRecord>()
+  for (const record of secrets.mergeAll(records.filter(canBeOne))) {
+    const kept = joined.has(record.id) ? undefined : (await marks.of(record))?.kept
+    const isElsewhere = kept && isConfigured(record)
+    candidates.set(record.id, isElsewhere ? withLogin(record, kept) : record)
+  }
   const keyOf = equalityKeys((id) => candidates.get(id))
   const ours = new Map<string, string>()
   const theirs = new Map<string, string[]>()

@@ -17,6 +17,11 @@ export const Origin = z.object({
   past: z.array(Stamp),
   /** Passwords stay on the author's device. Without this, a missing password means that there is none. */
   withheld: z.boolean().optional(),
+  /**
+   * Stands for the login of a host that stays on the author's device, without revealing it: only an equal login has the
+   * same texts.
+   */
+  kept: z.record(z.string(), z.string().nullable()).optional().catch(undefined),
 })
 export type Origin = z.infer<typeof Origin>
 
@@ -33,6 +38,7 @@ export function loginOf(entity: Entity | undefined): Login | undefined {
 export type Version = Readonly<Pick<Entity, 'updatedAt' | 'seq'>> & {
   past?: readonly Stamp[] | undefined
   login?: Login | undefined
+  kept?: Origin['kept']
   /** This version is a deletion. */
   deleted?: true | undefined
 }
@@ -66,6 +72,7 @@ export interface Mark {
    * of a deleted host, the one that it had here.
    */
   login?: Login | undefined
+  kept?: Origin['kept']
 }
 
 /**
@@ -178,7 +185,7 @@ export function nextDeletion(
 
 /** The mark after a version was stored. */
 export function markOf(version: Version, vaultId?: string, before?: Mark): Mark {
-  const { updatedAt: at, seq, past, deleted, login } = version
+  const { updatedAt: at, seq, past, deleted, login, kept } = version
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
@@ -191,6 +198,7 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
     ...(gone && { gone }),
     ...(vaultId && { vaultId }),
     ...(login && { login }),
+    ...(kept && { kept }),
   }
 }
 

@@ -36,6 +36,7 @@ export const versionOf = ({ entity, origin }: ServedItem): Version => ({
   seq: entity.seq,
   past: origin?.past,
   login: loginOf(entity),
+  kept: origin?.kept,
 })
 
 export function encodeItem(
