@@ -20,11 +20,12 @@ import {
   saveStrippedSecrets,
   stripCredentials,
   type Stripped,
+  withSharedLogin,
 } from './credentials.ts'
 import { keepUnanswered, Marks } from './marks.ts'
 import { addError } from './report.ts'
 import type { SentChange } from './settle.ts'
-import { type Deletion, loginOf, nextDeletion } from './versions.ts'
+import { type Deletion, nextDeletion } from './versions.ts'
 import { encodeItem, encodeReplacement, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
@@ -290,11 +291,10 @@ async function prepare(
   const keysOnly =
     vault.teamId !== null &&
     context.teamPolicy(vault.teamId).some((policy) => policy.key === 'hosts.keysOnly' && policy.value === true)
-  const sharedLogin = (await marks.of(item))?.login ?? loginOf(whole.base)
-  const options = { syncCredentials, keysOnly, sharedLogin }
-  const { isWithheld, secrets, ...stripped } = stripCredentials(entity, vault, options)
-  const isKept = isWithheld && vault.kind === 'personal' && isConfigured(entity)
-  const kept = isKept ? await keptLogin(store, entity, keyOf) : undefined
+  const keepsLogin = !syncCredentials && vault.kind === 'personal' && isConfigured(entity)
+  const kept = keepsLogin ? await keptLogin(store, entity, keyOf) : undefined
+  const shared = keepsLogin ? await withSharedLogin(store, entity, await marks.of(item), whole.base) : entity
+  const { isWithheld, secrets, ...stripped } = stripCredentials(shared, vault, { syncCredentials, keysOnly })
   const origin = past && { past: [...past], ...(isWithheld && { withheld: true }), ...(kept && { kept }) }
   const payload = { entity: stripped.entity, origin }
   const data = encodeItem(crypto, key, store.localIds, payload)

@@ -1,3 +1,4 @@
+import { isSame } from '#core-model/canonical-json'
 import { DAY_MS } from '#core-model/expiry'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { equalityKeys } from '#core-model/records/equality'
@@ -10,7 +11,7 @@ import { isPersonalKind } from '#services/vault-rules'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
-import type { Marks } from './marks.ts'
+import { Marks } from './marks.ts'
 import { type Login, loginOf, type Mark, type Origin } from './versions.ts'
 import type { ServedItem } from './wire.ts'
 
@@ -48,16 +49,14 @@ export function hasWithheldEdit(local: StoredRecord, mark: Mark | undefined): bo
   return local.localOnly && (!mark || local.updatedAt > mark.at)
 }
 
-/** `sharedLogin` is what others know of the item's login. They go on using it, and this device its own. */
 export function stripCredentials(
   entity: Entity,
   vault: Vault,
-  { syncCredentials, keysOnly, sharedLogin }: { syncCredentials: boolean; keysOnly: boolean; sharedLogin?: Login },
+  { syncCredentials, keysOnly }: { syncCredentials: boolean; keysOnly: boolean },
 ): Stripped {
   if (!syncCredentials && vault.kind === 'personal' && isConfigured(entity)) {
     const secrets = secretsByName(entity.config, SETTING_SECRETS)
-    const stripped = { ...entity, config: withoutSecrets(entity.config) }
-    return { entity: sharedLogin ? withLogin(stripped, sharedLogin) : stripped, secrets, isWithheld: true }
+    return { entity: { ...entity, config: withoutSecrets(entity.config) }, secrets, isWithheld: true }
   }
   // In both, the item itself holds its logins, so one that it lacks does not exist.
   if (keysOnly && isConfigured(entity)) {
@@ -70,6 +69,26 @@ export function stripCredentials(
     return { entity: mapSecrets(entity, logins, () => null), secrets: secretsByName(entity, logins, null) }
   }
   return { entity, secrets: {} }
+}
+
+/**
+ * The host or group with the key and the identity that others know for it, who go on using them. Of a new one, they learn
+ * only about those that they may have.
+ */
+export async function withSharedLogin(
+  store: Store,
+  item: Configured,
+  mark: Mark | undefined,
+  base: Entity | undefined,
+): Promise<Configured> {
+  const shared = mark?.login ?? loginOf(base)
+  if (shared) return withLogin(item, shared)
+  const login = { ...loginOf(item) }
+  for (const name of ['identityId', 'keyId'] as const) {
+    const id = login[name]
+    if (id && (await store.getItem(id))?.revision === 0) delete login[name]
+  }
+  return withLogin(item, login)
 }
 
 /** What others get in place of the login that stays here, see `Origin`. */
@@ -120,30 +139,18 @@ export async function withLocalCredentials(
   { entity, origin }: ServedItem,
 ): Promise<Entity> {
   const stored = await store.getItem(entity.id)
+  const deleted = stored ? undefined : await marks.of(entity)
   // Nobody else may get the passwords of an item by using its id.
-  if (stored && stored.vaultId !== entity.vaultId) return entity
-  const isWithheld = origin ? origin.withheld === true : true
-  const mark = stored ? undefined : await marks.of(entity)
-  // Others have deleted it, and have it again.
-  const isReturning = mark?.deleted === true
-  let known = entity
-  if (isConfigured(entity)) {
-    const vault = (await store.listVaults()).find(({ id }) => id === entity.vaultId)
-    const login = isReturning ? mark.login : loginOf(stored)
-    if (vault && isPersonalKind(vault) && (isWithheld || (login && !context.syncCredentials())))
-      known = withLogin(entity, login ?? (await existingLogin(store, entity)))
-  }
-  if (isWithheld && isConfigured(known) && stored && isConfigured(stored))
-    known = { ...known, config: withSecrets(known.config, secretsOf(stored.config)) }
-  return stored || isReturning ? withStoredSecrets(store, known) : known
-}
+  if (stored ? stored.vaultId !== entity.vaultId : !deleted?.deleted) return entity
+  if (!isConfigured(entity)) return withStoredSecrets(store, entity)
 
-/** The login of the item's author, apart from keys and identities that are not on this device. */
-async function existingLogin(store: Store, item: Configured): Promise<Login> {
-  const { identityId, keyId } = item.config
-  const isHere = async (id: string | null | undefined) =>
-    id === null || (id !== undefined && (await store.getItem(id))?.vaultId === item.vaultId)
-  return { ...((await isHere(identityId)) && { identityId }), ...((await isHere(keyId)) && { keyId }) }
+  const vault = (await store.listVaults()).find(({ id }) => id === entity.vaultId)
+  const keepsLogin = !context.syncCredentials() && vault !== undefined && isPersonalKind(vault)
+  const login = keepsLogin ? (loginOf(stored) ?? deleted?.login) : undefined
+  const known = login ? withLogin(entity, login) : entity
+  const isWithheld = origin ? origin.withheld === true : true
+  const secrets = isWithheld && stored && isConfigured(stored) ? secretsOf(stored.config) : {}
+  return withStoredSecrets(store, { ...known, config: withSecrets(known.config, secrets) })
 }
 
 /** The item with the secrets that this device stores separately. */
@@ -202,7 +209,15 @@ export async function requeueWithheldCredentials(context: EngineContext): Promis
       const credentials = await store.listItems({ type: [...CREDENTIAL_TYPES], vaultId: vault.id })
       const withheld = credentials.filter((item) => item.localOnly && !isLocalOnlyByPolicy(item, vault, true))
       const hosts = await store.listItems({ type: ['host', 'group'], vaultId: vault.id })
-      const stripped = hosts.filter((host) => hasSecrets(host.config) || Object.keys(loginOf(host) ?? {}).length > 0)
+      const marks = new Marks(store)
+      const stripped: Entity[] = []
+      for (const host of hosts) {
+        const shared = (await marks.of(host))?.login
+        // For the others, the login of this device is an edit.
+        if (shared && !isSame(shared, loginOf(host)))
+          stripped.push({ ...host, updatedAt: Math.max(context.clock(), host.updatedAt + 1) })
+        else if (hasSecrets(host.config)) stripped.push(host)
+      }
       await store.putItems([...withheld, ...stripped].map((entity) => ({ entity, options: { localOnly: false } })))
     }
     await store.meta.set(CREDENTIALS_WITHHELD, false)
