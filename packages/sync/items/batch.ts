@@ -3,7 +3,6 @@ import type { SyncReport } from '#core-model/account/sync-records'
 import { MINUTE_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import type { Vault } from '#core-model/records/entities'
-import { equalityKeys } from '#core-model/records/equality'
 import { recordName } from '#core-model/records/record-name'
 import { HISTORY_TYPES, isHistoryType } from '#core-model/records/history'
 import { ITEM_DATA_MAX, type SyncPushChange } from '#contract/api/sync'
@@ -25,7 +24,7 @@ import {
 import { keepUnanswered, Marks } from './marks.ts'
 import { addError } from './report.ts'
 import type { SentChange } from './settle.ts'
-import { type Deletion, nextDeletion } from './versions.ts'
+import { type Deletion, loginOf, nextDeletion } from './versions.ts'
 import { encodeItem, encodeReplacement, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
@@ -227,15 +226,12 @@ async function prepareAll(
   maxLength: number,
   first: ReadonlyMap<string, { idemKey: string }>,
 ): Promise<Prepared[]> {
-  const { store } = context
-  const marks = new Marks(store)
-  const credentials = new Map((await store.listItems({ type: [...CREDENTIAL_TYPES] })).map((each) => [each.id, each]))
-  const keyOf = equalityKeys((id) => credentials.get(id))
+  const marks = new Marks(context.store)
   const prepared: Prepared[] = []
   let length = 0
   for (const row of rows) {
     const changeId = first.get(row.itemId)?.idemKey ?? row.idemKey
-    const one = await prepare({ ...context, marks, keyOf }, row, vaults.get(row.vaultId)!, changeId)
+    const one = await prepare(context, marks, row, vaults.get(row.vaultId)!, changeId)
     length += 'change' in one ? (one.change.data?.length ?? 0) : 0
     if (length > maxLength && prepared.length > 0) break
     prepared.push(one)
@@ -244,12 +240,13 @@ async function prepareAll(
 }
 
 async function prepare(
-  context: EngineContext & { marks: Marks; keyOf: ReturnType<typeof equalityKeys> },
+  context: EngineContext,
+  marks: Marks,
   row: OutboxEntry,
   vault: Vault,
   changeId: string,
 ): Promise<Prepared> {
-  const { store, session, crypto, marks, keyOf } = context
+  const { store, session, crypto } = context
   const { itemId: id, type, op, vaultId } = row
   if (type === 'ca_issued') return op === 'delete' ? { row, isGone: true } : { row, staysFor: 'ever' }
   const key = await session.latest(vaultId)
@@ -292,8 +289,9 @@ async function prepare(
     vault.teamId !== null &&
     context.teamPolicy(vault.teamId).some((policy) => policy.key === 'hosts.keysOnly' && policy.value === true)
   const keepsLogin = !syncCredentials && vault.kind === 'personal' && isConfigured(entity)
-  const kept = keepsLogin ? await keptLogin(store, entity, keyOf) : undefined
-  const shared = keepsLogin ? await withSharedLogin(store, entity, await marks.of(item), whole.base) : entity
+  const kept = keepsLogin ? await keptLogin(store, entity) : undefined
+  const knownLogin = (await marks.of(item))?.login ?? loginOf(whole.base)
+  const shared = keepsLogin ? await withSharedLogin(store, entity, knownLogin) : entity
   const { isWithheld, secrets, ...stripped } = stripCredentials(shared, vault, { syncCredentials, keysOnly })
   const origin = past && { past: [...past], ...(isWithheld && { withheld: true }), ...(kept && { kept }) }
   const payload = { entity: stripped.entity, origin }

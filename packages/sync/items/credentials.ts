@@ -1,7 +1,7 @@
 import { isSame } from '#core-model/canonical-json'
 import { DAY_MS } from '#core-model/expiry'
 import type { Entity, Vault } from '#core-model/records/entities'
-import type { equalityKeys } from '#core-model/records/equality'
+import { equalityKeys } from '#core-model/records/equality'
 import { mapSecrets, type Secret, secretFieldsOf, secretIn, SETTING_SECRETS } from '#core-model/records/entity-secrets'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { hasSecrets, secretName, secretsOf, withoutSecrets, withSecrets } from '#services/credential-secrets'
@@ -72,17 +72,11 @@ export function stripCredentials(
 }
 
 /**
- * The host or group with the key and the identity that others know for it, who go on using them. Of a new one, they learn
- * only about those that they may have.
+ * While credentials are not synced, each device has its own key and identity for a host or group. The others go on with
+ * those that they know. Of a new host, they hear only about those that they may have.
  */
-export async function withSharedLogin(
-  store: Store,
-  item: Configured,
-  mark: Mark | undefined,
-  base: Entity | undefined,
-): Promise<Configured> {
-  const shared = mark?.login ?? loginOf(base)
-  if (shared) return withLogin(item, shared)
+export async function withSharedLogin(store: Store, item: Configured, known: Login | undefined): Promise<Configured> {
+  if (known) return withLogin(item, known)
   const login = { ...loginOf(item) }
   for (const name of ['identityId', 'keyId'] as const) {
     const id = login[name]
@@ -91,18 +85,16 @@ export async function withSharedLogin(
   return withLogin(item, login)
 }
 
-/** What others get in place of the login that stays here, see `Origin`. */
-export async function keptLogin(
-  store: Store,
-  item: Configured,
-  keyOf: ReturnType<typeof equalityKeys>,
-): Promise<Origin['kept']> {
+/** What the others get in place of the login that stays here, see `Origin`. */
+export async function keptLogin(store: Store, item: Configured): Promise<Origin['kept']> {
+  const credentials = new Map((await store.listItems({ type: ['identity', 'key'] })).map((each) => [each.id, each]))
+  const keyOf = equalityKeys((id) => credentials.get(id))
   const kept: Origin['kept'] = {}
   for (const [name, id] of Object.entries(loginOf(item) ?? {})) {
-    const credential = id && (await store.getItem(id))
-    // What stands for a password could be found by guessing. It equals nothing, as if all passwords were different.
-    const isSecret = credential && credential.type === 'identity' && credential.password !== null
-    kept[name] = credential && !isSecret ? keyOf(credential) : id
+    const credential = credentials.get(id ?? '')
+    // What stands for a password could be guessed, so each password counts as another one.
+    const isGuessable = credential?.type === 'identity' && credential.password !== null
+    kept[name] = credential && !isGuessable ? keyOf(credential) : id
   }
   if (hasSecrets((await withStoredSecrets(store, item)).config)) kept.password = item.id
   return kept
@@ -139,16 +131,18 @@ export async function withLocalCredentials(
   { entity, origin }: ServedItem,
 ): Promise<Entity> {
   const stored = await store.getItem(entity.id)
-  const deleted = stored ? undefined : await marks.of(entity)
-  // Nobody else may get the passwords of an item by using its id.
-  if (stored ? stored.vaultId !== entity.vaultId : !deleted?.deleted) return entity
+  const mark = await marks.of(entity)
+  // Others may have deleted it, and have it again. Nobody else may get the passwords of an item by using its id.
+  if (stored ? stored.vaultId !== entity.vaultId : !mark?.deleted) return entity
   if (!isConfigured(entity)) return withStoredSecrets(store, entity)
 
-  const vault = (await store.listVaults()).find(({ id }) => id === entity.vaultId)
-  const keepsLogin = !context.syncCredentials() && vault !== undefined && isPersonalKind(vault)
-  const login = keepsLogin ? (loginOf(stored) ?? deleted?.login) : undefined
-  const known = login ? withLogin(entity, login) : entity
   const isWithheld = origin ? origin.withheld === true : true
+  const vault = (await store.listVaults()).find(({ id }) => id === entity.vaultId)
+  const login = stored ? loginOf(stored) : mark?.login
+  // A login that this device shares with the others changes with theirs.
+  const isOwn = isWithheld || !stored || !isSame(login, mark?.login)
+  const keepsLogin = isOwn && !context.syncCredentials() && vault !== undefined && isPersonalKind(vault)
+  const known = login && keepsLogin ? withLogin(entity, login) : entity
   const secrets = isWithheld && stored && isConfigured(stored) ? secretsOf(stored.config) : {}
   return withStoredSecrets(store, { ...known, config: withSecrets(known.config, secrets) })
 }

@@ -177,12 +177,19 @@ test('while credentials are not synced, each device has its own key for a host, 
   await sync(first, second)
   await expectOwn('edited')
 
-  // Devices that take whatever is sent keep the key that they know.
+  // A device that syncs its credentials hears only of the key that it may have. What it chooses counts for all that have
+  // none of their own.
   await edit(second, (await get(second, host))!)
   await sync(second)
   const third = await deviceOf(server.url, await signInAgain(server, first.person))
   await sync(third)
   expect(await get(third, host)).toMatchObject({ config: { keyId: shared.id } })
+  const next = keyIn(vault)
+  await third.store.putItem(next)
+  await edit(third, { ...host, config: { keyId: next.id } })
+  await sync(third, first, second)
+  expect(await get(first, host)).toMatchObject({ config: { keyId: next.id } })
+  expect(await get(second, host)).toMatchObject({ config: login })
 
   second.settings['sync.syncCredentials'] = true
   await sync(second, third)

@@ -86,24 +86,21 @@ async function equalsOf(
     candidates.set(record.id, isElsewhere ? withLogin(record, kept) : record)
   }
   const keyOf = equalityKeys((id) => candidates.get(id))
-  const ours = new Map<string, string>()
+  const isOurs = ({ id }: StoredRecord) => joined.has(id)
   const theirs = new Map<string, string[]>()
   for (const record of candidates.values()) {
     await yieldIfOverdue()
-    const key = keyOf(record)
-    if (joined.has(record.id)) ours.set(record.id, key)
-    else if (record.revision > 0) theirs.set(key, [...(theirs.get(key) ?? []), record.id])
+    if (!isOurs(record) && record.revision > 0)
+      theirs.set(keyOf(record), [...(theirs.get(keyOf(record)) ?? []), record.id])
   }
-  // Each of theirs is taken once: two of ours must not become one.
-  return new Map(
-    ours.entries().flatMap(
-      ([id, key]) =>
-        theirs
-          .get(key)
-          ?.splice(0, 1)
-          .map((same) => [id, same]) ?? [],
-    ),
-  )
+  const equals = new Map<string, string>()
+  for (const record of candidates.values()) {
+    await yieldIfOverdue()
+    // Each of theirs is taken once: two of ours must not become one.
+    const same = isOurs(record) ? theirs.get(keyOf(record))?.shift() : undefined
+    if (same !== undefined) equals.set(record.id, same)
+  }
+  return equals
 }
 
 /** Nobody else has to hear of the deletion of what was never sent. */
