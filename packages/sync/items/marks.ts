@@ -76,7 +76,8 @@ export class Marks {
     const known = await this.of(item)
     const found = await this.#store.getItem(item.id)
     const stored = found?.vaultId === item.vaultId ? found : undefined
-    const login = loginOf(stored)
+    // Its deletion may arrive again.
+    const login = stored || !known?.deleted ? loginOf(stored) : known.login
     // What has been deleted is the newest version that this device knows.
     if (deletion && relationOf(known, deletion) !== 'older') return this.note(item, { ...deletion, login })
     const mark = known ?? (stored && markOf(stored, item.vaultId))
