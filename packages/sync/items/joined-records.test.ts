@@ -5,7 +5,7 @@ import { groupIn, hostIn, keyIn } from '../../../test/profile/records.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 
 /** A machine behind a jump host, as both computers have it, but with other ids. */
-async function save({ app }: FolderDevice, key: Partial<SshKey>, password: string | undefined) {
+async function save({ app }: FolderDevice, key: Partial<SshKey>, password?: string) {
   const vault = await app.vaults.personal()
   const [group, own] = [groupIn(vault), keyIn(vault, key)]
   const gate = hostIn(vault, { label: 'gate', parentGroupId: group.id, config: { keyId: own.id } })
@@ -28,44 +28,46 @@ async function logins({ app }: FolderDevice) {
 
 const NONE = ['', 'gate']
 
-test.each<[string, boolean, key: string, password: string | undefined, first: string[], second: string[]]>([
-  ['the same key', true, 'one', undefined, ['gate one', 'one'], ['gate one', 'one']],
-  ['the same key, which stays on each computer,', false, 'one', undefined, ['gate one', 'one'], ['gate one', 'one']],
-  [
-    'another key',
-    true,
-    'two',
-    undefined,
-    ['gate one', 'gate two', 'one', 'two'],
-    ['gate one', 'gate two', 'one', 'two'],
-  ],
-  [
-    'another key, which stays there,',
-    false,
-    'two',
-    undefined,
-    [...NONE, 'gate one', 'one'],
-    [...NONE, 'gate two', 'two'],
-  ],
-  [
-    'a password that stays there',
-    false,
-    'one',
-    'hunter2',
-    ['gate', 'gate one', 'one'],
-    ['gate', 'gate one hunter2', 'one'],
-  ],
-])('a computer that joins with %s', async (_, syncCredentials, key, password, ofFirst, ofSecond) => {
-  const [first, second] = [await openFolderDevice(), await openFolderDevice()]
+async function join(...devices: FolderDevice[]) {
   const location = temporaryFolder()
-  for (const device of [first, second]) {
-    onTestFinished(() => device.app.close())
-    await device.app.settings.set({ 'sync.syncCredentials': syncCredentials })
+  for (const device of devices) await enable(device, location)
+  for (const { folderSync } of [...devices, ...devices]) await folderSync.syncNow()
+}
+
+async function computers(syncCredentials: boolean) {
+  const [first, second] = [await openFolderDevice(), await openFolderDevice()]
+  for (const { app } of [first, second]) {
+    onTestFinished(() => app.close())
+    await app.settings.set({ 'sync.syncCredentials': syncCredentials })
   }
-  await save(first, { publicKey: 'one' }, undefined)
-  await save(second, { publicKey: key }, password)
-  for (const device of [first, second]) await enable(device, location)
-  for (const { folderSync } of [first, second, first]) await folderSync.syncNow()
-  expect(await logins(first)).toEqual(ofFirst)
-  expect(await logins(second)).toEqual(ofSecond)
+  return { first, second }
+}
+
+const ONE = ['gate one', 'one']
+const TWO = ['gate two', 'two']
+const WITHOUT_KEY = ['', 'gate']
+
+test.each<[what: string, syncCredentials: boolean, key: string, password: string, first: string[], second: string[]]>([
+  ['the same key', true, 'one', '', ONE, ONE],
+  ['the same key that stays there', false, 'one', '', ONE, ONE],
+  ['another key', true, 'two', '', [...ONE, ...TWO], [...ONE, ...TWO]],
+  ['another key that stays there', false, 'two', '', [...ONE, ...WITHOUT_KEY], [...TWO, ...WITHOUT_KEY]],
+  ['a password that stays there', false, 'one', 'hunter2', ['gate', ...ONE], ['gate', 'gate one hunter2', 'one']],
+])('after a computer has joined with %s, each host has the login that it had', async (_, ...given) => {
+  const [syncCredentials, key, password, ofFirst, ofSecond] = given
+  const { first, second } = await computers(syncCredentials)
+  await save(first, { publicKey: 'one' })
+  await save(second, { publicKey: key }, password || undefined)
+  await join(first, second)
+  expect(await logins(first)).toEqual(ofFirst.toSorted())
+  expect(await logins(second)).toEqual(ofSecond.toSorted())
+})
+
+test('what a linked file brings never becomes one with a saved host', async () => {
+  const { first, second } = await computers(true)
+  for (const { app } of [first, second]) await app.entities.save(hostIn(await app.vaults.personal()))
+  await second.app.entities.save(hostIn(await second.app.vaults.personal()), { localOnly: true })
+  await join(first, second)
+  const counts = [first, second].map(async ({ app }) => (await app.entities.listAll('host')).length)
+  expect(await Promise.all(counts)).toEqual([1, 2])
 })
