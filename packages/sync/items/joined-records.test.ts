@@ -26,8 +26,6 @@ async function logins({ app }: FolderDevice) {
   return found.toSorted()
 }
 
-const NONE = ['', 'gate']
-
 async function join(...devices: FolderDevice[]) {
   const location = temporaryFolder()
   for (const device of devices) await enable(device, location)

@@ -81,9 +81,9 @@ async function equalsOf(
   await secrets.load()
   const candidates = new Map<string, StoredRecord>()
   for (const record of secrets.mergeAll(records.filter(canBeOne))) {
-    const kept = joined.has(record.id) ? undefined : (await marks.of(record))?.kept
-    const isElsewhere = kept && isConfigured(record)
-    candidates.set(record.id, isElsewhere ? withLogin(record, kept) : record)
+    // What stands for a login that stays elsewhere is the key of an equal one.
+    const kept = (await marks.of(record))?.kept
+    candidates.set(record.id, kept && isConfigured(record) ? withLogin(record, kept) : record)
   }
   const keyOf = equalityKeys((id) => candidates.get(id))
   const isOurs = ({ id }: StoredRecord) => joined.has(id)
@@ -112,9 +112,11 @@ async function discard(store: Store, records: readonly StoredRecord[]): Promise<
   await store.deleteItems(sent.map(({ id }) => ({ id })))
 }
 
-/** Not what belongs to this device: the hosts of a linked ssh_config, or a group whose cloud logins are stored for it. */
+/** Not what belongs to this device alone. */
 function canBeOne(record: StoredRecord): boolean {
   const { type, localOnly } = record
-  if (ROUTINE_TYPES.has(type) || type === 'synced_settings' || isBoundToDevice(record)) return false
-  return !(localOnly && !CREDENTIAL_TYPES.has(type)) && !(type === 'group' && record.cloudSync)
+  const isLinked = localOnly && !CREDENTIAL_TYPES.has(type)
+  // The cloud logins of a group are stored for its id.
+  const isInventory = type === 'group' && record.cloudSync !== undefined
+  return !isLinked && !isInventory && !isBoundToDevice(record) && !ROUTINE_TYPES.has(type) && type !== 'synced_settings'
 }
