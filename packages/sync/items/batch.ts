@@ -290,7 +290,9 @@ async function prepare(
     context.teamPolicy(vault.teamId).some((policy) => policy.key === 'hosts.keysOnly' && policy.value === true)
   const keepsLogin = !syncCredentials && vault.kind === 'personal' && isConfigured(entity)
   const kept = keepsLogin ? await keptLogin(store, entity) : undefined
-  const knownLogin = (await marks.of(item))?.login ?? loginOf(whole.base)
+  const mark = await marks.of(item)
+  // Of a deleted item, the mark has the login that it had here.
+  const knownLogin = (mark?.deleted ? undefined : mark?.login) ?? loginOf(whole.base)
   const shared = keepsLogin ? await withSharedLogin(store, entity, knownLogin) : entity
   const { isWithheld, secrets, ...stripped } = stripCredentials(shared, vault, { syncCredentials, keysOnly })
   const origin = past && { past: [...past], ...(isWithheld && { withheld: true }), ...(kept && { kept }) }

@@ -158,7 +158,8 @@ test('while credentials are not synced, each device has its own key for a host, 
   await second.store.putItem(key)
   const login = { keyId: key.id, password: 'hunter2' }
   await edit(second, { ...host, config: login })
-  await edit(second, hostIn(vault, { label: 'new', config: login }))
+  const made = hostIn(vault, { label: 'new', config: login })
+  await edit(second, made)
   await sync(second, first)
   expect((await hostsOf(first)).map(({ config }) => config)).toEqual([{ keyId: shared.id }, {}])
 
@@ -177,13 +178,17 @@ test('while credentials are not synced, each device has its own key for a host, 
   await sync(first, second)
   await expectOwn('edited')
 
-  // A device that syncs its credentials hears only of the key that it may have. What it chooses counts for all that have
-  // none of their own.
+  // A device that syncs its credentials hears only of keys that it may have, also if somebody restores a host. What it
+  // chooses counts for all that have none of their own.
+  await first.store.deleteItem(made.id)
+  await sync(first, second)
+  await edit(second, made)
   await edit(second, (await get(second, host))!)
   await sync(second)
   const third = await deviceOf(server.url, await signInAgain(server, first.person))
   await sync(third)
   expect(await get(third, host)).toMatchObject({ config: { keyId: shared.id } })
+  expect(Object(await get(third, made)).config).toEqual({})
   const next = keyIn(vault)
   await third.store.putItem(next)
   await edit(third, { ...host, config: { keyId: next.id } })
