@@ -34,7 +34,7 @@ export function carryOut({ data }: ServerConfig, [name = '', target = '']: reado
   const command = COMMANDS[name]
   if (!target || (name !== 'backup' && !command)) throw new Error(USAGE)
   const path = join(data, DATABASE_FILE)
-  if (!existsSync(path)) throw new Error(`There is no server's data in ${data}`)
+  if (!existsSync(path)) throw new Error(`There is no server's data in ${data}. Are you the user who runs it?`)
   if (!command) return `The backup is in ${backUp(data, resolve(target))}`
   const database = new Database(path)
   try {
