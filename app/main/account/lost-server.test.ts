@@ -80,6 +80,7 @@ test('whoever moves to a new server with another address has everything there on
   const { first, second } = await twoSynced()
   const { url } = await startAccountServer()
   await first.invoke('account.logout')
+  await expect(first.invoke('account.login', credentials(url))).rejects.toThrow('create the account again')
   await first.invoke('account.signup', { ...credentials(url), ...anew })
   await second.invoke('account.login', credentials(url))
   for (const device of [first, second, first]) await sync(device)
