@@ -1,4 +1,4 @@
-import { chmodSync, copyFileSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { chmodSync, copyFileSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { DATABASE_FILE } from './database.ts'
@@ -6,18 +6,17 @@ import { KEY_FILE } from './secrets.ts'
 
 /** With one each night, there is time to notice that something is missing. */
 const KEPT = 14
-/** In UTC, so that the order by name is that of time in every time zone. */
-const nameOf = (time: Date): string => time.toISOString().replaceAll(':', '-')
-const NAME = /^\d{4}-\d\d-\d\dT[\d.-]+Z$/
+/** Times in UTC, so that the order by name is that of time in every time zone. A power cut leaves an unfinished one. */
+const NAME = /^\d{4}-\d\d-\d\dT[\d.-]+Z(-unfinished)?$/
 
 /**
  * Copies the server's data into a new folder, which can take the place of the data folder. The server may go on running.
  * Returns the path of the new folder.
  */
 export function backUp(data: string, folder: string): string {
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const unfinished = mkdtempSync(join(folder, 'unfinished-'))
-  const finished = join(folder, nameOf(new Date()))
+  const finished = join(folder, new Date().toISOString().replaceAll(':', '-'))
+  const unfinished = `${finished}-unfinished`
+  mkdirSync(unfinished, { recursive: true, mode: 0o700 })
   try {
     copyFileSync(join(data, KEY_FILE), join(unfinished, KEY_FILE))
     // Opened without migrating it: the running server may be of an older version.
