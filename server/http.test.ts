@@ -163,6 +163,8 @@ test('every route exists, and requires a session if it needs one', async () => {
     expect(answer.status === 401, id).toBe(route.auth === 'user')
     expect(await answer.text(), id).not.toContain('There is no such address')
   }
+  // As monitors ask.
+  expect((await fetch(server.url, { method: 'HEAD' })).status).toBe(200)
 })
 
 test('requests that are too long, malformed or too frequent have error codes of their own', async () => {
