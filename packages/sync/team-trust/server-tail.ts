@@ -113,7 +113,7 @@ class TailReading {
       const keysOf = (userId: string) => keys.fresh(userId)
       const next = await checkStatement(ports.crypto, teamId, base, signed, keysOf, this.#me, context)
       const arrival = { patchBytes: 0, isJump: false, userId: this.#me.userId, ...this.#state.moment }
-      noteAccepted(this.#chain, base.statement, next, arrival)
+      noteAccepted(this.#chain, base, next, arrival)
       this.#tail.base = next
       return next
     } catch (error) {

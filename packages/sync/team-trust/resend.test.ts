@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { signUp, startAccountServer, type TestServer } from '../../../test/servers/account-server.ts'
+import { amend, codeOf, createSignedTeam, fingerprintOf, join, stepUp } from '../../../test/servers/signed-team.ts'
+import { trustOf } from '../../../test/servers/trusting-device.ts'
+import { acceptTeam } from './decisions.ts'
+
+const lockAfter = (value: number) => (statement: TeamStatementV3) =>
+  void (statement.policy.items = [{ key: 'lock.maxMinutes', value, mode: 'locked' }])
+
+/** Ada owns the team, Ben is an admin and Eve a member. The devices of Ada and Eve are on. */
+async function teamOfThree(server: TestServer) {
+  const [ada, ben, eve] = await Promise.all(['ada', 'ben', 'eve'].map((name) => signUp(server, name)))
+  const { teamId } = await createSignedTeam(ada!)
+  await join(ada!, teamId, ben!, 'admin')
+  await join(ada!, teamId, eve!)
+  await amend(ben!, teamId, lockAfter(60))
+  const [owner, member] = [await trustOf(server.url, ada!), await trustOf(server.url, eve!)]
+  await owner.read()
+  await member.read()
+  await acceptTeam(member.get(), teamId)
+  const policy = async () => {
+    await member.read()
+    return member.get().headV3(teamId)?.statement.policy.items[0]?.value
+  }
+  const view = () => ada!.api['teams.get']({ params: { id: teamId } })
+  return { ada: ada!, ben: ben!, eve: eve!, teamId, owner, member, view, policy }
+}
+
+test('any device gives a restored server what an admin had signed, whose computer is gone', async () => {
+  const server = await startAccountServer()
+  const { ben, teamId, member, view, policy } = await teamOfThree(server)
+  const restore = server.backUp()
+  for (let minutes = 59; minutes > 19; minutes--) await amend(ben, teamId, lockAfter(minutes))
+  expect(await policy()).toBe(20)
+  const { newestStatement } = await view()
+  await restore()
+  expect(await member.read()).toEqual([])
+  expect(await view()).toMatchObject({ newestStatement })
+})
+
+test('what an admin had to confirm is confirmed by the owner, and others are told until then', async () => {
+  const server = await startAccountServer()
+  const { ben, teamId, owner, member, view, policy } = await teamOfThree(server)
+  const restore = server.backUp()
+  await stepUp(ben)
+  await amend(ben, teamId, lockAfter(90))
+  expect([await policy(), await owner.read()]).toEqual([90, []])
+  await restore()
+  expect(await member.read()).toEqual(['TEAM_STATEMENTS_WITHHELD'])
+  expect(await owner.read()).toEqual([])
+  expect(await member.read()).toEqual([])
+  expect(await policy()).toBe(90)
+})
+
+test('an admin who was removed since the backup gets nowhere with a restored server', async () => {
+  const server = await startAccountServer()
+  const { ada, ben, teamId, owner, view, policy } = await teamOfThree(server)
+  const restore = server.backUp()
+  await amend(ada, teamId, (statement) => {
+    statement.members = statement.members.filter(({ userId }) => userId !== ben.userId)
+    statement.removed.push({ userId: ben.userId, fp: fingerprintOf(ben) })
+  })
+  await owner.read()
+  await restore()
+  await amend(ben, teamId, lockAfter(1))
+  expect(await policy()).toBe(1)
+  expect(await owner.read()).toEqual([])
+  expect((await view()).members.map(({ name }) => name)).toEqual(['ada', 'eve'])
+  expect(await codeOf(amend(ben, teamId, lockAfter(2)))).toBe('FORBIDDEN')
+  expect(await policy()).toBe(60)
+})

@@ -1,0 +1,90 @@
+import type { RouteResponse } from '#contract/api/routes'
+import { keyOf } from '#crypto/checker/compare'
+import { decodePublicKeys, publicKeyFingerprint } from '#crypto/member-keys'
+import type { TeamStatement } from '#crypto/statements/codec'
+import type { ServerContext, ServerRequest, Session } from '../handler.ts'
+import { notifyTeam } from '../live/notify.ts'
+import { refuseWithText } from '../refusal.ts'
+import { isMember, joinTeam } from '../teams/membership.ts'
+import { applyOffer } from './apply.ts'
+import { checkNext, isStillHead, readHead, storeNext } from './post.ts'
+
+// A server that was restored from a backup lacks what teams have signed since. Each statement proves by itself who
+// signed it, so any device may send it again. What hung on it on the server follows from it: who owns the team, who has
+// left it, and who has joined.
+
+export async function resendStatement(
+  context: ServerContext,
+  { params: { id: teamId }, body: wire, session }: ServerRequest<'teams.statements.resend'>,
+): Promise<RouteResponse<'teams.statements.resend'>> {
+  const { database } = context
+  const prev = readHead(context, teamId)
+  if (wire.epoch > (prev?.statement.epoch ?? 0)) {
+    const next = await checkNext(context, teamId, prev, wire)
+    database.transaction(() => {
+      // Another device may have been faster.
+      if (!isStillHead(context, teamId, prev)) return
+      if (!prev) createAgain(context, next.statement, session)
+      else if (next.statement.ownerId !== prev.statement.ownerId) acceptAgain(context, next.statement)
+      storeNext(context, prev, next, session, true)
+      notifyTeam(context, teamId)
+    })
+  }
+  return database.transaction(() => {
+    joinAgain(context, teamId, session)
+    return context.heads.newest(teamId) ?? refuseWithText('FORBIDDEN_rights')
+  })
+}
+
+/** Only the owner brings back a team that the server has lost as a whole, and never one that was deleted. */
+function createAgain({ database, now }: ServerContext, statement: TeamStatement, { userId }: Session): void {
+  const { teamId, name, ownerId, vaults } = statement
+  const isDeleted = database.get(
+    `SELECT 1 FROM deleted_teams WHERE team_id = ?
+     UNION SELECT 1 FROM spent_vault_ids WHERE id IN (SELECT value FROM json_each(?))`,
+    teamId,
+    JSON.stringify(vaults.map(({ vaultId }) => vaultId)),
+  )
+  if (isDeleted || ownerId !== userId) refuseWithText('FORBIDDEN_rights')
+  database.run(
+    'INSERT OR IGNORE INTO teams (id, name, owner_id, created_at) VALUES (?, ?, ?, ?)',
+    teamId,
+    name,
+    ownerId,
+    now(),
+  )
+  database.run('INSERT OR IGNORE INTO members VALUES (?, ?, ?)', teamId, ownerId, now())
+}
+
+/** The next owner has accepted the offer that the team had signed. */
+function acceptAgain({ database }: ServerContext, { teamId, ownerId }: TeamStatement): void {
+  database.run(
+    `UPDATE teams SET owner_id = ?2, pending_owner_id = NULL, pending_owner_leaves = 0
+     WHERE id = ?1 AND pending_owner_id = ?2`,
+    teamId,
+    ownerId,
+  )
+}
+
+/** Whoever has left a team that still lists them needs an invitation. */
+function joinAgain(context: ServerContext, teamId: string, { userId }: Session): void {
+  const { database, heads } = context
+  if (isMember(context, teamId, userId)) return
+  const keys = database.get<{ boxPk: string; signPk: string }>(
+    'SELECT box_pk AS boxPk, sign_pk AS signPk FROM users WHERE id = ?',
+    userId,
+  )!
+  const { boxPk, signPk } = decodePublicKeys(keys)
+  const head = heads.of(teamId)
+  const last = database.get<{ hasLeft: number }>(
+    `SELECT type = 'member.removed' AND actor_id = user_id AS hasLeft FROM audit
+     WHERE team_id = ? AND user_id = ? AND type IN ('member.added', 'member.removed') ORDER BY id DESC LIMIT 1`,
+    teamId,
+    userId,
+  )
+  if (!head || keyOf(head, userId) !== publicKeyFingerprint(boxPk, signPk) || last?.hasLeft)
+    refuseWithText('FORBIDDEN_rights')
+  joinTeam(context, teamId, userId)
+  if (head.transferTo?.userId === userId) applyOffer(context, teamId, head)
+  notifyTeam(context, teamId)
+}
