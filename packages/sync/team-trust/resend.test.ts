@@ -4,6 +4,7 @@ import { signUp, startAccountServer, type TestServer } from '../../../test/serve
 import { amend, codeOf, createSignedTeam, fingerprintOf, join, stepUp } from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { acceptTeam } from './decisions.ts'
+import { supersede } from './supersede.ts'
 
 const lockAfter = (value: number) => (statement: TeamStatementV3) =>
   void (statement.policy.items = [{ key: 'lock.maxMinutes', value, mode: 'locked' }])
@@ -41,7 +42,7 @@ test('any device gives a restored server what an admin had signed, whose compute
 
 test('what an admin had to confirm is confirmed by the owner, and others are told until then', async () => {
   const server = await startAccountServer()
-  const { ben, teamId, owner, member, view, policy } = await teamOfThree(server)
+  const { ben, teamId, owner, member, policy } = await teamOfThree(server)
   const restore = server.backUp()
   await stepUp(ben)
   await amend(ben, teamId, lockAfter(90))
@@ -53,20 +54,29 @@ test('what an admin had to confirm is confirmed by the owner, and others are tol
   expect(await policy()).toBe(90)
 })
 
-test('an admin who was removed since the backup gets nowhere with a restored server', async () => {
-  const server = await startAccountServer()
-  const { ada, ben, teamId, owner, view, policy } = await teamOfThree(server)
-  const restore = server.backUp()
-  await amend(ada, teamId, (statement) => {
-    statement.members = statement.members.filter(({ userId }) => userId !== ben.userId)
-    statement.removed.push({ userId: ben.userId, fp: fingerprintOf(ben) })
-  })
-  await owner.read()
-  await restore()
-  await amend(ben, teamId, lockAfter(1))
-  expect(await policy()).toBe(1)
-  expect(await owner.read()).toEqual([])
-  expect((await view()).members.map(({ name }) => name)).toEqual(['ada', 'eve'])
-  expect(await codeOf(amend(ben, teamId, lockAfter(2)))).toBe('FORBIDDEN')
-  expect(await policy()).toBe(60)
-})
+test.each([1, 3])(
+  'an admin who was removed since the backup gets nowhere with a restored server (%i changes)',
+  async (count) => {
+    const server = await startAccountServer()
+    const { ada, ben, teamId, owner, view, policy } = await teamOfThree(server)
+    const restore = server.backUp()
+    await amend(ada, teamId, (statement) => {
+      statement.members = statement.members.filter(({ userId }) => userId !== ben.userId)
+      statement.removed.push({ userId: ben.userId, fp: fingerprintOf(ben) })
+    })
+    await owner.read()
+    await restore()
+    for (let minutes = 10 + count; minutes > 10; minutes--) await amend(ben, teamId, lockAfter(minutes))
+    expect(await policy()).toBe(11)
+    await owner.read()
+    // The server has more statements than the team had, so the person decides.
+    if (count > 1) {
+      expect(owner.get().record(teamId).refused).toMatchObject({ signerId: ben.userId })
+      await supersede(owner.get(), teamId)
+      await owner.read()
+    }
+    expect((await view()).members.map(({ name }) => name)).toEqual(['ada', 'eve'])
+    expect(await codeOf(amend(ben, teamId, lockAfter(2)))).toBe('FORBIDDEN')
+    expect(await policy()).toBe(60)
+  },
+)

@@ -76,7 +76,7 @@ async function unlessRefused<Result>(teamId: string, task: () => Promise<Result>
  * in between, or the server has gone on from the backup with another one. The gap before the new statement makes every
  * device compare it with what that device has verified.
  */
-async function signOver(state: TrustState, teamId: string, latestEpoch: number): Promise<boolean> {
+export async function signOver(state: TrustState, teamId: string, latestEpoch: number): Promise<boolean> {
   const head = state.headV3(teamId)
   if (head?.statement.ownerId !== state.userId || !(await isOwnerUpToDate(state, teamId))) return false
   const draft = nextDraft(head.statement, head.hash, Math.max(state.now, head.statement.issuedAt), state.userId)
