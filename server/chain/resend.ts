@@ -1,6 +1,7 @@
 import type { RouteResponse } from '#contract/api/routes'
+import { fromB64U } from '#core-model/bytes'
 import { keyOf } from '#crypto/checker/compare'
-import { decodePublicKeys, publicKeyFingerprint } from '#crypto/member-keys'
+import { decodePublicKeys, isMembershipSigned, publicKeyFingerprint } from '#crypto/member-keys'
 import type { TeamStatement } from '#crypto/statements/codec'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
@@ -15,9 +16,10 @@ import { checkNext, isStillHead, readHead, storeNext } from './post.ts'
 
 export async function resendStatement(
   context: ServerContext,
-  { params: { id: teamId }, body: wire, session }: ServerRequest<'teams.statements.resend'>,
+  { params: { id: teamId }, body, session }: ServerRequest<'teams.statements.resend'>,
 ): Promise<RouteResponse<'teams.statements.resend'>> {
   const { database } = context
+  const { statement: wire, membership } = body
   const prev = readHead(context, teamId)
   if (wire.epoch > (prev?.statement.epoch ?? 0)) {
     const next = await checkNext(context, teamId, prev, wire)
@@ -31,7 +33,7 @@ export async function resendStatement(
     })
   }
   return database.transaction(() => {
-    joinAgain(context, teamId, session)
+    joinAgain(context, teamId, session, fromB64U(membership))
     return context.heads.newest(teamId) ?? refuseWithText('FORBIDDEN_rights')
   })
 }
@@ -67,8 +69,8 @@ function acceptAgain({ database }: ServerContext, { teamId, ownerId }: TeamState
 }
 
 /** Whoever has left a team that still lists them needs an invitation. */
-function joinAgain(context: ServerContext, teamId: string, { userId }: Session): void {
-  const { database, heads } = context
+function joinAgain(context: ServerContext, teamId: string, { userId }: Session, membership: Uint8Array): void {
+  const { crypto, database, heads } = context
   if (isMember(context, teamId, userId)) return
   const keys = database.get<{ boxPk: string; signPk: string }>(
     'SELECT box_pk AS boxPk, sign_pk AS signPk FROM users WHERE id = ?',
@@ -82,7 +84,9 @@ function joinAgain(context: ServerContext, teamId: string, { userId }: Session):
     teamId,
     userId,
   )
-  if (!head || keyOf(head, userId) !== publicKeyFingerprint(boxPk, signPk) || last?.hasLeft)
+  const isListed = head && keyOf(head, userId) === publicKeyFingerprint(boxPk, signPk)
+  // The keys alone prove nothing: everybody in the team can name them while signing up.
+  if (!isListed || last?.hasLeft || !isMembershipSigned(crypto, teamId, userId, membership, signPk))
     refuseWithText('FORBIDDEN_rights')
   joinTeam(context, teamId, userId)
   if (head.transferTo?.userId === userId) applyOffer(context, teamId, head)

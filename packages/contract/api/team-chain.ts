@@ -179,14 +179,14 @@ export const teamChainRoutes = {
   },
   /**
    * Sends a statement again, whoever signed it, to a server that was restored from a backup. Does nothing if the server
-   * has it. A member who has joined since the backup becomes one again.
+   * has it. A member who has joined since the backup becomes one again, with the proof that they are that member.
    */
   'teams.statements.resend': {
     method: 'POST',
     path: '/teams/:id/statements/resend',
     auth: 'user',
     params: OneId,
-    body: TeamStatementWire,
+    body: z.object({ statement: TeamStatementWire, membership: Signature }),
     response: NewestStatement,
   },
   'teams.chain.get': {

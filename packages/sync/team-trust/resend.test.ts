@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
+import { toB64U } from '#core-model/bytes'
+import { signMembership } from '#crypto/member-keys'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
-import { signUp, startAccountServer, type TestServer } from '../../../test/servers/account-server.ts'
+import { crypto } from '../../../test/profile/profile.ts'
+import { type Person, signUp, startAccountServer, type TestServer } from '../../../test/servers/account-server.ts'
 import { amend, codeOf, createSignedTeam, fingerprintOf, join, stepUp } from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { acceptTeam } from './decisions.ts'
@@ -80,3 +83,31 @@ test.each([1, 3])(
     expect(await policy()).toBe(60)
   },
 )
+
+test('whoever has joined since the backup is a member again, unlike whoever has left or cannot prove to be them', async () => {
+  const server = await startAccountServer()
+  const { ada, eve, teamId, owner, member, view } = await teamOfThree(server)
+  const names = async () => (await view()).members.map(({ name }) => name)
+  const dan = await signUp(server, 'dan')
+  const restore = server.backUp()
+  await join(ada, teamId, dan)
+  await owner.read()
+  const newcomer = await trustOf(server.url, dan)
+  await newcomer.read()
+  await acceptTeam(newcomer.get(), teamId)
+  await restore()
+  const { signed } = newcomer.get().heads.get(teamId)!
+  const send = ({ api, userId }: Person, { userKeys }: Person) => {
+    const membership = toB64U(signMembership(crypto, teamId, userId, userKeys.signSk))
+    return api['teams.statements.resend']({ params: { id: teamId }, body: { statement: signed, membership } })
+  }
+  expect(await codeOf(send(dan, eve))).toBe('FORBIDDEN')
+  expect(await names()).toEqual(['ada', 'ben', 'eve'])
+  await newcomer.read()
+  expect(await names()).toEqual(['ada', 'ben', 'eve', 'dan'])
+
+  await eve.api['teams.members.remove']({ params: { id: teamId, userId: eve.userId }, body: { mode: 'convert' } })
+  await member.read()
+  expect(await codeOf(send(eve, eve))).toBe('FORBIDDEN')
+  expect(await names()).toEqual(['ada', 'ben', 'dan'])
+})

@@ -1,12 +1,14 @@
+import { toB64U } from '#core-model/bytes'
 import { createLogger } from '#core-model/logger'
 import type { NewestStatement } from '#contract/api/team-chain'
 import type { TeamView } from '#contract/api/teams'
 import type { TrustedStatement } from '#crypto/checker/accept'
 import { keyOf } from '#crypto/checker/compare'
 import { nextDraft } from '#crypto/checker/drafts'
+import { signMembership } from '#crypto/member-keys'
 import { concernsAccount, toVelmarchError } from '../client/errors.ts'
 import { withheld } from './chain.ts'
-import { isOwnerUpToDate, post } from './posting.ts'
+import { isOwnerUpToDate, post, signerOf } from './posting.ts'
 import type { TrustState } from './state.ts'
 
 const logger = createLogger('core-sync')
@@ -49,12 +51,14 @@ const isCovered = ({ signed }: TrustedStatement, newest: NewestStatement | null)
 export async function sendHead(state: TrustState, teamId: string, newest: NewestStatement | null = null) {
   const head = state.heads.get(teamId)
   if (!head) return false
-  const params = { id: teamId }
+  const { api, crypto } = state.ports
+  const { userId, keys } = await signerOf(state)
+  const membership = toB64U(signMembership(crypto, teamId, userId, keys.signSk))
   let known = newest
   await unlessRefused(teamId, async () => {
-    for (const { epoch, signerId, body, signature } of [...state.record(teamId).earlier, head.signed])
-      if (epoch > (known?.epoch ?? 0))
-        known = await state.ports.api['teams.statements.resend']({ params, body: { epoch, signerId, body, signature } })
+    for (const statement of [...state.record(teamId).earlier, head.signed])
+      if (statement.epoch > (known?.epoch ?? 0))
+        known = await api['teams.statements.resend']({ params: { id: teamId }, body: { statement, membership } })
   })
   if (isCovered(head, known)) return true
   return (await unlessRefused(teamId, () => signOver(state, teamId, known?.epoch ?? 0))) ?? false
