@@ -8,7 +8,7 @@ import { keyOf } from '#crypto/checker/compare'
 import { decodePublicKeys } from '#crypto/member-keys'
 import { decodeAnyTeamStatement, type TeamStatement, teamStatementHash } from '#crypto/statements/codec'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
-import { notifyTeam } from '../live/notify.ts'
+import { notifyTeam, notifyVaults } from '../live/notify.ts'
 import { refuseClient, refuseWithText } from '../refusal.ts'
 import { versionOf } from '../version.ts'
 import { isMember } from '../teams/membership.ts'
@@ -202,7 +202,13 @@ export function storeNext(
   )
   if (skips(prev, signed)) database.run('UPDATE teams SET pruned_before = ? WHERE id = ?', now(), teamId)
   applyStatement(context, teamId, prev?.statement, statement, signerId)
-  if (isLost && prev) removeAgain(context, prev.statement, statement)
+  if (!isLost) return
+  if (prev) removeAgain(context, prev.statement, statement)
+  // Whoever has joined since the backup is no member yet, and asks again.
+  notifyVaults(
+    context,
+    statement.members.map(({ userId }) => userId),
+  )
 }
 
 /** Removes everybody whom the team has removed since. Who has only joined is in neither statement. */

@@ -21,33 +21,34 @@ export async function resendStatement(
   const { database } = context
   const { statement: wire, membership } = body
   const prev = readHead(context, teamId)
-  if (wire.epoch > (prev?.statement.epoch ?? 0)) {
+  const isNew = wire.epoch > (prev?.statement.epoch ?? 0)
+  if (isNew) {
     const next = await checkNext(context, teamId, prev, wire)
     database.transaction(() => {
       // Another device may have been faster.
       if (!isStillHead(context, teamId, prev)) return
-      if (!prev) createAgain(context, next.statement, session)
+      if (!prev) createAgain(context, next.statement)
       else if (next.statement.ownerId !== prev.statement.ownerId) acceptAgain(context, next.statement)
       storeNext(context, prev, next, session, true)
-      notifyTeam(context, teamId)
     })
   }
   return database.transaction(() => {
-    joinAgain(context, teamId, session, fromB64U(membership))
-    return context.heads.newest(teamId) ?? refuseWithText('FORBIDDEN_rights')
+    const newest = context.heads.newest(teamId)
+    // Only a later statement may list somebody who has joined since.
+    const isKnown = joinAgain(context, teamId, session, membership) || isNew
+    return newest && isKnown ? newest : refuseWithText('FORBIDDEN_rights')
   })
 }
 
-/** Only the owner brings back a team that the server has lost as a whole, and never one that was deleted. */
-function createAgain({ database, now }: ServerContext, statement: TeamStatement, { userId }: Session): void {
-  const { teamId, name, ownerId, vaults } = statement
+/** For a team that the server has lost as a whole. One that was deleted never returns. */
+function createAgain({ database, now }: ServerContext, { teamId, name, ownerId, vaults }: TeamStatement): void {
   const isDeleted = database.get(
     `SELECT 1 FROM deleted_teams WHERE team_id = ?
      UNION SELECT 1 FROM spent_vault_ids WHERE id IN (SELECT value FROM json_each(?))`,
     teamId,
     JSON.stringify(vaults.map(({ vaultId }) => vaultId)),
   )
-  if (isDeleted || ownerId !== userId) refuseWithText('FORBIDDEN_rights')
+  if (isDeleted) refuseWithText('FORBIDDEN_rights')
   database.run(
     'INSERT OR IGNORE INTO teams (id, name, owner_id, created_at) VALUES (?, ?, ?, ?)',
     teamId,
@@ -68,10 +69,10 @@ function acceptAgain({ database }: ServerContext, { teamId, ownerId }: TeamState
   )
 }
 
-/** Whoever has left a team that still lists them needs an invitation. */
-function joinAgain(context: ServerContext, teamId: string, { userId }: Session, membership: Uint8Array): void {
+/** Returns whether the caller is a member. Whoever has left a team that still lists them needs an invitation. */
+function joinAgain(context: ServerContext, teamId: string, { userId }: Session, membership: string): boolean {
   const { crypto, database, heads } = context
-  if (isMember(context, teamId, userId)) return
+  if (isMember(context, teamId, userId)) return true
   const keys = database.get<{ boxPk: string; signPk: string }>(
     'SELECT box_pk AS boxPk, sign_pk AS signPk FROM users WHERE id = ?',
     userId,
@@ -86,9 +87,10 @@ function joinAgain(context: ServerContext, teamId: string, { userId }: Session, 
   )
   const isListed = head && keyOf(head, userId) === publicKeyFingerprint(boxPk, signPk)
   // The keys alone prove nothing: everybody in the team can name them while signing up.
-  if (!isListed || last?.hasLeft || !isMembershipSigned(crypto, teamId, userId, membership, signPk))
-    refuseWithText('FORBIDDEN_rights')
+  if (!isListed || last?.hasLeft || !isMembershipSigned(crypto, teamId, userId, fromB64U(membership), signPk))
+    return false
   joinTeam(context, teamId, userId)
   if (head.transferTo?.userId === userId) applyOffer(context, teamId, head)
   notifyTeam(context, teamId)
+  return true
 }

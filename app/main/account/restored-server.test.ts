@@ -5,9 +5,10 @@ import { hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer, type TestServer } from '../../../test/servers/account-server.ts'
 
 async function personAt(server: TestServer, name: string) {
-  const main = await computer(`laptop of ${name}`).start()
+  const laptop = computer(`laptop of ${name}`)
+  const main = await laptop.start()
   const { user } = await main.invoke('account.signup', { ...credentials(server.url, name), name })
-  return { ...main, userId: user!.id, email: `${name}@example.com` }
+  return { ...main, laptop, userId: user!.id, email: `${name}@example.com` }
 }
 type Person = Awaited<ReturnType<typeof personAt>>
 
@@ -101,7 +102,13 @@ test('a team that the server does not know at all comes back with its members an
   }
   const all = ['Ops: web, undefined']
   await expect.poll(everybody, PATIENT).toEqual([[], all, all])
+  await ada!.laptop.quit()
   await restore()
+  // Only the owner can bring back the vault.
+  const waiting = { errors: ['TEAM_VAULT_WITHHELD'] }
+  await expect.poll(() => ben!.invoke('sync.now'), PATIENT).toMatchObject(waiting)
+  expect([await ben!.invoke('teams.list'), await hosts(ben!)]).toMatchObject([[{ id: teamId }], all])
+  Object.assign(ada!, await ada!.laptop.start())
   await expect.poll(everybody, PATIENT).toEqual([[], all, all])
   const desk = await computer('desk of ben').start()
   await desk.invoke('account.login', credentials(server.url, 'ben'))

@@ -23,7 +23,9 @@ export async function recreateLostVaults(state: TrustState, vaults: readonly Vau
   for (const { id, teamId, name } of await store.listVaults()) {
     const statement = teamId === null || listed.has(id) ? undefined : state.heads.get(teamId)?.statement
     const isSigned = statement?.vaults.some(({ vaultId }) => vaultId === id)
-    if (!teamId || !isSigned || statement?.ownerId !== me.userId || !state.teams.find(teamId)) continue
+    if (!teamId || !isSigned || statement?.ownerId !== me.userId) continue
+    // An older server, or one that lacks the statement, would take the vault for a new one.
+    if (!state.teams.find(teamId)?.newestStatement || state.status(teamId).isLost) continue
     const vaultKey = (await session.ring(id)).get(FIRST_VERSION)
     if (!vaultKey) continue
     const sealed = await sealVaultKey(
