@@ -3,8 +3,8 @@ import { listAttestations, postAttestation } from './attestations.ts'
 import { listKeys, listStatements } from './list.ts'
 import { postStatement } from './post.ts'
 import { listProposals, postProposal, resolveProposal } from './proposals.ts'
-import { resendStatement } from './resend.ts'
 import { getReportData, noteReportExport } from './reports.ts'
+import { resendStatement } from './resend.ts'
 import { getChain } from './status.ts'
 
 export const chainHandlers = {

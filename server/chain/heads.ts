@@ -1,6 +1,6 @@
+import type { NewestStatement } from '#contract/api/team-chain'
 import { fromB64U } from '#core-model/bytes'
 import { decodeAnyTeamStatement, type TeamStatement } from '#crypto/statements/codec'
-import type { NewestStatement } from '#contract/api/team-chain'
 import type { Database } from '../database.ts'
 
 /** With more teams than this, the least recently used one is decoded again. */
