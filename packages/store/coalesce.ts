@@ -15,7 +15,9 @@ export interface Coalescer {
 export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50): Coalescer {
   const types = new Set<ChangeEvent['types'][number]>()
   const ids = new Set<string>()
-  let moved: Record<string, string> = {}
+  const moved = new Map<string, string>()
+  /** The ids that lead to each last one. */
+  const firstIds = new Map<string, string[]>()
   let affectsAll = false
   let timer: NodeJS.Timeout | undefined
 
@@ -23,8 +25,9 @@ export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50
     clearTimeout(timer)
     timer = undefined
     const event: ChangeEvent = { types: [...types], ids: affectsAll ? [] : [...ids] }
-    if (Object.keys(moved).length > 0) event.moved = moved
-    moved = {}
+    if (moved.size > 0) event.moved = Object.fromEntries(moved)
+    moved.clear()
+    firstIds.clear()
     affectsAll = false
     types.clear()
     ids.clear()
@@ -43,8 +46,10 @@ export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50
       affectsAll ||= event.affectsAll === true
       for (const [from, to] of Object.entries(event.moved ?? {})) {
         // A move and its undo in one burst: whoever still has the first id needs the last one.
-        for (const [first, last] of Object.entries(moved)) if (last === from) moved[first] = to
-        moved[from] = to
+        const firsts = [...(firstIds.get(from) ?? []), from]
+        firstIds.delete(from)
+        for (const first of firsts) moved.set(first, to)
+        firstIds.set(to, [...(firstIds.get(to) ?? []), ...firsts])
       }
       timer ??= setTimeout(flush, delayMs)
     },
