@@ -2,7 +2,6 @@ import { errorWithText } from '#core-model/error-text'
 import type { VelmarchError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
-import { hostKey } from '#core-model/records/host-key'
 import { type ImportDraft, type ImportKind, type ImportWarning, LOST_HOP } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { cutText } from '#core-model/text/cut-text'
@@ -33,7 +32,7 @@ const PROTOCOLS = ['ssh', 'telnet', 'mosh']
 
 export type DraftHost = ImportDraft['hosts'][number]
 export type Place = Pick<ImportWarning, 'file' | 'line' | 'directive'>
-type NewHost = Pick<DraftHost, 'label' | 'address' | 'config'> & Partial<Omit<DraftHost, 'dedupeKey'>>
+type NewHost = Pick<DraftHost, 'label' | 'address' | 'config'> & Partial<DraftHost>
 
 export function checkImportSize({ content, files = {} }: ImportInput): void {
   const bytes = Object.values(files).reduce((sum, text) => sum + Buffer.byteLength(text), Buffer.byteLength(content))
@@ -117,7 +116,6 @@ export class DraftBuilder {
     const label = printable(fields.label)
     const tagNames = (fields.tagNames ?? []).slice(0, MAX_TAGS).map(printable)
     const config = this.#usable(fields.config, label)
-    const dedupeKey = hostKey({ label, address, config })
     const host: DraftHost = {
       draftId,
       parentDraftId,
@@ -127,7 +125,6 @@ export class DraftBuilder {
       config,
       tagNames,
       chainDraftIds,
-      dedupeKey,
     }
     if (keyDraftId) host.keyDraftId = keyDraftId
     this.#draft.hosts.push(host)

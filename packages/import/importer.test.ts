@@ -54,7 +54,7 @@ test('CSV', async () => {
   const mapped = await parse('csv', 'Name,Server,address\nA ,right,wrong', {
     mapping: { ' name': 'Label', server: 'address' },
   })
-  expect(mapped.hosts).toMatchObject([{ label: 'A', address: 'right', dedupeKey: 'a|right|22' }])
+  expect(mapped.hosts).toMatchObject([{ label: 'A', address: 'right' }])
 })
 
 test.each([

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
 import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
+import { newId } from '#core-model/ids'
 import { groupIn, hostIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { LOCKED } from '../../../../../test/window/frame.tsx'
@@ -46,7 +47,12 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
     'import.preview': () => ({
       previewId: 'p',
       draft,
-      conflicts: [{ draftId: 'd1', existingId: crypto.randomUUID(), dedupeKey: 'k' }],
+      conflicts: [PERSONAL, TEAM].map(({ id }, n) => ({
+        draftId: `d${n}`,
+        existingId: newId(),
+        vaultId: id,
+        groups: [],
+      })),
       extras: [],
     }),
     'import.commit': () => ({
@@ -62,7 +68,7 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
     description: 'This key file was not imported: id_work',
   })
   expect(main.asked('import.commit')).toMatchObject([
-    { choices: { perConflict: { d1: 'skip' }, targetVaultId: PERSONAL.id } },
+    { choices: { perConflict: { d0: 'skip' }, targetVaultId: PERSONAL.id } },
   ])
   const missing = lastToast()
 

@@ -46,7 +46,8 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
     invoke('import.preview', { importId, kind: 'ssh_config', path }),
   )
   if (!preview) return undefined
-  const { previewId, draft, conflicts, extras } = preview
+  const { previewId, draft, extras } = preview
+  const conflicts = preview.conflicts.filter(({ vaultId }) => vaultId === vault.id)
   // The report's own count includes patterns and forwarding rules.
   const skipped = conflicts.length
   const count = draft.stats.hosts - skipped
