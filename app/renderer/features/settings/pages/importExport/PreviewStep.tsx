@@ -73,7 +73,13 @@ export function PreviewStep(props: PreviewStepProps) {
     if (!vault) return
     onCommit({
       targetVaultId: vault.id,
-      perConflict: Object.fromEntries(conflicts.map((conflict) => [conflict.draftId, choiceOf(conflict)])),
+      // What is not named is skipped.
+      perConflict: Object.fromEntries(
+        conflicts.flatMap((conflict) => {
+          const choice = choiceOf(conflict)
+          return choice === 'skip' ? [] : [[conflict.draftId, choice]]
+        }),
+      ),
       extras: allowed,
       keys: Object.fromEntries(draft.keysToParse.map(({ draftId, path }) => [draftId, isTicked(path)])),
     })
@@ -158,7 +164,12 @@ export function PreviewStep(props: PreviewStepProps) {
       <FileExtras extras={extras} allowed={allowed} onChange={setAllowed} />
       {failure}
       <div className="flex gap-2">
-        <Button variant="primary" busy={busy} disabled={!vault} onClick={commit}>
+        <Button
+          variant="primary"
+          busy={busy}
+          disabled={!vault || draft.stats.hosts + knownHostKeys === 0}
+          onClick={commit}
+        >
           {t('importExport.commit')}
         </Button>
         <Button disabled={!canCancel} onClick={onCancel}>

@@ -73,10 +73,11 @@ test('only the hosts of the chosen vault are already saved: of 20,000, a few are
 })
 
 test('allowed files stay allowed, and a failed preview keeps the previous one', async () => {
-  const previews = [previewOf(0, ['/etc/a']), previewOf(0, ['/etc/b'])]
+  const previews = [previewOf(0, ['/etc/a']), previewOf(1, ['/etc/b'])]
   const main = await preview({
     'import.preview': () => previews.shift() ?? Promise.reject(internalError('VALIDATION', 'Too large')),
   })
+  await expect.element(button('Import')).toBeDisabled()
   await button('Read these files too').click()
   await expect.element(page.getByText('/etc/b')).toBeVisible()
   await button('Read these files too').click()
