@@ -67,6 +67,8 @@ class Entities implements EntityService {
   }
 
   async get(id: string): Promise<StoredRecord | undefined> {
+    // Whoever reads thousands one after another would otherwise hold up everything else: most are in memory.
+    await yieldIfOverdue()
     const held = await heldVaultIds(this.context)
     const record = await this.context.store.getItem(id)
     return record && !held.has(record.vaultId) ? this.#secrets.merge(record) : undefined

@@ -15,7 +15,7 @@ import type { PersonalCredential } from '#core-model/keys/credentials'
 import { isSharedVault } from '#core-model/records/approvals'
 import { writingOf } from '#core-model/records/stamps'
 import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '../vault-rules.ts'
-import { yieldIfOverdue } from '#store/time-slice'
+import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from '../cloud-secrets.ts'
 import { passOnApprovals } from '../approvals/own-edits.ts'
@@ -284,9 +284,10 @@ async function unusedLinks(
   const unused = new Set(linkedCredentials.keys())
   // Identities come last: a host that still uses an identity also keeps its key.
   for (const type of ['host', 'group', 'personal_credential', 'identity'] as const)
-    for (const record of await entities.listAll(type))
+    await mapInSlices(await entities.listAll(type), (record) => {
       if (!selected.has(record.id) && !unused.has(record.id))
         for (const { id } of refsOf(record)) if (findIn(record.vaultId, linkedCredentials, id)) unused.delete(id ?? '')
+    })
   // Certificates are kept or deleted together with their keys.
   const isKept = (record: StoredRecord | undefined) => record?.type === 'certificate' && !unused.has(record.keyId)
   return [...unused].filter((id) => !isKept(linkedCredentials.get(id)))

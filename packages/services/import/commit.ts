@@ -18,7 +18,7 @@ import {
   LOST_HOP,
 } from '#core-model/records/import-records'
 import { tagKey } from '#core-model/records/tags'
-import { yieldIfOverdue } from '#store/time-slice'
+import { indexInSlices, mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { RecordOf } from '#store/types'
 import { attach, type Issued } from '../certificate-authority.ts'
 import type { EntityService } from '../context.ts'
@@ -82,8 +82,10 @@ export async function commitDraft(
   choices: ImportChoices,
   keyFiles: KeyFile[],
 ): Promise<ImportReport> {
-  const saved = new Map((await entities.list('host', choices.targetVaultId)).map((host) => [host.id, host]))
-  const existing = new Map(conflicts.map(({ draftId, existingId }) => [draftId, saved.get(existingId)]))
+  const saved = await indexInSlices(await entities.list('host', choices.targetVaultId), ({ id }) => id)
+  const existing = new Map(
+    await mapInSlices(conflicts, ({ draftId, existingId }) => [draftId, saved.get(existingId)] as const),
+  )
   const commit = new Commit(entities, draft, choices, existing)
   await commit.keys(keyFiles)
   await commit.identities()

@@ -4,7 +4,7 @@ import { hostResolver } from '#core-model/hosts/resolve-host'
 import type { Identity } from '#core-model/keys/credentials'
 import type { ImportDraft, ImportPreview } from '#core-model/records/import-records'
 import type { Settings } from '#core-model/settings/settings'
-import { filterInSlices, indexInSlices, mapInSlices } from '#store/time-slice'
+import { filterInSlices, groupInSlices, indexInSlices, mapInSlices } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 import { loadResolveSnapshot } from '../hosts.ts'
 
@@ -13,11 +13,11 @@ type DraftHost = ImportDraft['hosts'][number]
 
 /** Finds the hosts of the draft that a vault has already, wherever they have been sorted since. */
 export async function findConflicts(entities: EntityService, draft: ImportDraft): Promise<Conflict[]> {
-  const drafts = Map.groupBy(draft.hosts, machineKey)
+  const drafts = await groupInSlices(draft.hosts, machineKey)
   const inFile = await readerOf(draft, entities.context.settings())
   const snapshot = await loadResolveSnapshot(entities)
   const saved = await filterInSlices(await entities.listAll('host'), (host) => drafts.has(machineKey(host)))
-  const savedByKey = Map.groupBy(saved, machineKey)
+  const savedByKey = await groupInSlices(saved, machineKey)
 
   const conflicts = await mapInSlices(savedByKey, ([key, known]) => {
     const ones = new Map(drafts.get(key)!.map((host) => [inFile(host), host.draftId]))
@@ -53,7 +53,7 @@ async function readerOf(draft: ImportDraft, defaults: Settings): Promise<(host: 
     }
     return { ...base, id, type: 'host', label, address, notes, parentGroupId, tagIds: [], config }
   }
-  const hosts = await indexInSlices(draft.hosts.map(toHost), ({ id }) => id)
+  const hosts = await indexInSlices(await mapInSlices(draft.hosts, toHost), ({ id }) => id)
   const groups = new Map(
     draft.groups.map(({ draftId: id, parentDraftId: parentGroupId, name, config }): [string, Group] => [
       id,

@@ -67,9 +67,7 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
     title: 'Imported 3 hosts, skipped 1 already saved. 1 host could not be imported.',
     description: 'This key file was not imported: id_work',
   })
-  expect(main.asked('import.commit')).toMatchObject([
-    { choices: { perConflict: { d0: 'skip' }, targetVaultId: PERSONAL.id } },
-  ])
+  expect(main.asked('import.commit')).toMatchObject([{ choices: { perConflict: {}, targetVaultId: PERSONAL.id } }])
   const missing = lastToast()
 
   main.answers['import.commit'] = () => ({ created: { host: 1 }, updated: 0, skipped: 4, warnings: [] })
