@@ -50,6 +50,7 @@ export class DraftBuilder {
   readonly #readFile: ReadFile
   readonly #groupIds = new Map<string, string>()
   readonly #groupDepths = new Map<string | null, number>()
+  readonly #parentIds = new Map<string | null, string | null>()
   readonly #keyFiles = new Map<string, Omit<ImportDraft['keysToParse'][number], 'draftId'> | undefined>()
   readonly #sharedKeyIds = new Map<string, string | undefined>()
   readonly #unreadKeys = new Map<string, { hosts: string[]; warning: ImportWarning }>()
@@ -83,6 +84,7 @@ export class DraftBuilder {
     const draftId = this.nextId()
     const shown = printable(name)
     this.#draft.groups.push({ draftId, parentDraftId, name: shown, config: this.#usable(config, shown) })
+    this.#parentIds.set(draftId, parentDraftId)
     return draftId
   }
 
@@ -102,6 +104,13 @@ export class DraftBuilder {
       this.#groupDepths.set(id, depth)
       return id
     }, parentId)
+  }
+
+  /** The groups around a host, by id. */
+  groupsAround({ parentDraftId }: DraftHost): Set<string> {
+    const ids = new Set<string>()
+    for (let id = parentDraftId; id !== null; id = this.#parentIds.get(id) ?? null) ids.add(id)
+    return ids
   }
 
   /** Returns the host in the draft. Undefined if the draft is full. */

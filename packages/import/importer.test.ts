@@ -57,6 +57,18 @@ test('CSV', async () => {
   expect(mapped.hosts).toMatchObject([{ label: 'A', address: 'right' }])
 })
 
+test('of the jump hosts with the same address, each CSV row means the one of its own customer', async () => {
+  const rows = ['north', 'south'].flatMap((customer) => [
+    `gw-${customer},192.168.1.1,${customer},`,
+    `db-${customer},10.0.0.1,${customer}/servers,192.168.1.1`,
+  ])
+  const { hosts } = outline(await parse('csv', ['label,address,group,jump', ...rows].join('\n')))
+  expect(hosts).toMatchObject({
+    'north/servers/db-north': { via: 'gw-north' },
+    'south/servers/db-south': { via: 'gw-south' },
+  })
+})
+
 test.each([
   ['semicolons', 'label;address;tags\n"a;b, c";w1;"x;y"'],
   ['tabs, as in copied cells', 'label\taddress\ttags\r\na;b, c\tw1\tx;y'],
