@@ -79,7 +79,7 @@ export const outboxTable = (sql: SqlHandle) => ({
 
   failed: () => sql.all<OutboxEntry>(`SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE last_error IS NOT NULL ORDER BY seq`),
 
-  /** The waiting changes by item id. */
+  /** The waiting changes by item id. Reads a few at a time, since there may be tens of thousands. */
   async find(itemIds: readonly string[]): Promise<Map<string, OutboxEntry>> {
     const found = new Map<string, OutboxEntry>()
     for (let at = 0; at < itemIds.length; at += PAGE_ROWS) {

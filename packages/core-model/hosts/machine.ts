@@ -82,35 +82,35 @@ const MAX_NAMESAKES = 64
 export function pairMachines(ones: readonly Machine[], others: readonly Machine[]): Map<Machine, Machine> {
   const pairs = new Map<Machine, Machine>()
   if (Math.max(ones.length, others.length) > MAX_NAMESAKES) return pairs
-  const [open, free] = [new Set(equalOnes(ones)), new Set(equalOnes(others))]
+  const [open, free] = [entriesOf(ones), entriesOf(others)]
   // Each pair may leave only one candidate for another host.
   for (let known = -1; known < pairs.size;) {
     known = pairs.size
-    const isCandidate = ([one]: Machine[], [other]: Machine[]) => isSameMachine(one!, other!)
-    const wishes = Map.groupBy(open, (own) =>
-      likeliest(
-        [...free].filter((other) => isCandidate(own, other)),
-        own,
-      ),
-    )
-    for (const [other, rivals] of wishes) {
-      const own = other && likeliest(rivals, other)
-      if (!own) continue
-      while (own.length > 0 && other.length > 0) pairs.set(own.shift()!, other.shift()!)
-      if (own.length === 0) open.delete(own)
-      if (other.length === 0) free.delete(other)
+    for (const [other, rivals] of Map.groupBy(open, (one) => likeliest(free, one))) {
+      const one = other && likeliest(rivals, other)
+      while (one?.copies.length && other?.copies.length) pairs.set(one.copies.shift()!, other.copies.shift()!)
     }
   }
   return pairs
 }
 
-/** A list may have the same machine several times. */
-const equalOnes = (machines: readonly Machine[]): Iterable<Machine[]> =>
-  Map.groupBy(machines, (machine) => JSON.stringify(machine)).values()
+/** What is left of the equal hosts in a list. */
+interface Entry {
+  machine: Machine
+  copies: Machine[]
+}
+
+const entriesOf = (machines: readonly Machine[]): Entry[] =>
+  Array.from(Map.groupBy(machines, (machine) => JSON.stringify(machine)).values(), (copies) => ({
+    machine: copies[0]!,
+    copies,
+  }))
 
 /** Undefined if two are equally likely. */
-function likeliest(candidates: readonly Machine[][], [machine]: readonly Machine[]): Machine[] | undefined {
-  const likeness = candidates.map(([candidate]) => likenessOf(candidate!, machine!))
+function likeliest(entries: readonly Entry[], { machine, copies }: Entry): Entry | undefined {
+  if (copies.length === 0) return undefined
+  const candidates = entries.filter((entry) => entry.copies.length > 0 && isSameMachine(entry.machine, machine))
+  const likeness = candidates.map((candidate) => likenessOf(candidate.machine, machine))
   const best = Math.max(...likeness)
   return likeness.indexOf(best) === likeness.lastIndexOf(best) ? candidates[likeness.indexOf(best)] : undefined
 }
