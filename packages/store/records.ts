@@ -71,7 +71,7 @@ export class Records {
 
   takeChanges(): ChangeEvent {
     const event: ChangeEvent = { types: [...new Set(this.#changed.values())], ids: [...this.#changed.keys()] }
-    if (this.#moved) event.moved = this.#moved
+    if (this.#moved && Object.keys(this.#moved).length > 0) event.moved = this.#moved
     this.#changed.clear()
     this.#moved = undefined
     return event
