@@ -36,7 +36,6 @@ interface Attached {
 
 interface Input {
   isShared?: boolean
-  isSecret?: boolean
   source?: Keyboard | undefined
   isWhole?: boolean | undefined
   bytes?: Uint8Array | undefined
@@ -65,7 +64,6 @@ export class Keyboard {
   #hidden: HiddenOutput | undefined
   /** What the person types after a text that is still being read. */
   #held: (() => void)[] | undefined
-  #isTakingSecret = false
 
   constructor(session: TypedSession, line: ShellLine, context: KeyboardContext) {
     this.#session = session
@@ -93,11 +91,11 @@ export class Keyboard {
 
   /**
    * Sends what the person types, unless the beginning of the line was lost or the host's charset lacks a character.
-   * `isShared`: other sessions get it too, and `source` is the one in which the person types. `isSecret`: one of them asks
-   * for a secret. If `bytes` are given, they are sent unchanged instead of the encoded text.
+   * `isShared`: other sessions get it too, and `source` is the one in which the person types. If `bytes` are given, they
+   * are sent unchanged instead of the encoded text.
    */
-  write(input: string, { isShared = false, isSecret = false, source, isWhole, bytes }: Input = {}): void {
-    if (this.#held) return void this.#held.push(() => this.write(input, { isShared, isSecret, source, isWhole, bytes }))
+  write(input: string, { isShared = false, source, isWhole, bytes }: Input = {}): void {
+    if (this.#held) return void this.#held.push(() => this.write(input, { isShared, source, isWhole, bytes }))
     // A paste for several sessions has marks even if only one of them asks for those.
     const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
     const { id, charset, hooks } = this.#session
@@ -108,16 +106,9 @@ export class Keyboard {
     const data = bytes ?? encode(charset, text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
     // secret is asked for.
-    this.#isTakingSecret = isSecret
     hooks.input.emit(text)
-    this.#isTakingSecret = false
     this.#context.status.input(id, text)
     this.#attached?.stream.write(data)
-  }
-
-  /** During the input hooks: whether the text is the answer to another session's prompt for a secret. */
-  get isTakingSecret(): boolean {
-    return this.#isTakingSecret
   }
 
   writeBytes(bytes: Uint8Array): void {
