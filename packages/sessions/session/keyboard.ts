@@ -64,6 +64,8 @@ export class Keyboard {
   #hidden: HiddenOutput | undefined
   /** What the person types after a text that is still being read. */
   #held: (() => void)[] | undefined
+  /** The line that is being typed was begun at a question for a password. */
+  #isAnswer = false
 
   constructor(session: TypedSession, line: ShellLine, context: KeyboardContext) {
     this.#session = session
@@ -102,6 +104,7 @@ export class Keyboard {
     const missing = bytes ? undefined : missingCharacter(charset, text)
     if (missing !== undefined) return this.#context.onUnsent(id, missing, charset)
     const hasStream = this.#attached !== undefined
+    this.#isAnswer = this.isAnswering
     if (!this.#line.take(text, { hasStream, isShared, isWhole, source: source && source.#line })) return
     const data = bytes ?? encode(charset, text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
@@ -109,6 +112,14 @@ export class Keyboard {
     hooks.input.emit(text)
     this.#context.status.input(id, text)
     this.#attached?.stream.write(data)
+  }
+
+  /**
+   * Whether the next key is for a question for a password. Its beginning decides, because a command may end like such a
+   * question for a moment, and a question in masks.
+   */
+  get isAnswering(): boolean {
+    return this.#line.isBegun ? this.#isAnswer : this.#context.status.isAwaitingInput(this.#session.id)
   }
 
   writeBytes(bytes: Uint8Array): void {

@@ -377,9 +377,17 @@ test('a line for several sessions is confirmed if one asks for a password, and t
   await sessions.write(ids.toReversed(), 'second', { sourceId: asking.id })
   await sessions.write(ids.toReversed(), '\r', { sourceId: asking.id, confirmed: true })
   await asking.until('<second>')
-  sessions.session(other.id).keyboard.writeSecret('unseen')
-  await other.until('unseen')
   expect(typed).toEqual(['first', '\x15'])
+
+  // A command that looks like a question for a moment, and has not been echoed everywhere.
+  await other.type('stty -echo\r')
+  await sessions.write(ids.toReversed(), 'echo Password:', { sourceId: asking.id })
+  await eventually(() => sessions.status.isAwaitingInput(asking.id))
+  await sessions.write(ids.toReversed(), ' x\x15', { sourceId: asking.id })
+  expect(typed.slice(-2)).toEqual(['echo Password:', ' x\x15'])
+  sessions.session(other.id).keyboard.writeSecret('echo un""seen\r')
+  await other.until('unseen')
+  expect(typed).toHaveLength(5)
   expect(prompts.asked).toEqual([{ kind: 'broadcast-confirm', payload: { sessionIds: [asking.id] } }])
 })
 

@@ -252,14 +252,14 @@ export class SessionManager {
     const targets = sessionIds.flatMap((id) => this.#sessions.get(id) ?? [])
     const source = this.#sessions.get(sourceId)
     const isShared = targets.length > 1 || source !== undefined
-    const isAsking = ({ id }: Session) => this.status.isAwaitingInput(id)
+    const isAsking = ({ id, keyboard }: Session) => keyboard.isAnswering || this.status.isAwaitingInput(id)
     const asking = isShared && text.includes('\r') ? targets.filter(isAsking).map(({ id }) => id) : []
     if (!confirmed && asking.length > 0) {
       const { confirm } = await this.#deps.prompts.request('broadcast-confirm', { sessionIds: asking })
       if (!confirm) return false
     }
     // The others do not even get the keys of what is typed at such a question.
-    const isHidden = source !== undefined && isAsking(source) && text !== CTRL_C
+    const isHidden = source?.keyboard.isAnswering === true && text !== CTRL_C
     const isAnswer = isHidden || confirmed || asking.length > 0
     for (const session of targets) {
       const input = { isShared, source: session === source ? undefined : source?.keyboard }

@@ -161,6 +161,11 @@ export class ShellLine {
     return { isRunning, isCertain: isKnown }
   }
 
+  /** Whether anything was typed since the last Enter. */
+  get isBegun(): boolean {
+    return this.#typed.isStarted
+  }
+
   /** Changes with each key and with each shell. */
   get mark(): number {
     return this.#mark
