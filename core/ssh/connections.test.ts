@@ -49,8 +49,13 @@ asRoot('letters with accents reach bash on a host that sets no language', async 
   const stream = own.stream(sid)
   const { until } = readStream(stream)
   await until('$ ')
-  stream.write('echo "<für>"\r')
-  await until('\r<für>')
+  // Bash takes several characters at once for a paste.
+  stream.write('echo "<f')
+  await until('<f')
+  stream.write('ü')
+  await until(/<f[^]/)
+  stream.write('r>"\r')
+  expect(await until(/\r<.*>/)).toContain('\r<für>')
 })
 
 asRoot('a login uses the saved password, or asks for one', async () => {
