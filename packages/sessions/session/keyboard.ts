@@ -1,4 +1,5 @@
 import { encode, missingCharacter } from '#core-model/terminal/charsets'
+import { isShellPrompt } from '#core-model/terminal/last-line'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import type { StreamState } from '#rpc/stream'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
@@ -142,7 +143,11 @@ export class Keyboard {
   /** Why nothing may be typed for the person now. */
   typingProblem(place?: TypingPlace): TypingProblem | undefined {
     if (!this.#attached) return 'disconnected'
-    return this.#context.status.isAwaitingSecret(this.#session.id) ? 'secret' : this.#line.problem(place)
+    const { status } = this.#context
+    const { id } = this.#session
+    // Whoever looks at "passwords>" sees that it is the prompt of a shell in that folder.
+    const isPrompt = place?.goal !== undefined && isShellPrompt(status.lastLine(id))
+    return status.isAwaitingSecret(id) && !isPrompt ? 'secret' : this.#line.problem(place)
   }
 
   /**

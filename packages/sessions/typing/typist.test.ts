@@ -82,6 +82,10 @@ test('in view, text also reaches what runs in the terminal, and runs at its prom
   await type('\x04')
   await until('Password: ')
   expect(await send('secret', false, 'anywhere')).toMatchObject({ problem: 'secret' })
+  await type(`\rPS1='passwords> '\r`)
+  await until(/passwords> $/)
+  expect(await send('echo re""ached', true)).toMatchObject({ problem: null })
+  await until('reached')
 })
 
 test('a shell without bracketed paste gets no line as the answer to a password question', async () => {
