@@ -52,6 +52,7 @@ export interface TypingPlace {
   isWhole?: boolean
   /** After an entered line, the prompt for its next part will do too. */
   isContinued?: boolean
+  /** "prompt" by default. */
   goal?: TypingGoal
 }
 
