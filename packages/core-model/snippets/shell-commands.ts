@@ -30,7 +30,7 @@ export function commandsOf(script: string, isFish: boolean): { commands: Command
     const character = text[at]!
     const { depth } = state
     state.step(character)
-    const wasEscaped = isEscaped
+    const wasEscaped: boolean = isEscaped
     isEscaped = character === '\\' && !wasEscaped
     if (!state.isCertain || open.length > MAX_DEPTH) return { commands, unread: text.slice(start) }
 

@@ -17,7 +17,7 @@ const READERS: Table = [
   ['rsync|scp', /^(?!.*(?:-\w*e|--rsh|--rsync-path)[ =]*V)/],
   [
     String.raw`source|eval|trap|watch|ssh|su|g?make|lua|pwsh|powershell|ed|ex|gdb|bc|parallel|runuser|at|batch|` +
-      'crontab|alias|bind|tmux|screen|expect|systemd-run|mosh|rsh|pssh|pdsh|clush|ansible|salt|[ls]?ftp|telnet|' +
+      'crontab|alias|bind|complete|tmux|screen|expect|systemd-run|mosh|rsh|pssh|pdsh|clush|ansible|salt|[ls]?ftp|telnet|' +
       'mongo(?:sh)?|redis-cli|xargs',
     /^[^V]*$/,
   ],
