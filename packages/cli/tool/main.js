@@ -31,7 +31,7 @@ const COMMANDS = {
     const [snippet] = expectOperands(operands, 1, usage)
     const hosts = (options.hosts ?? []).flatMap((list) => list.split(',')).filter((host) => host !== '')
     if (hosts.length === 0) throw wrong(`Name the hosts: velmarch-cli ${usage}`)
-    const args = { snippet, hosts, vars: variables(options.var ?? []) }
+    const args = { snippet, hosts, vars: variables(options) }
     const { hosts: results } = await withWaitingNotice(ask(tokenOf(options), 'snippet.run', args))
     for (const result of results) report(result, results.length > 1)
   },
@@ -97,6 +97,7 @@ function readArguments() {
       options: {
         hosts: { type: 'string', multiple: true },
         var: { type: 'string', multiple: true },
+        'var-file': { type: 'string', multiple: true },
         overwrite: { type: 'boolean' },
         'token-file': { type: 'string' },
         help: { type: 'boolean', short: 'h' },
@@ -152,15 +153,35 @@ function readToken(file) {
   return token
 }
 
-/** @param {string[]} given */
-function variables(given) {
-  return Object.fromEntries(
-    given.map((text) => {
-      const [name = '', ...value] = text.split('=')
-      if (value.length === 0) throw wrong(`--var takes NAME=VALUE, not ${text}`)
-      return [name, value.join('=')]
-    }),
-  )
+/** @param {Options} options */
+function variables({ var: given = [], 'var-file': files = [] }) {
+  const texts = given.map((text) => named(text, '--var takes NAME=VALUE'))
+  const sources = files.map((text) => named(text, '--var-file takes NAME=FILE'))
+  if (sources.filter(([, file]) => file === '-').length > 1) throw wrong('Only one value can come from standard input')
+  return Object.fromEntries([...texts, ...sources.map(([name, file]) => [name, valueIn(file)])])
+}
+
+/**
+ * @param {string} text
+ * @param {string} usage
+ * @returns {[name: string, value: string]}
+ */
+function named(text, usage) {
+  const at = text.indexOf('=')
+  if (at < 0) throw wrong(`${usage}, not ${text}`)
+  return [text.slice(0, at), text.slice(at + 1)]
+}
+
+/**
+ * Other users of the computer can read the arguments of a command, so a password comes this way.
+ * @param {string} file
+ */
+function valueIn(file) {
+  try {
+    return readFileSync(file === '-' ? process.stdin.fd : file, 'utf8').replace(/\r?\n$/, '')
+  } catch (error) {
+    throw new Failure(WRONG_USAGE, `The value cannot be read: ${messageOf(error)}`)
+  }
 }
 
 /**
