@@ -127,6 +127,7 @@ test('a workspace that is opened again keeps its folders, and is changed only wh
     'workspace.restorePane': () => ({ scheduled: true }),
   })
   await openTemplate(id)
+  await expect.element(page.getByRole('tab')).toMatchTextContent('app')
   const mark = page.getByRole('tab').getByRole('img', { name: 'Unsaved workspace changes' })
   const folder = () => toSavableWorkspaceTab(tabs.activeTabId()!)?.root
   await vi.waitUntil(() => main.asked('workspace.restorePane').length > 0, LONG_TIMEOUT)
