@@ -26,12 +26,15 @@ const FILE_WRITER = /^(?:tee|cp|mv|ln|install)$/
 
 /** Shells evaluate what these variables are set to, or run it later. */
 const READ_VARIABLE =
-  /^(?:PS\d|R?PROMPT\w*|(?:BASH_)?ENV|IFS|PATH|LD_\w+|\w*(?:EDITOR|PAGER|COMMAND)|HISTSIZE|SAVEHIST|COLUMNS|LINES|SECONDS|RANDOM|OPTIND|E?[UG]ID|SHLVL|LISTMAX|MAILCHECK|KEYTIMEOUT|FUNCNEST)\+?=/
+  /^(?:PS\d|R?PROMPT\w*|(?:BASH_)?ENV|\w*(?:EDITOR|PAGER|COMMAND)|HISTSIZE|SAVEHIST|COLUMNS|LINES|SECONDS|RANDOM|OPTIND|E?[UG]ID|SHLVL|LISTMAX|MAILCHECK|KEYTIMEOUT|FUNCNEST)\+?=/
 /** Shells, cron and others run these files later. */
 const READ_FILE =
-  /\/\.\w|\.(?:sh|env|service|timer)\b|cron|profile|rc\b|makefile|sudoers|authorized_keys|\/default\/|\bbin\//i
+  /(?:\.\w*rc|profile|zshenv|zlogin|aliases|\.sh|\.fish|\.service|\.timer|makefile|authorized_keys|crontab)["']?$|\/(?:cron(?:\.\w+)?|default|sudoers\.d|s?bin)\//i
 /** These give a part of a variable, and evaluate nothing. */
 const PLAIN_EXPANSION = /^#?(?:\w+|[@*])(?:\[[@*\d]+\])?(?:$|[%#/,^]|:?[-=+?]|:\s*-?\d+(?::\d+)?$)/
+const SUBSTITUTION = /\$\([^()]*\)/g
+/** Prints a number, whatever the value is. */
+const COUNT = /\$\((?:[^()]*\|\s*wc\s+-\w|\s*du\s[^()|]*\|\s*cut\s+-f\s?1|\s*stat\s+-c\s+["']?%s\s?[^()|]*)\s*\)/g
 /** Quotes within a longer text belong to another language. */
 const QUOTED_AGAIN = /^["'].*(["'])(?=[^"']*[\ufdd0-\ufdd3$])[^"']*\1./s
 const REMOTE_PATH = /^["']*(?:\ufdd3|[^/]*:)/
@@ -98,14 +101,15 @@ class ValueFlow {
       feedsAll ||= this.#fed.has(command) && OPENS.test(words[0]!)
       for (const word of words) {
         const [variable, text = ''] = /^(\w+)\+?=(.*)/s.exec(word)?.slice(1) ?? []
-        if (variable && (this.#holds(text) || this.#names.has(`$${text}`))) this.#names.add(`$${variable}`)
+        // Arithmetic follows the name of a variable, too.
+        if (variable && this.#holds(text, /^\w+$/.test(text))) this.#names.add(`$${variable}`)
       }
       if (!this.#reaches(command)) continue
       hasValue = true
       const files = words.filter((word) => /^>(?!&|\/dev\/)/.test(word)).concat(FILE_WRITER.test(program) ? args : [])
       const names = files.flatMap((file) => file.replace(/^.*\/(?=.)/s, '').match(NAME)?.[0] ?? [])
       if (VARIABLE_WRITER.test(program)) names.push(...args.map((name) => `$${name}`))
-      if (hasFunctions || /^(?:for|set)$/.test(program)) names.push(...POSITIONAL)
+      if (hasFunctions || program === 'set') names.push(...POSITIONAL)
       for (const name of names) this.#names.add(name.replace('{', ''))
     }
   }
@@ -120,8 +124,8 @@ class ValueFlow {
     })
     if (evaluated) return evaluated
 
-    const isReached = this.#reaches(command)
     const { program, args } = partsOf(command)
+    const isReached = this.#reaches(command)
     const all = [program, ...args]
     const names = all.map((word) => word.replaceAll(/["'\\]/g, '').replace(/^.*\//s, ''))
     const at = TEXT_PROGRAM.test(program) ? -1 : names.findIndex(isReader)
@@ -136,23 +140,38 @@ class ValueFlow {
       }
     }
     if (!isReached) return undefined
-    if (reader === 'xargs' && !rest.some((word) => word.startsWith('-I'))) {
-      this.#names.add('$_')
-      return this.readerIn(`${rest.join(' ')} ${/^-\w*0/.test(rest[0] ?? '') ? '"$_"' : '$_'}`, level + 1)
-    }
+    if (reader === 'xargs') return this.#readerAfterXargs(rest, level)
+
     const isRead =
-      readsValue(reader, this.#shapeOf(command, rest)) ||
-      evaluates(program, this.#shapeOf(command, args)) ||
+      (reader === 'ssh' ? !this.#isOnlySent(rest) : readsValue(reader, this.#shapeOf(command, rest))) ||
       (reader && scripts.some((word) => (SCRIPT_RUNNER.test(reader) ? /\{\}/ : RUNS_DATA).test(word))) ||
-      // What it runs is in a variable or in a file that the script has written.
+      (/^(?:rsync|scp)$/.test(reader) && rest.some((word) => this.#holds(word) && REMOTE_PATH.test(word)))
+    if (isRead) return reader
+    const isRun =
+      // The program is in a variable, or in a file that the script has written.
       /^"?\$(?:\w+|[@*]|\{[^}]*\})"?$/.test(program) ||
       this.#names.has(names[0]!) ||
+      evaluates(program, this.#shapeOf(command, args)) ||
       (program === 'printf' && this.#printsNumber(args)) ||
-      (/^(?:rsync|scp)$/.test(reader) && rest.some((word) => this.#holds(word) && REMOTE_PATH.test(word))) ||
-      (!TEXT_PROGRAM.test(program) && args.some((word) => this.#holds(word) && QUOTED_AGAIN.test(word))) ||
+      (!TEXT_PROGRAM.test(program) &&
+        args.some((word) => this.#holds(word) && QUOTED_AGAIN.test(word.replaceAll(SUBSTITUTION, '')))) ||
       this.#mayHaveOption(program, args)
-    if (isRead) return reader || program
+    if (isRun) return program
     return words.find((word) => (word.startsWith('>') || program === 'tee') && READ_FILE.test(word))
+  }
+
+  /** With -0, it splits no value. */
+  #readerAfterXargs(args: string[], level: number): string | undefined {
+    const text = args.join(' ')
+    // It also fills in a script.
+    if (/(?:^| )-I/.test(text)) return readerIn(text) ?? (this.#hasOption ? 'xargs' : undefined)
+    this.#names.add('$_')
+    return this.readerIn(`${text} ${/^-\w*0/.test(text) ? '"$_"' : '$_'}`, level + 1)
+  }
+
+  /** Whether ssh runs a command that stands in the script, and only passes it the value as input. */
+  #isOnlySent(args: string[]): boolean {
+    return /^["'].*\s/s.test(args.at(-1) ?? '') && !args.some((word) => this.#holds(word) || readerIn(word))
   }
 
   #printsNumber([format = '', ...args]: string[]): boolean {
@@ -191,18 +210,22 @@ class ValueFlow {
   }
 
   /** In arithmetic, variables stand without "$". */
-  #holds(text: string, isArithmetic = false): boolean {
+  #holds(word: string, isArithmetic = false): boolean {
+    const text = word.replaceAll(COUNT, '')
     if (MARK.test(text)) return true
     if (this.#names.size === 0) return false
     return (text.match(NAME) ?? []).some((name) => {
-      const variable = `$${name.replace(/^\$[{#!=~^]*/, '')}`
-      if (name.startsWith('$') || isArithmetic) return !LITERAL.test(text) && this.#names.has(variable)
-      return this.#names.has(name)
+      const isVariable = name.startsWith('$') || (isArithmetic && /^[a-z_]/i.test(name))
+      if (!isVariable) return this.#names.has(name)
+      return !LITERAL.test(text) && this.#names.has(`$${name.replace(/^\$[{#!=~^]*/, '')}`)
     })
   }
 }
 
-const isArithmeticIn = ({ words }: Command): boolean => words.some((word) => /^(?:let|\[\[|integer|-\w*i)$/.test(word))
+function isArithmeticIn(command: Command): boolean {
+  const { program, args } = partsOf(command)
+  return /^(?:let|\[\[|integer|(?:declare|typeset|local) -\w*i) /.test(`${program} ${args[0]} `)
+}
 
 const BEFORE_PROGRAM =
   /^(?:\w+\+?=.*|[<>(].*|.*\(\)|-.*|[!{}]|if|then|else|elif|fi|while|until|do|done|esac|end|time|sudo|nohup|exec|command|builtin|)$/s

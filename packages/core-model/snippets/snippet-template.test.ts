@@ -122,6 +122,8 @@ test.each([
   'query="select {{x}}"; mysql -e "$query"',
   'echo {{x}} | sh\necho done',
   'echo {{x}} | sudo sh 2>/dev/null',
+  'echo {{x}} | ssh -p 22 other',
+  'echo {{x}} | ssh other "cd /srv; sh"',
   'echo {{x}} | \\sh',
   'source <(echo ls {{x}})',
   'cd /srv; . {{x}}',
@@ -202,8 +204,9 @@ test.each([
   'crontab -l; ssh backup uptime; eval "$(ssh-agent)"; ./notify.sh "Backup of {{x}} done"',
   'name="{{x}}"; for file in "/srv/$name"/*; do gzip "$file"; done; trap \'rm -r "$name"\' EXIT',
   'log() { echo "$(date) $1" >> /var/log/runs; }; log "on {{x}}"; bash deploy.sh',
-  'count=$(find {{x}} | wc -l); if [ "$count" -gt 5 ]; then find {{x}} -print0 | xargs -0 rm --; fi',
+  'count=$(find {{x}} | wc -l); if (( count > 5 )); then find {{x}} -print0 | xargs -0 rm --; fi',
   'printf "%-20s %5d\n" "{{x}}" "$(nproc)"',
+  'tar cz {{x}} | ssh -p 22 backup "cat > /backup/a.tgz"',
 ])('%j takes any value, since no command in it reads one again', (script) => {
   const render = (x: string) => renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })
   expect(render("Anna's $(id)")).toContain("$(id)'")
