@@ -120,7 +120,7 @@ test('a tab asks for its name once, shows unsaved changes, and is then saved to 
 
 test('a workspace that is opened again keeps its folders, and is changed only when the person goes to another', async () => {
   const [id, vaultId] = [newId(), newId()]
-  const tab: WorkspaceTab = { ...SERIAL, root: web('/srv/app'), focusedPaneId: 'web' }
+  const tab: WorkspaceTab = { ...SERIAL, title: '', root: web('/srv/app'), focusedPaneId: 'web' }
   const { main } = await openWorkspace({
     'entities.get': () =>
       viewOf({ type: 'workspace_template', id, vaultId, createdAt: 0, updatedAt: 0, name: 'app', tabs: [tab] }),

@@ -83,7 +83,7 @@ export const MIB = 2 ** 20
 export function CopyProgress({ kind, view, description, failure, cancel, retry, onClose }: CopyProgressProps) {
   const { t } = useTranslation(['hosts', 'common', 'profile', 'snippets'])
   const lines: Line[] = view.hosts
-  const failed = lines.filter(({ status }) => status === 'failed' || status === 'too-large').length
+  const failed = lines.filter(({ status }) => status === 'failed').length
   // Their rows may be further down.
   const failures = failed > 0 ? `${t('snippets:fleetRun.status.failed')}: ${failed}` : ''
   const count = lines.filter(({ status }) => status === 'failed' || status === 'cancelled').length
