@@ -1,5 +1,6 @@
 import { readFileSync, realpathSync, statSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { text as readAll } from 'node:stream/consumers'
 import { parseArgs } from 'node:util'
 import { ask } from './ask.js'
 import { FAILED, Failure, messageOf, WRONG_USAGE } from './failure.js'
@@ -31,7 +32,7 @@ const COMMANDS = {
     const [snippet] = expectOperands(operands, 1, usage)
     const hosts = (options.hosts ?? []).flatMap((list) => list.split(',')).filter((host) => host !== '')
     if (hosts.length === 0) throw wrong(`Name the hosts: velmarch-cli ${usage}`)
-    const args = { snippet, hosts, vars: variables(options) }
+    const args = { snippet, hosts, vars: await variables(options) }
     const { hosts: results } = await withWaitingNotice(ask(tokenOf(options), 'snippet.run', args))
     for (const result of results) report(result, results.length > 1)
   },
@@ -154,11 +155,12 @@ function readToken(file) {
 }
 
 /** @param {Options} options */
-function variables({ var: given = [], 'var-file': files = [] }) {
+async function variables({ var: given = [], 'var-file': files = [] }) {
   const texts = given.map((text) => named(text, '--var takes NAME=VALUE'))
   const sources = files.map((text) => named(text, '--var-file takes NAME=FILE'))
   if (sources.filter(([, file]) => file === '-').length > 1) throw wrong('Only one value can come from standard input')
-  return Object.fromEntries([...texts, ...sources.map(([name, file]) => [name, valueIn(file)])])
+  const values = await Promise.all(sources.map(([, file]) => valueIn(file)))
+  return Object.fromEntries([...texts, ...sources.map(([name], at) => [name, values[at]])])
 }
 
 /**
@@ -176,9 +178,10 @@ function named(text, usage) {
  * Other users of the computer can read the arguments of a command, so a password comes this way.
  * @param {string} file
  */
-function valueIn(file) {
+async function valueIn(file) {
   try {
-    return readFileSync(file === '-' ? process.stdin.fd : file, 'utf8').replace(/\r?\n$/, '')
+    const value = file === '-' ? await readAll(process.stdin) : readFileSync(file, 'utf8')
+    return value.replace(/\r?\n$/, '')
   } catch (error) {
     throw new Failure(WRONG_USAGE, `The value cannot be read: ${messageOf(error)}`)
   }

@@ -1,5 +1,16 @@
 import { type Command, commandsOf } from './shell-commands.ts'
-import { evaluates, isReader, readerIn, readsValue, RUNS_DATA, SCRIPT_RUNNER } from './value-readers.ts'
+import {
+  evaluates,
+  isReader,
+  PLAIN_EXPANSION,
+  READ_FILE,
+  READ_VARIABLE,
+  readerIn,
+  readsValue,
+  RUNS_DATA,
+  SCRIPT_RUNNER,
+  TEXT_PROGRAM,
+} from './value-readers.ts'
 
 // Characters that no script contains. They stand for values that only a quoted word can hold.
 const VALUE = '\ufdd0'
@@ -18,20 +29,9 @@ export function markOf(value: string): string {
   return /^[^/]*:/.test(value) ? REMOTE : VALUE
 }
 
-/** These take any text as text. */
-const TEXT_PROGRAM =
-  /^(?:echo|logger|wall|mail|p?grep|pkill|ls|cat|curl|systemctl|service|journalctl|apt(?:-get)?|git)$/
 const VARIABLE_WRITER = /^(?:for|select|set|read|mapfile|readarray)$/
 const FILE_WRITER = /^(?:tee|cp|mv|ln|install)$/
 
-/** Shells evaluate what these variables are set to, or run it later. */
-const READ_VARIABLE =
-  /^(?:PS\d|R?PROMPT\w*|(?:BASH_)?ENV|\w*(?:EDITOR|PAGER|COMMAND)|HISTSIZE|SAVEHIST|COLUMNS|LINES|SECONDS|RANDOM|OPTIND|E?[UG]ID|SHLVL|LISTMAX|MAILCHECK|KEYTIMEOUT|FUNCNEST)\+?=/
-/** Shells, cron and others run these files later. */
-const READ_FILE =
-  /(?:\.\w*rc|profile|zshenv|zlogin|aliases|\.sh|\.fish|\.service|\.timer|makefile|authorized_keys|crontab)["']?$|\/(?:cron(?:\.\w+)?|default|sudoers\.d|s?bin)\//i
-/** These give a part of a variable, and evaluate nothing. */
-const PLAIN_EXPANSION = /^#?(?:\w+|[@*])(?:\[[@*\d]+\])?(?:$|[%#/,^]|:?[-=+?]|:\s*-?\d+(?::\d+)?$)/
 const SUBSTITUTION = /\$\([^()]*\)/g
 /** Prints a number, whatever the value is. */
 const COUNT = /\$\((?:[^()]*\|\s*wc\s+-\w|\s*du\s[^()|]*\|\s*cut\s+-f\s?1|\s*stat\s+-c\s+["']?%s\s?[^()|]*)\s*\)/g

@@ -22,11 +22,12 @@ const READERS: Table = [
     /^[^V]*$/,
   ],
 ]
-/** Parts of the shell that take a number or the name of a variable: either may be an index with a command in it. */
+/** Commands that do that only where they begin. Numbers and names of variables may be an index with a command in it. */
 const EVALUATORS: Table = [
   ['declare|typeset|local|export|readonly', /^(?:-[agrx]+ |_ |=V )*(?:<V )?$/],
   [String.raw`\.|let|exit|return|break|continue|shift|unset|read|integer|float|repeat|logout|bye`, /^[^V]*(?:<V )?$/],
   ['env', /^(?!.*-\w*S V)/],
+  ['git', /^(?!.*-c V)/],
   [String.raw`test|\[`, /^(?!.*-[tv] V)/],
   [String.raw`\[\[`, /^(?!.*-(?:[tv]|eq|ne|[lg][te]) V|.*V -(?:eq|ne|[lg][te]) )/],
 ]
@@ -38,6 +39,19 @@ const READER_IN_TEXT = new RegExp(`(?<![\\w./-])(?:${ANY_READER})(?![\\w./-])`)
 export const SCRIPT_RUNNER = /^(?:\w*sh|eval|trap|watch|su)$/
 /** With these, awk and the like run what they have read. */
 export const RUNS_DATA = /system|exec|popen|eval|getline|\|(?!\|)/
+
+/** These take any text as text. */
+export const TEXT_PROGRAM =
+  /^(?:echo|logger|wall|mail|p?grep|pkill|ls|cat|curl|systemctl|service|journalctl|apt(?:-get)?|git)$/
+
+/** Shells evaluate what these variables are set to, or run it later. */
+export const READ_VARIABLE =
+  /^(?:PS\d|R?PROMPT\w*|(?:BASH_)?ENV|\w*(?:EDITOR|PAGER|COMMAND)|HISTSIZE|SAVEHIST|COLUMNS|LINES|SECONDS|RANDOM|OPTIND|E?[UG]ID|SHLVL|LISTMAX|MAILCHECK|KEYTIMEOUT|FUNCNEST)\+?=/
+/** Shells, cron and others run these files later. */
+export const READ_FILE =
+  /(?:\.\w*rc|profile|zshenv|zlogin|aliases|\.sh|\.fish|\.service|\.timer|makefile|authorized_keys|crontab)["']?$|\/(?:cron(?:\.\w+)?|default|sudoers\.d|s?bin)\//i
+/** These give a part of a variable, and evaluate nothing. */
+export const PLAIN_EXPANSION = /^#?(?:\w+|[@*])(?:\[[@*\d]+\])?(?:$|[%#/,^]|:?[-=+?]|:\s*-?\d+(?::\d+)?$)/
 
 export const isReader = (program: string): boolean => READER.test(program)
 export const readerIn = (text: string): string | undefined => READER_IN_TEXT.exec(text)?.[0]
