@@ -87,7 +87,9 @@ test('no typed value is on the process list of a host, and the script has no inp
   const { invoke, snippet, ended, addHosts } = await setUp()
   const hostIds = await addHosts(['bash', 'zsh', 'fish'])
   const homes = servers.slice(0, 3).map(homeOf)
-  const snippetId = await snippet(`sh -c 'touch listed; until [ -e seen ]; do sleep 0.05; done'; cat; echo {{pw}}; exit 4`)
+  const snippetId = await snippet(
+    `sh -c 'touch listed; until [ -e seen ]; do sleep 0.05; done'; cat; echo {{pw}}; exit 4`,
+  )
   const pw = newId()
   const run = invoke('fleet.run.start', { snippetId, values: { pw }, hostIds })
   await eventually(() => homes.every((home) => existsSync(join(home, 'listed'))))

@@ -17,7 +17,10 @@ const FLEET_RUN_MAX_OUTPUT = 65_536
 
 const RUN_PARALLEL = 4
 
-/** Keep a script, which may hold a typed password, off the process list of the host. It has no input of its own. */
+/**
+ * By login shell, what runs the script that it reads. As an argument, a script with a password would be on the host's
+ * process list. The script itself gets no input.
+ */
 const RUN_INPUT = {
   posix: 'eval "$(cat)" </dev/null',
   fish: 'read -lz script; eval $script </dev/null',

@@ -103,11 +103,14 @@ class ValueFlow {
         const [variable, text = ''] = /^(\w+)\+?=(.*)/s.exec(word)?.slice(1) ?? []
         // Arithmetic follows the name of a variable, too.
         if (variable && this.#holds(text, /^\w+$/.test(text))) this.#names.add(`$${variable}`)
+        // A value was written to the file that the variable names.
+        else if (this.#names.has(`$${variable}`) && /^["']?[\w./-]*[a-z]["']?$/i.test(text))
+          this.#names.add(fileIn(text))
       }
       if (!this.#reaches(command)) continue
       hasValue = true
       const files = words.filter((word) => /^>(?!&|\/dev\/)/.test(word)).concat(FILE_WRITER.test(program) ? args : [])
-      const names = files.flatMap((file) => file.replace(/^.*\/(?=.)/s, '').match(NAME)?.[0] ?? [])
+      const names = files.map(fileIn)
       if (VARIABLE_WRITER.test(program)) names.push(...args.map((name) => `$${name}`))
       if (hasFunctions || program === 'set') names.push(...POSITIONAL)
       for (const name of names) this.#names.add(name.replace('{', ''))
@@ -221,6 +224,9 @@ class ValueFlow {
     })
   }
 }
+
+/** The name without its folder, or the first part of it that does not vary. */
+const fileIn = (path: string): string => path.replace(/^.*\/(?=.)/s, '').match(NAME)?.[0] ?? path
 
 function isArithmeticIn(command: Command): boolean {
   const { program, args } = partsOf(command)

@@ -154,6 +154,7 @@ test.each([
   "echo 'ls {{x}}' >> ~/.bashrc",
   'echo "* * * * * ls {{x}}" | sudo tee /etc/cron.d/file',
   '{ echo ls {{x}}; } > file; sh file',
+  'to=file; echo ls {{x}} > "$to"; . ./file',
   "sh -c '$1' _ {{x}}",
   "sh -c '$@' _ {{x}}",
   "find . -exec sh -c 'ls {}' ';' -name {{x}}",
