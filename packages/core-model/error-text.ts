@@ -111,7 +111,7 @@ export const ERROR_TEXT = {
   IMPORT_binary: 'This is not a text file; nothing imported',
   IMPORT_chainLength: "Host '{{host}}' ProxyJump chain longer than {{max}} hops; truncated",
   IMPORT_columns: 'Columns that are not imported: {{names}}',
-  IMPORT_csvColumns: "CSV header has no mapping for the required 'label'/'address' columns",
+  IMPORT_csvColumns: 'No column has addresses. Go back and enter the heading of the one that does.',
   IMPORT_csvCutOff: 'The file ends inside a quoted cell; this row is not imported',
   IMPORT_csvRow: 'A row needs a label and an address; skipped',
   IMPORT_cutOff: 'The file is cut off; hosts may be missing',
