@@ -14,7 +14,7 @@ import { applyConnectProgress, useConnectProgress } from '../../workspace/connec
 import { openHosts } from '../../workspace/open-hosts.ts'
 import { openConnectLink } from '../../workspace/open-link.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
-import { tabOfPane } from '../../workspace/tabs-store.ts'
+import { tabOfPane, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 
 const HOP = { connId: 'c', hop: 0, label: 'web', progressId: 's1' }
@@ -141,11 +141,16 @@ test('keys typed right after choosing a host are kept for it, and do not reach t
   await userEvent.keyboard('cd /Tmp{Enter}')
   expect(main.asked('session.open')).toHaveLength(1)
 
+  // The next key comes when the pane is there, and has not got the keyboard yet.
+  const stop = useTabsStore.subscribe(() => {
+    stop()
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'l', bubbles: true, cancelable: true }))
+  })
   resolved.resolve(resolvedAlone({ ...host, config: { moshEnabled: true } }))
   await vi.waitUntil(() => tabs.activeSessionId() === 's2', LONG_TIMEOUT)
   main.emit('session.state', { sessionId: 's2', state: 'ready' })
   expect(main.asked('session.open')[1]?.protocol).toBe('mosh')
-  await expect.poll(() => typedInto(main)).toEqual({ s2: 'cd /Tmp\r' })
+  await expect.poll(() => typedInto(main)).toEqual({ s2: 'cd /Tmp\rl' })
 })
 
 test('if a host cannot be opened, nothing closes, and what was typed for it reaches no other terminal', async () => {
@@ -158,7 +163,9 @@ test('if a host cannot be opened, nothing closes, and what was typed for it reac
   await userEvent.keyboard('reboot')
   expect(await result).toMatchObject({ ok: false })
   await userEvent.keyboard(' now{Enter}uptime{Enter}')
-  await expect.poll(() => typedInto(main)).toEqual({ s1: 'uptime\r' })
+  await userEvent.click(getController(paneId)!.raw.element!)
+  await userEvent.keyboard('date{Enter}')
+  await expect.poll(() => typedInto(main)).toEqual({ s1: 'date\r' })
   expect(tabs.listTabs().map(({ focusedPaneId }) => focusedPaneId)).toEqual([paneId])
 })
 

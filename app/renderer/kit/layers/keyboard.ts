@@ -68,7 +68,9 @@ export function followKeys(): () => void {
     else if (event.timeStamp - unlockedAt < PAUSE_MS) return drop(event)
     const letter = event.ctrlKey && !event.shiftKey && commandLetter(event)
     const isEnd = event.key === 'Enter' || (letter && LINE_ENDS.includes(letter))
-    if (!(isEnd || isPartOfLine(event)) || !(isForUnopened(event) || isRestOfAnswer(event))) return note(event)
+    const isTyped = isEnd || isPartOfLine(event)
+    if (isTyped && isForUnopened(event)) return drop(event)
+    if (!isTyped || !isRestOfAnswer(event)) return note(event)
     drop(event)
     if (isEnd) noteChoice()
   }
@@ -178,6 +180,9 @@ export function holdKeys(): (isOpen?: boolean) => Promise<void> {
     await typeHeld()
   }
 }
+
+/** Whether the next key has to wait until earlier ones are typed. Nothing else may take it before. */
+export const areKeysHeld = (): boolean => !isSending && (loading > 0 || isTypingHeld)
 
 function hold(event: KeyboardEvent): void {
   const { key, ctrlKey, altKey, metaKey, repeat } = event
