@@ -20,38 +20,39 @@ export type HostPlacement = 'tab' | 'newWorkspace' | { addTo: string }
  * Opens nothing before it is known how each host is reached: a pane that closed again would leave whoever types on in
  * another machine's terminal. Never fails: an error shows as a toast.
  */
-export async function openHosts(hosts: readonly SavedHost[], placement: HostPlacement = 'tab'): Promise<void> {
+export async function openHosts(
+  hosts: readonly SavedHost[],
+  placement: HostPlacement = 'tab',
+  findSpec = hostSpecOf,
+): Promise<void> {
   if (hosts.length === 0) return
   const typeHeldKeys = holdKeys()
-  const specs = (await Promise.all(hosts.map(hostSpecOf))).filter((spec) => spec !== undefined)
+  const found = hosts.map((host) =>
+    findSpec(host).catch((error: unknown) => void notifyError(error, failedTitle(host))),
+  )
+  const specs = (await Promise.all(found)).filter((spec) => spec !== undefined)
+  let isOpen = specs.length > 0
   try {
     const where = typeof placement === 'object' ? { tabId: placement.addTo } : undefined
     if (placement !== 'newWorkspace') for (const spec of specs) tabs.openSession(spec, where)
-    else if (specs.length > 0) tabOps.openWorkspace(specs)
+    else if (isOpen) tabOps.openWorkspace(specs)
   } catch (error) {
+    isOpen = false
     notifyPaneLimit(error, hosts.length === 1 ? failedTitle(hosts[0]!) : undefined)
   }
-  await typeHeldKeys(specs.length > 0)
+  await typeHeldKeys(isOpen)
 }
 
-export async function openTelnet(host: SavedHost): Promise<void> {
-  const spec = await telnetSpecOf(host).catch((error: unknown) => notifyError(error, failedTitle(host)))
-  if (spec) tabs.openSession(spec)
-}
+export const openTelnet = (host: SavedHost): Promise<void> => openHosts([host], 'tab', telnetSpecOf)
 
 /**
  * Uses Mosh instead of SSH if the host or one of its groups enables it, and telnet if it has nothing else. Undefined if
- * the host cannot be opened, or not without a question.
+ * the host cannot be opened without a question.
  */
 export async function hostSpecOf(host: SavedHost): Promise<TerminalSpec | undefined> {
-  try {
-    const resolved = await invoke('hosts.resolve', { hostId: host.id })
-    if (isTelnetHost(resolved) && !(await hasUsedSsh(host))) return await telnetSpecOf(host)
-    return specOf(host, resolved.moshEnabled.value ? 'mosh' : 'ssh')
-  } catch (error) {
-    notifyError(error, failedTitle(host))
-    return undefined
-  }
+  const resolved = await invoke('hosts.resolve', { hostId: host.id })
+  if (isTelnetHost(resolved) && !(await hasUsedSsh(host))) return telnetSpecOf(host)
+  return specOf(host, resolved.moshEnabled.value ? 'mosh' : 'ssh')
 }
 
 /** Warns before the first connection to a host, which may be declined. */

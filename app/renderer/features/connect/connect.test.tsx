@@ -153,15 +153,21 @@ test('keys typed right after choosing a host are kept for it, and do not reach t
   await expect.poll(() => typedInto(main)).toEqual({ s2: 'cd /Tmp\rl' })
 })
 
-test('if a host cannot be opened, nothing closes, and what was typed for it reaches no other terminal', async () => {
+const NAMED = parseConnectInput('ssh web01')
+test.each([
+  {
+    name: 'a name that several hosts have',
+    connect: () => openConnectLink(NAMED.ok ? NAMED.link : expect.unreachable()),
+  },
+  { name: 'a tab that has closed', connect: () => openHosts([makeLibrary(1).hosts[0]!], { addTo: 'closed' }) },
+])('if nothing opens because of $name, what was typed for it reaches no other terminal', async ({ connect }) => {
   const { main, open } = await openWorkspace({
     'session.target': () => Promise.reject(internalError('HOST_NAME_AMBIGUOUS', 'Several hosts have this name')),
   })
   const paneId = await open()
-  const link = parseConnectInput('ssh web01')
-  const result = openConnectLink(link.ok ? link.link : expect.unreachable())
+  const attempt = connect()
   await userEvent.keyboard('reboot')
-  expect(await result).toMatchObject({ ok: false })
+  await attempt
   await userEvent.keyboard(' now{Enter}uptime{Enter}')
   await userEvent.click(getController(paneId)!.raw.element!)
   await userEvent.keyboard('date{Enter}')
