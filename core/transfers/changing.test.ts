@@ -93,7 +93,7 @@ test('a link that somebody puts in place of an upload does not give away its tar
   const seen: string[] = []
   const server = await startChangingServer(sshd, (type, path) => {
     if (type !== Request.SETSTAT && type !== Request.FSETSTAT && path !== 'lsetstat@openssh.com') return
-    const part = `${to}/site/page.velmarchpart`
+    const part = `${to}/site/page.0123456789ab.velmarchpart`
     if (seen.push(path) === 1) replace(part, `${to}/private/key`)
     else replace(`${to}/site`, `${to}/private`)
   })
@@ -101,6 +101,7 @@ test('a link that somebody puts in place of an upload does not give away its tar
     src: { target: { kind: 'local' }, paths: [`${from}/site`] },
     dst: { target: await filesOf(core, server), dir: to },
     conflict: 'replace',
+    mark: '0123456789ab',
     preserveMode: true,
   })
   expect(await done).toMatchObject({ status: 'failed' })
@@ -131,12 +132,13 @@ test('the new content of a private file is private while it arrives', async () =
   writeFileSync(`${to}/key`, 'old', { mode: 0o600 })
   const modes: number[] = []
   const server = await startChangingServer(sshd, (type) => {
-    if (type === Request.WRITE) modes.push(statSync(`${to}/key.velmarchpart`).mode & 0o777)
+    if (type === Request.WRITE) modes.push(statSync(`${to}/key.0123456789ab.velmarchpart`).mode & 0o777)
   })
   const { done } = await startTransfer(core, {
     src: { target: { kind: 'local' }, paths: [`${from}/key`] },
     dst: { target: await filesOf(core, server), dir: to },
     conflict: 'replace',
+    mark: '0123456789ab',
   })
   expect([await done, modes]).toMatchObject([{ status: 'ok' }, [0o600]])
 })

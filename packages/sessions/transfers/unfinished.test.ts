@@ -9,11 +9,11 @@ test('transfers stay in the order in which they began, whichever reports last', 
     src: { place: { kind: 'local' }, paths: ['/a'] },
     dst: { place: { kind: 'local' }, dir: '/b' },
     conflict: 'ask',
-    partPath: '/b/a.velmarchpart',
     bytesDone,
     totalBytes: 9,
   })
-  list.put([entry('one', 1), entry('two', 1)])
-  list.put([entry('one', 2)])
+  list.put(entry('one', 1))
+  list.put(entry('two', 1))
+  list.put(entry('one', 2))
   expect(list.entries).toEqual([entry('one', 2), entry('two', 1)])
 })

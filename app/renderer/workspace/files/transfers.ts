@@ -82,8 +82,7 @@ export const transfers = {
   },
 
   async discardUnfinished(id: string): Promise<void> {
-    await invoke('xfer.unfinished.discard', { id, connect: true })
-    refreshUnfinished()
+    await invoke('xfer.unfinished.discard', { id, connect: true }).finally(refreshUnfinished)
   },
 
   /** Removes it from this window only. */
