@@ -3,6 +3,7 @@ import {
   existsSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   symlinkSync,
   truncateSync,
@@ -124,6 +125,17 @@ test('a link that somebody puts into a tree whose permissions are changed does n
   const request = { target: await filesOf(core, server), path: `${folder}/tree`, recursive: true, mode: 0o777 }
   await core.methods['fs.chmod'](request).catch(() => {})
   expect(statSync(`${folder}/private/key`).mode & 0o777).toBe(0o600)
+})
+
+test('a folder is deleted, whatever somebody else deletes in it meanwhile', async () => {
+  const folder = makeFolder(sshd)
+  execFileSync('sh', ['-c', 'mkdir -p tree/a/b tree/c; touch tree/a/b/file tree/file tree/other'], { cwd: folder })
+  const server = await startChangingServer(sshd, (type, path) => {
+    if (type === Request.OPENDIR && path.endsWith('/tree/c')) rmSync(path, { recursive: true })
+    if (type === Request.REMOVE) rmSync(path)
+  })
+  await core.methods['fs.remove']({ target: await filesOf(core, server), path: `${folder}/tree`, recursive: true })
+  expect(existsSync(`${folder}/tree`)).toBe(false)
 })
 
 test('the new content of a private file is private while it arrives', async () => {

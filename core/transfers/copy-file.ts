@@ -77,9 +77,9 @@ async function rewrite(item: Item, path: string, existing: Facts, context: CopyC
   if (item.part !== needed) await dst.replace(item.part!, needed)
   item.part = needed
   // Unless it has changed, sending it twice is quicker than fetching it back.
-  const { size, mtime } = await src.stat(item.from)
-  const isUsable = dst !== localFiles && size === item.facts.size && mtime === item.facts.mtime
-  const write = isUsable ? () => pour(dst, src.open(item.from, 'read'), path, onWritten) : undefined
+  const now = await src.stat(item.from).catch(() => undefined)
+  const isSame = now?.size === item.facts.size && now.mtime === item.facts.mtime
+  const write = isSame && dst !== localFiles ? () => pour(dst, src.open(item.from, 'read'), path, onWritten) : undefined
   await writeItself(dst, needed, path, existing, dateOf(item, context.options), write)
 }
 

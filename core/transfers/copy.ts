@@ -22,7 +22,7 @@ import {
   sizeOf,
   type Source,
 } from './plan.ts'
-import { COPIED_BITS, isFull, isNeeded, partPath } from './put-in-place.ts'
+import { COPIED_BITS, isFull, isNeeded, partPath, writeItself } from './put-in-place.ts'
 
 /**
  * Small files mostly wait for replies. With half as many, copying takes a fifth longer; with more, the host would run
@@ -195,7 +195,10 @@ export class Copy {
 
   async #copyItem(item: Item, halt: AbortSignal): Promise<void> {
     try {
-      if (await this.#hasArrived(item)) item.place = 'finished'
+      const { place: before } = item
+      // It may have been put in place before a pause, though the reply was lost with its channel.
+      if (!isFolder(item) && isPlace(before) && !before.existing && (await this.#isFinished(item, before.path)))
+        item.place = 'finished'
       const place = (item.place ??= await this.#placeOf(item))
       // If it cannot be made, the whole copy fails.
       if (!(await this.#isDirThere)) return
@@ -224,12 +227,6 @@ export class Copy {
     item.isDone = true
   }
 
-  /** Whether the file was put in place before a pause, but the reply was lost with its channel. */
-  async #hasArrived(item: Item): Promise<boolean> {
-    const { place } = item
-    return !isFolder(item) && isPlace(place) && !place.existing && (await this.#isFinished(item, place.path))
-  }
-
   async #placeOf(item: Item): Promise<NonNullable<Item['place']>> {
     const { src, dst } = this.ends
     const { into, facts } = item
@@ -245,7 +242,9 @@ export class Copy {
     if (this.#request.resume && (await this.#isFinished(item, path))) return 'finished'
     const action = await this.#onClash(item, path, existing)
     if (action === 'skip') return 'skipped'
-    if (action === 'keepBoth') return { path: await this.#freeName(path) }
+    // Nor may another item that is still to be copied want the name.
+    const isWanted = (free: string): boolean => this.plan.names.has(dst.paths.basename(free))
+    if (action === 'keepBoth') return { path: await freeName(dst, path, isWanted) }
     // Copying a file onto itself gains nothing, and a link would be replaced by its target.
     if (src === dst && item.from === path) return 'skipped'
     if (isFolderThere) throw fileError('SFTP_EXISTS', path, 'A folder is not replaced by a file', 'folder')
@@ -290,12 +289,6 @@ export class Copy {
     const target = paths.resolve(paths.dirname(link), await dst.readlink(link))
     const folder = paths.dirname(target)
     return paths.join((await unlessMissing(dst.realpath(folder))) ?? folder, paths.basename(target))
-  }
-
-  /** A name that is neither taken nor wanted by another item that is still to be copied. */
-  #freeName(path: string): Promise<string> {
-    const { dst } = this.ends
-    return freeName(dst, path, (candidate) => this.plan.names.has(dst.paths.basename(candidate)))
   }
 
   async #makeFolder({ facts }: Item, { path, existing }: Place): Promise<void> {
@@ -356,15 +349,18 @@ export class Copy {
   }
 
   async #discardPart(item: Item): Promise<void> {
-    const { part, written, incomplete } = item
-    if (incomplete) this.#leaveOut(item.from, incomplete)
-    if (incomplete || part === undefined) return
-    const isGone = await unlessMissing(this.ends.dst.unlink(part)).then(
-      () => true,
+    const { part, written, incomplete, place } = item
+    const { dst } = this.ends
+    if (part === undefined) return
+    const existing = isNeeded(part) && isPlace(place) && place.existing
+    try {
+      await (existing ? writeItself(dst, part, place.path, existing) : unlessMissing(dst.unlink(part)))
+    } catch (error) {
+      if (incomplete) this.#leaveOut(item.from, incomplete)
       // An account that may not create it may not delete it either.
-      (error: unknown) => written === undefined && isOfOneFile(error),
-    )
-    if (isGone) this.#begun.delete(item)
+      if (incomplete || written !== undefined || !isOfOneFile(error)) return
+    }
+    this.#begun.delete(item)
   }
 
   async #discardOlder(): Promise<void> {

@@ -1,9 +1,9 @@
 import { unlessMissing } from '#core-model/errors'
 import { RpcError } from '#rpc/errors'
-import { type FileSystem, hasKind, typeOf } from '../files/file-system.ts'
+import { type Facts, type FileSystem, hasKind, typeOf } from '../files/file-system.ts'
 import { Lister } from '../files/listing.ts'
 import { forEachAtOnce } from '../files/walk.ts'
-import { isNeeded, neededPath, partPath, writeItself } from './put-in-place.ts'
+import { isNeeded, neededPath, partPath, pathAtHome, writeItself } from './put-in-place.ts'
 
 const MOST_ENTRIES = 1_000_000
 
@@ -14,7 +14,8 @@ const MOST_ENTRIES = 1_000_000
 export async function discardBegun(files: FileSystem, paths: readonly string[], mark: string): Promise<void> {
   const { signal } = new AbortController()
   const lister = new Lister(files, MOST_ENTRIES, signal)
-  let incomplete: RpcError | undefined
+  const needed: string[] = []
+  const others: { path: string; facts: Facts }[] = []
   let folders = [...new Set([files.home, ...paths.map((path) => files.paths.dirname(path))])]
   for (let isWanted = (path: string): boolean => paths.includes(path); folders.length > 0; isWanted = () => true) {
     const below: string[] = []
@@ -23,20 +24,34 @@ export async function discardBegun(files: FileSystem, paths: readonly string[], 
         if (hasKind(error, 'SFTP_NO_SUCH_FILE') || hasKind(error, 'SFTP_PERMISSION_DENIED')) return []
         throw error
       })
-      const pathOf = ({ name }: { name: string }): string => files.paths.join(folder, name)
-      for (const child of children) {
-        const path = pathOf(child)
-        const isBegun = child.name.includes(`.${mark}.`)
-        if (typeOf(child.facts) === 'dir') {
+      for (const { name, facts } of children) {
+        const path = files.paths.join(folder, name)
+        if (typeOf(facts) === 'dir') {
           if (isWanted(path)) below.push(path)
-        } else if (isBegun && isNeeded(path)) {
-          const written = children.find((other) => neededPath(partPath(files, pathOf(other), mark)) === path)
-          if (written) await writeItself(files, path, pathOf(written), written.facts)
-          else incomplete = new RpcError('TRANSFER_INCOMPLETE', `Needed: ${path}`, { variant: 'elsewhere', part: path })
-        } else if (isBegun) await unlessMissing(files.unlink(path))
+        } else if (!name.includes(`.${mark}.`)) others.push({ path, facts })
+        else if (isNeeded(path)) needed.push(path)
+        else await unlessMissing(files.unlink(path))
       }
     })
     folders = below
   }
-  if (incomplete) throw incomplete
+  if (needed.length > 0) await complete(files, needed, others, mark)
+}
+
+async function complete(
+  files: FileSystem,
+  needed: readonly string[],
+  others: readonly { path: string; facts: Facts }[],
+  mark: string,
+): Promise<void> {
+  const partOf = (path: string): string => neededPath(partPath(files, path, mark))
+  const written = new Map(others.map((file) => [partOf(file.path), file]))
+  for (const file of others) written.set(partOf(pathAtHome(files, file.path)), file)
+  await forEachAtOnce(needed, new AbortController().signal, async (part) => {
+    const file = written.get(part)
+    if (file) await writeItself(files, part, file.path, file.facts)
+  })
+  const lost = needed.find((part) => !written.has(part))
+  if (lost === undefined) return
+  throw new RpcError('TRANSFER_INCOMPLETE', `Needed: ${lost}`, { variant: 'elsewhere', part: lost })
 }

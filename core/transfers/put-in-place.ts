@@ -43,9 +43,14 @@ export function isNeeded(part: string): boolean {
   return part.endsWith(NEEDED_SUFFIX)
 }
 
+/** In the home folder, files of the same name from several folders must not meet. */
+export function pathAtHome({ paths, home }: FileSystem, path: string): string {
+  return paths.join(home, `${paths.basename(path)}~${hash('sha256', pathBytes(path)).slice(0, 8)}`)
+}
+
 /**
  * Creates the part file of a file, which `partOf` names. If the folder of an existing file takes no new ones, it goes to
- * the home folder, where files of the same name from several folders must not meet.
+ * the home folder.
  */
 export async function createPart(
   files: FileSystem,
@@ -58,8 +63,7 @@ export async function createPart(
     return await create(files, partOf(path), mode)
   } catch (error) {
     if (!isThere || !hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
-    const name = `${files.paths.basename(path)}~${hash('sha256', pathBytes(path)).slice(0, 8)}`
-    return create(files, partOf(files.paths.join(files.home, name)), mode)
+    return create(files, partOf(pathAtHome(files, path)), mode)
   }
 }
 
@@ -105,7 +109,7 @@ export async function writeItself(
   path: string,
   existing: Facts,
   mtime?: number,
-  write = () => pour(files, openPart(files, part), path),
+  write = () => pour(files, files.open(part, 'reread'), path),
 ): Promise<void> {
   const mode = existing.mode & PERMISSION_BITS
   const isLocked = await isReadOnly(files, path)
@@ -132,37 +136,21 @@ export async function pour(
   files: FileSystem,
   opening: Promise<OpenFile>,
   path: string,
-  report: (position: number) => void = () => {},
+  onWritten: (position: number) => void = () => {},
 ): Promise<void> {
+  const { leastChunkBytes: leastChunk = 0, chunkBytes: largestChunk } = files
   await withFile(opening, async (source) => {
     const { size } = await source.stat()
-    let written = 0
-    const onWritten = (position: number): void => report((written = position))
+    // Before the old content goes, the new one has to survive a power cut.
+    await source.flush?.()
     await withFile(files.open(path, 'continue'), async (part) => {
       await part.change({ size: 0 })
-      const leastChunk = files.leastChunkBytes ?? 0
-      await pump({
-        source,
-        part,
-        from: 0,
-        size,
-        leastChunk,
-        largestChunk: files.chunkBytes,
-        pace: new Pace(),
-        onWritten,
-      })
-      if (written < size) throw new RpcError('TRANSFER_FAILED', `Only ${written} of ${size} bytes could be read`)
+      const end = await pump({ source, part, from: 0, size, leastChunk, largestChunk, pace: new Pace(), onWritten })
+      if (end < size) throw new RpcError('TRANSFER_FAILED', `Only ${end} of ${size} bytes could be read`)
       // The other one may be deleted next.
       await part.flush?.()
     })
   })
-}
-
-/** Before the old content goes, the new one has to survive a power cut. */
-async function openPart(files: FileSystem, path: string): Promise<OpenFile> {
-  const part = await files.open(path, 'reread')
-  await part.flush?.()
-  return part
 }
 
 /** Where the disk is full, the part file takes up the space that the file needs. Returns false for a large one. */

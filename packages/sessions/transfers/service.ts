@@ -61,6 +61,7 @@ export class TransferService {
   readonly #queue = new Map<string, Queued>()
   readonly #changes = new Emitter<[XferView]>(logger.warn, 'transfer listener threw')
   readonly #sweeps = new TaskQueue()
+  readonly #swept = new Emitter<[count: number]>(logger.warn, 'transfer listener threw')
   readonly #subscriptions: (() => void)[]
   #isOver = false
 
@@ -170,6 +171,10 @@ export class TransferService {
     return structuredClone(this.#queue.get(xferId)?.view)
   }
 
+  onSwept(listener: (count: number) => void): () => void {
+    return this.#swept.on(listener)
+  }
+
   clearFinished(): void {
     for (const [xferId, { view }] of this.#queue) if (!isLive(view)) this.#queue.delete(xferId)
   }
@@ -239,6 +244,7 @@ export class TransferService {
           logger.warn('discarding an old unfinished transfer failed', { id, error: toErrorData(error) })
         }
       }
+      if (count > 0) this.#swept.emit(count)
       return count
     })
   }

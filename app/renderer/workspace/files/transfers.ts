@@ -121,6 +121,7 @@ export function useTransfersSync(onDone?: (item: TransferItem) => void): void {
         update(xferId, { ...progress, isCutOff, status: paused ? 'paused' : 'running' }),
       ),
       on('xfer.done', finish),
+      on('xfer.swept', refreshUnfinished),
     )
   }, [])
 }
