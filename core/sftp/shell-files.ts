@@ -160,7 +160,7 @@ export class ShellFiles implements FileSystem {
 
   async replace(from: string, to: string): Promise<void> {
     // `mv` would move the file into an existing folder, also behind a link.
-    const clear = `if [ -h ${arg(to)} ]; then rm -f ${arg(to)}; elif [ -d ${arg(to)} ]; then echo File exists >&2; exit 1; fi`
+    const clear = `if [ -d ${arg(to)} ]; then [ -h ${arg(to)} ] || { echo File exists >&2; exit 1; }; rm -f ${arg(to)}; fi`
     await this.#move(from, to, `${clear}; mv -f ${arg(from)} ${arg(to)}`)
   }
 

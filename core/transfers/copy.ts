@@ -77,7 +77,7 @@ export class Copy {
   #isDirThere = Promise.resolve(false)
   /** Why the first path was left out. */
   #firstError: RpcError | undefined
-  /** What it writes outside of its folder, behind links and under new names. Only there does it also begin files. */
+  /** What it writes behind links and under new names, where nobody else would look for the files that it begins. */
   readonly elsewhere: Set<string>
   readonly #request: CopyRequest
   readonly #mark: string

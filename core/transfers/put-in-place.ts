@@ -20,7 +20,7 @@ const OWNER_MAY_WRITE = 0o600
 const LONGEST_STEM = 180
 /** In characters, of up to three bytes each. */
 const SHORT_STEM = 50
-/** A lost connection leaves no more files incomplete. */
+/** Where the content has to be sent again. A lost connection leaves that many files incomplete. */
 const WRITTEN_AT_ONCE = 4
 const MOST_IN_MEMORY_BYTES = 64 * 1024 * 1024
 
