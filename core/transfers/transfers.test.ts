@@ -141,6 +141,35 @@ test('two sources with the same name are both kept, and neither gets the name of
   expect(contents(to)).toEqual({ a: 'one', 'a (2)': 'two', 'a (1)': 'three' })
 })
 
+test.each([
+  ['with a shell', {}],
+  ['with SFTP alone', { config: ['ForceCommand internal-sftp -P copy-data'] }],
+])('a folder whose copy is cut off and given up has whole files, and nothing else, %s', async (_, options) => {
+  const host = await startSshServer({ ...options, sharedWith: server })
+  const line = await startSlowLine(host.port, 500_000)
+  onTestFinished(async () => {
+    line.stop()
+    await host.stop()
+  })
+  const [old, fresh] = ['old'.repeat(3000), 'new'.repeat(3000)]
+  prepare(from, `mkdir -p site/in; for n in $(seq 300); do printf ${fresh} > site/in/$n; done`)
+  prepare(
+    to,
+    `mkdir -p site/in; for n in $(seq 300) 1.velmarchpart 1.velmarchbackup; do printf ${old} > site/in/$n; done`,
+  )
+  const names = Object.keys(contents(`${to}/site/in`))
+  const dst = { target: await filesOf(core, { ...host, port: line.port }), dir: to }
+  const { done } = await startTransfer(core, request(LOCAL, remote, ['site'], { dst, conflict: 'replace' }))
+  await expect.poll(() => readFileSync(`${to}/site/in/1`, 'utf8'), { timeout: 20_000 }).toBe(fresh)
+  host.dropConnections()
+  expect(await done).toMatchObject({ hasRemains: true })
+  expect(readdirSync(`${to}/site/in`).length).toBeGreaterThan(names.length)
+  await core.methods['xfer.discard']({ target: remote, paths: [`${to}/site`], mark: MARK })
+  const left = contents(`${to}/site/in`)
+  expect(Object.keys(left)).toEqual(names)
+  expect(new Set(Object.values(left))).toEqual(new Set([old, fresh]))
+})
+
 test('a file that is named like the part file of another is copied too, and so are the longest names', async () => {
   const long = 'é'.repeat(127)
   prepare(from, `printf whole | tee a ${long}a ${long}b; printf left > a.velmarchpart`)
