@@ -52,8 +52,8 @@ export interface EngineContext {
   readonly mayCopyOut: (teamId: string) => boolean
   /** Loads the vaults and their keys again. */
   readonly refreshVaults: (report: SyncReport) => Promise<void>
-  /** Removes the data that this device stores in addition to an item that sync deletes. */
-  readonly dropLocalTraces: (store: Store, itemId: string) => Promise<void>
+  /** Removes the content of a log, which this device stores separately. */
+  readonly dropLogContent: (store: Store, itemId: string) => Promise<void>
 }
 
 export interface EngineOptions {
@@ -79,8 +79,8 @@ export interface EngineOptions {
   onWipe?: ((code: string) => unknown) | undefined
   /** Whether the server, which does not know the session, has the account with its current password. */
   isAccountKnown?: (() => Promise<boolean>) | undefined
-  /** Called once. Sync waits until `session.needsPassword` is false again. */
-  onPasswordChanged?: (() => unknown) | undefined
+  /** Called when sync begins to wait for the password, and when it goes on without. */
+  onNeedsPassword?: ((needsPassword: boolean) => unknown) | undefined
   timing?: Partial<EngineTiming> | undefined
 }
 
