@@ -2,7 +2,13 @@ import { createHmac } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { KnownHost, Tag } from '#core-model/hosts/hosts'
-import { bareKey, hostPatternMatches, knownHostPatternFor, sameKey } from '#core-model/hosts/known-hosts'
+import {
+  bareKey,
+  hostPatternMatches,
+  knownHostPatternFor,
+  sameKey,
+  splitKnownHost,
+} from '#core-model/hosts/known-hosts'
 import type { Entity } from '#core-model/records/entities'
 import type { FileExtra } from '#core-model/records/file-extras'
 import type { ImportDraft } from '#core-model/records/import-records'
@@ -228,7 +234,10 @@ type Place = { address: string; config: ConfigOverrides }
 /** As in the host field of an entry. */
 const nameOfPlace = ({ address, config }: Place): string =>
   knownHostPatternFor(address.toLowerCase(), config.sshPort ?? 22)
-const addressIn = (name: string): string => /^\[(.*)\]:\d+$/.exec(name)?.[1] ?? name
+function addressIn(hostName: string): string {
+  const { name } = splitKnownHost(hostName)
+  return /^\[(.*)\]:\d+$/.exec(name)?.[1] ?? name
+}
 
 /** The trusted keys of hosts, found by the host field of another entry, which may be hashed. */
 class SavedKeys {

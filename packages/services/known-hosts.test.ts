@@ -30,11 +30,11 @@ test('a file makes no key trusted for a host that the person has, unless that is
     app.knownHosts.importFile(`${name} ssh-ed25519 ${publicKey}\n`, personal.id, allowed)
   expect(await importFile('web')).toMatchObject({ created: { known_host: 1 } })
   await save(hostIn(personal, { address: 'Bank', config: { sshPort: 2222 } }))
-  for (const name of ['other,[bank]:2222', '|1|AAAA|AAAA']) {
+  for (const name of ['other,[bank]:2222', 'gate>[bank]:2222', '|1|AAAA|AAAA']) {
     const { extras = [] } = await importFile(name)
     expect(extras).toMatchObject([{ kind: 'newHostKey', host: name }])
     expect(await importFile(name, [])).toMatchObject({ created: {} })
     expect(await importFile(name, [extras[0]!.id])).toMatchObject({ created: { known_host: 1 } })
   }
-  expect(await entities.listAll('known_host')).toHaveLength(3)
+  expect(await entities.listAll('known_host')).toHaveLength(4)
 })

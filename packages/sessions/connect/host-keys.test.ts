@@ -111,6 +111,45 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
   expect(await entities.list('known_host', team.id)).toEqual(teams)
 })
 
+test('machines with the same address are told apart by the way there, and a change alarms on each', async () => {
+  const { deps, prompts, save, entities, personal } = await openPorts()
+  // As earlier versions and OpenSSH save them.
+  const ofNorth = { publicKey: 'NORTH', hostPattern: '10.0.0.5', port: 22 }
+  await save(known(personal.id, ofNorth), known(personal.id, { ...ofNorth, publicKey: 'RSA0', keyType: 'ssh-rsa' }))
+  prompts.answers['hostkey-new'] = () => yes
+  prompts.answers['hostkey-changed'] = () => yes
+  const policy = new HostKeyPolicy(deps)
+  const meet = async (way: string, publicKey: string, keyType = 'ssh-ed25519') => {
+    const machine = { ...PRESENTED, host: '10.0.0.5', port: 22, alias: `${way}10.0.0.5` }
+    const asked = prompts.asked.length
+    const outcome = await policy.verify({ ...machine, keyType, publicKey, fingerprintSha256: `SHA256:${publicKey}` })
+    return [
+      outcome,
+      ...prompts.asked
+        .slice(asked)
+        .map(({ kind, payload }) => ('knownKey' in payload && payload.knownKey ? 'unexpected' : kind)),
+    ]
+  }
+  // Nobody can tell yet whose the saved key is.
+  expect(await meet('east>', 'EAST')).toEqual(['replaced', 'hostkey-changed'])
+  expect(await meet('north>', 'NORTH')).toEqual(['match'])
+  expect(await meet('south>', 'SOUTH')).toEqual(['accepted', 'hostkey-new'])
+  expect(await meet('west>', 'WEST', 'ssh-rsa')).toEqual(['accepted', 'hostkey-new'])
+  for (const [way, key] of [
+    ['east>', 'EAST'],
+    ['north>', 'NORTH'],
+    ['south>', 'SOUTH'],
+    ['', 'NORTH'],
+    ['new>', 'SOUTH'],
+  ] as const)
+    expect(await meet(way, key)).toEqual(['match'])
+  expect(await meet('north>', 'SOUTH')).toEqual(['replaced', 'hostkey-changed'])
+  expect(await meet('new>', 'NORTH')).toEqual(['replaced', 'hostkey-changed'])
+  expect(await meet('south>', 'RSA0', 'ssh-rsa')).toEqual(['accepted', 'unexpected'])
+  const plain = (await entities.listAll('known_host')).filter(({ hostPattern }) => hostPattern === '10.0.0.5')
+  expect(plain.map(({ publicKey }) => publicKey).sort()).toEqual(['NORTH', 'RSA0'])
+})
+
 test('a key that several connects meet at once is accepted for all of them, and saved once', async () => {
   const { deps, prompts, entities, personal } = await openPorts()
   const answers: PromiseWithResolvers<PromptResponse<'hostkey-new'>>[] = []

@@ -25,7 +25,7 @@ import {
 import { appendHistory } from './history.ts'
 import type { HostKeyOutcome } from './host-keys.ts'
 import type { SessionDeps } from './ports.ts'
-import { type BuiltSpec, buildConnectSpec, isSameRoute, planOf } from './spec.ts'
+import { type BuiltSpec, buildConnectSpec, hostKeyAliasOf, isSameRoute, planOf } from './spec.ts'
 import { addLinked } from './still-leads.ts'
 import { leadsThrough, type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
 import { TeamHostGuard } from './team-guard.ts'
@@ -288,10 +288,11 @@ export class ConnectionPool {
     await addLinked(deps, built, target.quick)
     for (const [index, meta] of built.hops.entries()) {
       const hop = built.spec.hops[index]!
-      const known = await this.#attempts.hostKeys.known(hop.endpoint, meta.vaultId)
-      meta.knownKeys = new Set(known.map(({ fingerprintSha256 }) => fingerprintSha256))
+      const alias = (hop.hostKeyAlias = hostKeyAliasOf(built.spec, index))
+      const known = await this.#attempts.hostKeys.known({ ...hop.endpoint, alias }, meta.vaultId)
+      meta.knownKeys = new Set(known.all.map(({ fingerprintSha256 }) => fingerprintSha256))
       // The server is asked for one of these first, so that it presents a known key if it has several.
-      const knownKeyTypes = [...new Set(known.flatMap(({ marker, keyType }) => (marker === 'none' ? keyType : [])))]
+      const knownKeyTypes = [...new Set([...known.expected, ...known.borrowed].map(({ keyType }) => keyType))]
       hop.algorithms = { ...hop.algorithms, knownKeyTypes }
       hop.auth.username ||= this.auth.rememberedUsername(built, index) ?? ''
     }
