@@ -106,7 +106,7 @@ test('known_hosts', async () => {
     ['[gw]:2222', 2222, 'ssh-ed25519', 'AAAA', 'none', 'laptop key'],
     ['*.corp', 22, 'ssh-rsa', 'BBBB', 'cert-authority'],
   ])
-  expect(warnings).toMatchObject([4, 5].map((line) => ({ line, message: 'Malformed known_hosts line' })))
+  expect(warnings).toMatchObject([4, 5, 6].map((line) => ({ line, message: 'Malformed known_hosts line' })))
 })
 
 test('MobaXterm', async () => {

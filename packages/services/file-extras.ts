@@ -19,7 +19,11 @@ import { hostKeyIdentity, type KnownHostDraft, sshFingerprintSha256 } from './kn
 
 // Decides for every import and restore what a file from somebody else may not do unasked.
 
-export async function extrasOfDraft(entities: EntityService, draft: ImportDraft): Promise<FileExtra[]> {
+export async function extrasOfDraft(
+  entities: EntityService,
+  draft: ImportDraft,
+  isOwn?: boolean,
+): Promise<FileExtra[]> {
   const levels = [
     ...draft.groups.map((group) => ({ ...group, id: group.draftId, parentId: group.parentDraftId })),
     ...draft.hosts.map((host) => ({ ...host, id: host.draftId, parentId: host.parentDraftId, name: host.label })),
@@ -28,7 +32,7 @@ export async function extrasOfDraft(entities: EntityService, draft: ImportDraft)
   return [
     ...forwardingExtras(levels),
     ...(await tagExtras(entities, tagged, ({ name }) => tagKey(name))),
-    ...(await extrasOfHostKeys(entities, draft.knownHosts)),
+    ...(await extrasOfHostKeys(entities, draft.knownHosts, isOwn)),
   ]
 }
 
@@ -47,12 +51,21 @@ export function withoutDraftExtras(draft: ImportDraft, refused: readonly FileExt
   }
 }
 
-/** Identified by their content, since the file may be read again before the entries are saved. */
-export const extrasOfHostKeys = (entities: EntityService, drafts: readonly KnownHostDraft[]): Promise<FileExtra[]> =>
-  hostKeyExtras(
+/**
+ * Identified by their content, since the file may be read again before the entries are saved. `isOwn` means the file that
+ * the person's `ssh` trusts already.
+ */
+export async function extrasOfHostKeys(
+  entities: EntityService,
+  drafts: readonly KnownHostDraft[],
+  isOwn?: boolean,
+): Promise<FileExtra[]> {
+  const extras = await hostKeyExtras(
     entities,
     drafts.map((draft) => ({ ...draft, id: hostKeyIdentity(draft) })),
   )
+  return isOwn ? extras.filter(({ kind }) => kind !== 'newHostKey') : extras
+}
 
 export function withoutHostKeyExtras(
   drafts: readonly KnownHostDraft[],

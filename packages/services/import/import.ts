@@ -27,6 +27,8 @@ interface PreviewOptions {
   readFile?: ReadFile
   /** What `readFile` has left unread, until the person allows it. */
   outside?: ReadonlySet<string>
+  /** The person's own `ssh` trusts the host keys already. */
+  isOwn?: boolean
   signal?: AbortSignal | undefined
 }
 
@@ -51,7 +53,7 @@ export class ImportService {
   async preview(
     kind: ImportKind,
     input: ImportInput,
-    { vaultId, readFile, outside, signal }: PreviewOptions = {},
+    { vaultId, readFile, outside, isOwn, signal }: PreviewOptions = {},
   ): Promise<ImportPreview> {
     const held = new Map(Object.entries(input.files ?? {}))
     const read: ReadFile = async (path) => held.get(path) ?? readFile?.(path) ?? null
@@ -63,7 +65,7 @@ export class ImportService {
       previewId: newId(),
       draft,
       conflicts: await findConflicts(this.#entities, draft, vaultId),
-      extras: await extrasOfDraft(this.#entities, draft),
+      extras: await extrasOfDraft(this.#entities, draft, isOwn),
     }
     signal?.throwIfAborted()
     // The refused hosts are tried again, so that the report names them like everything else that is not saved.

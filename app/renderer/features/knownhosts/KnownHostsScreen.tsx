@@ -87,7 +87,7 @@ export function KnownHostsScreen() {
   }
 
   async function importFile() {
-    const path = await pickPath({ title: t('import.pickFile'), startIn: 'ssh' })
+    const path = await pickPath({ title: t('import.pickFile'), startIn: 'knownHosts' })
     if (path === undefined) return
     setImporting(true)
     await attempt(async () => {
@@ -95,7 +95,7 @@ export function KnownHostsScreen() {
         importWithToast(t('import.running'), (importId) => invoke('knownHosts.importFile', { importId, path, extras }))
       let report = await read()
       if (report?.extras) {
-        const extras = await askToImport({ extras: report.extras })
+        const extras = await askToImport({ extras: report.extras, isOnlyExtras: report.others === 0 })
         if (!extras) return
         report = await read(extras)
       }

@@ -68,6 +68,8 @@ export function PreviewStep(props: PreviewStepProps) {
   const summary = useRef<HTMLParagraphElement>(null)
   useEffect(() => summary.current?.focus(), [])
 
+  const isNothing = draft.source === 'known_hosts' && extras.length >= knownHostKeys && allowed.length === 0
+
   function commit() {
     if (!vault) return
     onCommit({
@@ -157,7 +159,7 @@ export function PreviewStep(props: PreviewStepProps) {
       </Field>
       {failure}
       <div className="flex gap-2">
-        <Button variant="primary" busy={busy} disabled={!vault} onClick={commit}>
+        <Button variant="primary" busy={busy} disabled={!vault || isNothing} onClick={commit}>
           {t('importExport.commit')}
         </Button>
         <Button disabled={!canCancel} onClick={onCancel}>
