@@ -53,9 +53,11 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
   const sharing = isSharedVault(vault) && count > 0 ? { vaultName: vault.name, count } : undefined
   const known = new Set(conflicts.map(({ draftId }) => draftId))
   const hosts = draft.hosts?.filter(({ draftId }) => !known.has(draftId))
-  const isAsking = extras.length > 0 || sharing || hosts?.length
+  const newExtras = extras.filter(({ id }) => !known.has(id))
   const invalid = draft.warnings.filter(({ details }) => memberOf(details, 'variant') === 'invalid').length
-  const allowed = isAsking ? await askToImport({ extras, sharing, hosts, warnings: draft.warnings }) : []
+  const allowed = hosts?.length
+    ? await askToImport({ extras: newExtras, sharing, hosts, warnings: draft.warnings })
+    : []
   if (!allowed) return undefined
 
   const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
