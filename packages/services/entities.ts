@@ -12,6 +12,7 @@ import { assertMay } from './vault-policy.ts'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { RecordOf, StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from './cloud-secrets.ts'
+import { deviceMeta, noteBrought } from './approvals/approvals.ts'
 import { noteOwnEdit } from './approvals/own-edits.ts'
 import type { Author, Deletion, EntityService, SaveOptions, ServiceContext } from './context.ts'
 import { CREDENTIAL_TYPES, credentialPolicyActive, isBoundToDevice } from './credential-policy.ts'
@@ -114,6 +115,7 @@ class Entities implements EntityService {
     const saved = await this.require(id)
     if (!isOfType<Saved['type']>(saved, type)) throw new TypeError(`${id} was stored as a ${saved.type}`)
     if (this.#author) await noteOwnEdit(this, saved, { stored: before, vault, ...options })
+    else if (stored || type === 'port_forward_rule') await noteBrought(deviceMeta(store), saved)
     return saved
   }
 

@@ -80,7 +80,7 @@ test('a command has one record on each host, which counts its runs, and the limi
   expect(await store.listTombstones('command_history')).toEqual([])
 })
 
-test('each person has the newest connections to a host, and sees when their own last one was', async () => {
+test('each person has their connections to a host, and sees when their own last one was', async () => {
   const { app, state, store, team } = await openProfile()
   const hostId = newId()
   const made = { vaultId: team.id, hostId, protocol: 'ssh', label: 'web' } as const
@@ -91,7 +91,7 @@ test('each person has the newest connections to a host, and sees when their own 
     await app.history.addConnection(made)
   }
   const list = await app.history.list('connection', hostId)
-  expect(list).toHaveLength(6)
+  expect(list).toHaveLength(8)
   expect([list[0]?.updatedBy, list[1]?.connectedAt]).toEqual([ben, state.now])
   expect(await app.history.lastConnected()).toEqual({ [hostId]: state.now })
   expect(await app.history.list('connection')).toEqual(list.slice(1))
@@ -132,7 +132,7 @@ test('what older versions have left is thinned in portions, but not what teammat
   for (const daysAgo of [0, 1, 40]) records.push(run(team, shared.id, daysAgo, { updatedBy: ben }))
   for (const daysAgo of [0, 40]) records.push(run(viewed, newId(), daysAgo, { hostId: null }))
   const made = { protocol: 'ssh', label: '', type: 'connection_history', hostId: own.id } as const
-  const connections = Array.from({ length: 7 }, (_, connectedAt) => ({ ...base(personal), ...made, connectedAt }))
+  const connections = Array.from({ length: 502 }, (_, connectedAt) => ({ ...base(personal), ...made, connectedAt }))
   await store.putItems(
     [...records, ...connections].map((entity) => ({ entity, options: { fromSync: { revision: 1 } } })),
   )
@@ -145,7 +145,7 @@ test('what older versions have left is thinned in portions, but not what teammat
   const unchanged = { updatedBy: ben, dirty: false }
   expect(await app.history.commandsOf(team.id, shared.id)).toMatchObject([unchanged, unchanged])
   expect(await store.listItems({ type: 'command_history', vaultId: viewed.id })).toHaveLength(2)
-  expect((await app.history.list('connection')).map(({ connectedAt }) => connectedAt)).toEqual([6, 5, 4, 3, 2])
+  expect((await app.history.list('connection')).map(({ connectedAt }) => connectedAt).slice(-2)).toEqual([3, 2])
 })
 
 test("a host's commands are not among those of the person's own shells, also if the host is missing in a backup", async () => {

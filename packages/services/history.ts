@@ -7,7 +7,7 @@ import { isEditable } from '#core-model/records/rights'
 import { mapInSlices } from '#store/time-slice'
 import type { RecordOf } from '#store/types'
 import type { EntityService } from './context.ts'
-import { COMMANDS_KEPT, connectionsKept, type HistoryRecord, newestFirst, surplusOf, timeOf } from './history-bounds.ts'
+import { type HistoryRecord, KEPT, newestFirst, surplusOf, timeOf } from './history-bounds.ts'
 import type { People } from './people.ts'
 import { getPersonalVault, ownedBy } from './personal-vault.ts'
 import { visibleVaults } from './vault-rules.ts'
@@ -42,7 +42,7 @@ export class HistoryService {
     await this.#write('command_history', run, (known) => {
       const same = known.find(({ command }) => command === run.command)
       const uses = 1 + (same ? usesAt(same, now) : 0)
-      const id = same?.id ?? replacedId(known, COMMANDS_KEPT)
+      const id = same?.id ?? replacedId(known)
       return { ...run, ...stamps(id, now), type: 'command_history', executedAt: now, uses }
     })
   }
@@ -54,7 +54,7 @@ export class HistoryService {
     const [isOwn, mayChange] = [await this.ownership(), await this.#rights()]
     await this.#write('connection_history', made, (known) => {
       const own = known.filter((record) => isOwn(record) && mayChange(record))
-      const id = replacedId(own, connectionsKept(made.hostId))
+      const id = replacedId(own)
       return { ...made, ...stamps(id, now), type: 'connection_history', connectedAt: now }
     })
   }
@@ -200,8 +200,8 @@ const stamps = (id: string | undefined, now: number) => ({ id: id ?? newId(), cr
  * The record that a new one takes the place of in a full list: a deleted one would leave a trace on every device. It is
  * one of the oldest, so that two people on the same host rarely replace the same.
  */
-function replacedId(known: readonly HistoryRecord[], kept: number): string | undefined {
-  if (known.length < kept) return undefined
-  const oldest = known.slice(-Math.ceil(kept / 10))
+function replacedId(known: readonly HistoryRecord[]): string | undefined {
+  if (known.length < KEPT) return undefined
+  const oldest = known.slice(-KEPT / 10)
   return oldest[Math.floor(Math.random() * oldest.length)]?.id
 }

@@ -57,7 +57,7 @@ test.each([
   expect(await send('session.ack', { sessionId: 'any', bytes: 1 })).toBe(false)
 })
 
-test('nothing is answered or sent while locked; windows get the missed events after the unlock, in order', async () => {
+test('while locked, nothing is answered or sent but the output of terminals; windows get the rest after the unlock, in order', async () => {
   const { container, desktop, invoke, send, until, window, heard } = await containerForTest()
   const { app, options } = container
   await app.lock.setPin(PIN)
@@ -68,20 +68,31 @@ test('nothing is answered or sent while locked; windows get the missed events af
   const before = window.events.length
   expect(await codeOf(invoke('entities.list', { type: 'host' }))).toBe('LOCKED')
   expect(await send('session.write', { sessionIds: [sessionId], data: 'exit\r' })).toBe(false)
-  await container.liveSessions!.write([sessionId], 'echo missed\r')
-  await vi.waitUntil(() => container.bridge.heldBytes(sessionId) > 0, 20_000)
+  // More than the core sends without an answer, so a program would stop if nobody took its output.
+  await container.liveSessions!.write([sessionId], 'yes | head -c 5000000; echo is do""ne\r')
+  let taken = 0
+  await expect
+    .poll(
+      async () => {
+        const output = Buffer.concat(heard('session.data').map(({ data }) => data))
+        await send('session.ack', { sessionId, bytes: output.length - taken })
+        taken = output.length
+        return output.includes('is done')
+      },
+      { timeout: 20_000 },
+    )
+    .toBe(true)
   desktop.events.emit('secondInstance', ['ssh://db1'])
   for (const name of ['Ann', 'Bob']) options.events.emit('presence.state', { host: [{ userId: name, name }] })
   await app.lock.unlock('0000')
-  expect(window.events.slice(before).filter(({ event }) => event !== 'lock.state' && event !== 'window.state')).toEqual(
-    [],
-  )
+  const told = new Set(window.events.slice(before).map(({ event }) => event))
+  expect([...told.difference(new Set(['lock.state', 'window.state']))]).toEqual(['session.data'])
 
   const unlockAt = window.events.length
   await app.lock.unlock(PIN)
-  const told = new Set(window.events.slice(unlockAt).map(({ event }) => event))
-  const order = ['lock.state', 'session.data', 'link.pending', 'presence.state', 'entities.changed', 'settings.changed']
-  expect([...told].filter((event) => order.includes(event))).toEqual(order)
+  const missed = new Set(window.events.slice(unlockAt).map(({ event }) => event))
+  const order = ['lock.state', 'link.pending', 'presence.state', 'entities.changed', 'settings.changed']
+  expect([...missed].filter((event) => order.includes(event))).toEqual(order)
   expect(heard('presence.state')).toEqual([{ host: [{ userId: 'Bob', name: 'Bob' }] }])
   expect(heard('entities.changed')).toContainEqual({ types: ENTITY_TYPES, ids: [] })
   expect(await invoke('links.take')).toMatchObject([{ address: 'db1' }])

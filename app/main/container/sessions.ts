@@ -63,7 +63,6 @@ export class SessionLayer {
     this.bridge = new StreamBridge(
       (output, owner) =>
         owner === undefined ? events.emit('session.data', output) : events.emitTo(owner, 'session.data', output),
-      () => context.isLocked(),
       ackTimeoutMs,
     )
     this.prompts = new PromptBroker(
@@ -76,10 +75,7 @@ export class SessionLayer {
     context.on('shown', () => this.#autoStartForwards())
     for (const event of ['locked', 'accountEnded'] as const)
       context.on(event, () => this.live?.connections.auth.forgetPassphrases())
-    context.on('unlocked', () => {
-      this.bridge.flush()
-      this.prompts.resendPending()
-    })
+    context.on('unlocked', () => this.prompts.resendPending())
     context.on('entitiesChanged', async ({ types, moved }) => {
       // First, or the forwards of moved rules would end like those of deleted ones.
       if (moved) {

@@ -9,16 +9,13 @@ afterEach(() => void vi.useRealTimers())
 
 /** Connects one session to one window. Tests tell the chunks apart by their lengths. */
 function attach() {
-  const world = { isLocked: false, windows: 1, shown: [] as number[], nextShells: [] as number[] }
+  const world = { windows: 1, shown: [] as number[], nextShells: [] as number[] }
   const released: number[] = []
   const hooks = sessionHooks()
-  const bridge = new StreamBridge(
-    ({ data, isNextShell }) => {
-      if (isNextShell) world.nextShells.push(data.length)
-      return world.windows > 0 ? (world.shown.push(data.length), 1) : 0
-    },
-    () => world.isLocked,
-  )
+  const bridge = new StreamBridge(({ data, isNextShell }) => {
+    if (isNextShell) world.nextShells.push(data.length)
+    return world.windows > 0 ? (world.shown.push(data.length), 1) : 0
+  })
   bridge.setOwner('id', OWNER)
   bridge.attach({ id: 'id', hooks })
   return {
@@ -60,46 +57,18 @@ test('output in flight is released only after continuous silence, whatever chang
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('output is held while locked and stays in order; acknowledgements lost meanwhile block nothing', async () => {
-  const { bridge, world, print, releasedAfter } = attach()
+test('the first output of the next shell is marked', () => {
+  const { world, print, startNextShell } = attach()
   print(1)
-  world.isLocked = true
-  print(2, 3)
-  bridge.flush()
-  world.isLocked = false
-  print(4)
-  expect([world.shown, bridge.heldBytes('id')]).toEqual([[1], 9])
-  bridge.flush()
-  bridge.ack('id', 2, OWNER)
-  expect([world.shown, await releasedAfter()]).toEqual([
-    [1, 2, 3, 4],
-    [1, 2],
-  ])
-})
-
-test('the first output of the next shell is marked, also if the reconnect was not seen under the lock', () => {
-  const { bridge, world, print, startNextShell } = attach()
-  print(1)
-  world.isLocked = true
-  print(2)
   startNextShell()
-  print(3, 4)
-  world.isLocked = false
-  bridge.flush()
-  expect([world.shown, world.nextShells]).toEqual([[1, 2, 3, 4], [3]])
+  print(2, 3)
+  expect([world.shown, world.nextShells]).toEqual([[1, 2, 3], [2]])
 })
 
-test.each([
-  ['ends', [5]],
-  ['is detached', []],
-])('a session that %s while locked is released at once', async (how, shown) => {
-  const { bridge, world, end, print, releasedAfter } = attach()
-  world.isLocked = true
+test.each(['ends', 'is detached'])('output in flight is released at once when its session %s', async (how) => {
+  const { bridge, end, print, releasedAfter } = attach()
   print(5)
   if (how === 'ends') end()
   else bridge.detach('id')
   expect(await releasedAfter()).toEqual([5])
-  world.isLocked = false
-  bridge.flush()
-  expect(world.shown).toEqual(shown)
 })

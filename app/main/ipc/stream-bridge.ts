@@ -9,10 +9,6 @@ type ShownSession = Pick<Session, 'id'> & { hooks: Pick<SessionHooks, 'data' | '
 /** Sends output to the owner, or to every window if there is none; returns how many it reached. */
 export type OutputEmitter = (output: EventPayload<'session.data'>, owner: number | undefined) => number
 
-interface Chunk {
-  output: EventPayload<'session.data'>
-  release: () => void
-}
 interface InFlight {
   /** The total of delivered bytes after this chunk. */
   threshold: number
@@ -22,7 +18,6 @@ interface Stream {
   emitted: number
   acked: number
   inFlight: InFlight[]
-  held: Chunk[]
   timer: NodeJS.Timeout | undefined
   lastActivity: number
   unsubscribe: () => void
@@ -30,18 +25,16 @@ interface Stream {
 
 /**
  * Sends each session's output to the window that shows it. Once the window has acknowledged a chunk it is released, and
- * the core may send more. While the application is locked, output is held, and then delivered in order.
+ * the core may send more. That goes on while the application is locked: a program whose output nobody takes stops.
  */
 export class StreamBridge {
   readonly #emit: OutputEmitter
-  readonly #isLocked: () => boolean
   readonly #silenceMs: number
   readonly #owners = new Map<string, number>()
   readonly #streams = new Map<string, Stream>()
 
-  constructor(emit: OutputEmitter, isLocked: () => boolean, silenceMs = ACK_TIMEOUT_MS) {
+  constructor(emit: OutputEmitter, silenceMs = ACK_TIMEOUT_MS) {
     this.#emit = emit
-    this.#isLocked = isLocked
     this.#silenceMs = silenceMs
   }
 
@@ -51,7 +44,6 @@ export class StreamBridge {
       emitted: 0,
       acked: 0,
       inFlight: [],
-      held: [],
       timer: undefined,
       lastActivity: 0,
       unsubscribe: () => {},
@@ -62,17 +54,13 @@ export class StreamBridge {
     const stopData = hooks.data.on(
       (data) =>
         new Promise<void>((release) => {
-          const chunk = { output: { sessionId, data, ...(isNextShell && { isNextShell }) }, release }
+          const output = { sessionId, data, ...(isNextShell && { isNextShell }) }
           isNextShell = false
-          if (this.#isLocked() || stream.held.length > 0) stream.held.push(chunk)
-          else this.#deliver(stream, chunk)
+          this.#deliver(stream, output, release)
         }),
     )
-    const stopClosed = hooks.closed.on(() => {
-      // The core no longer waits for acknowledgements; held output is still shown after the unlock.
-      for (const chunk of stream.held) chunk.release()
-      this.#settleAll(stream)
-    })
+    // The core no longer waits for acknowledgements.
+    const stopClosed = hooks.closed.on(() => this.#settleAll(stream))
     stream.unsubscribe = () => {
       stopNextShell()
       stopData()
@@ -101,22 +89,12 @@ export class StreamBridge {
     this.#settle(stream)
   }
 
-  /** Called after an unlock. Acknowledgements were dropped while locked, so whatever was in flight counts as shown. */
-  flush(): void {
-    if (this.#isLocked()) return
-    for (const stream of this.#streams.values()) {
-      this.#settleAll(stream)
-      for (const chunk of stream.held.splice(0)) this.#deliver(stream, chunk)
-    }
-  }
-
   detach(sessionId: string): void {
     this.#owners.delete(sessionId)
     const stream = this.#streams.get(sessionId)
     if (!stream) return
     this.#streams.delete(sessionId)
     stream.unsubscribe()
-    for (const chunk of stream.held.splice(0)) chunk.release()
     this.#settleAll(stream)
   }
 
@@ -124,11 +102,7 @@ export class StreamBridge {
     for (const sessionId of this.#streams.keys()) this.detach(sessionId)
   }
 
-  heldBytes(sessionId: string): number {
-    return this.#streams.get(sessionId)?.held.reduce((total, { output }) => total + output.data.length, 0) ?? 0
-  }
-
-  #deliver(stream: Stream, { output, release }: Chunk): void {
+  #deliver(stream: Stream, output: EventPayload<'session.data'>, release: () => void): void {
     if (this.#emit(output, this.#owners.get(output.sessionId)) === 0) return release()
     stream.emitted += output.data.length
     stream.inFlight.push({ threshold: stream.emitted, release })

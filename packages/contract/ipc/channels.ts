@@ -386,7 +386,7 @@ const INVOKES = {
 export type InvokeChannel = keyof typeof INVOKES
 export const INVOKE_CHANNELS = Object.keys(INVOKES) as InvokeChannel[]
 
-/** Messages of windows that have no response. All are dropped while locked. */
+/** Messages of windows that have no response. While locked, only "session.ack" is taken. */
 export const SEND_CHANNELS = [
   'session.write',
   'session.writeBytes',
@@ -400,7 +400,7 @@ export type SendChannel = (typeof SEND_CHANNELS)[number]
 
 /** What becomes of an event while the application is locked. */
 export type WhileLocked<Member> =
-  /** It is sent, because it contains no data and names no host. */
+  /** It is sent, because it contains no data and names no host, or would stop a program that runs in a terminal. */
   | 'sent'
   | 'dropped'
   /**
@@ -410,7 +410,7 @@ export type WhileLocked<Member> =
   | { lastBy: Member | null }
 
 export const EVENTS = {
-  'session.data': 'dropped',
+  'session.data': 'sent',
   'session.state': { lastBy: 'sessionId' },
   'session.progress': { lastBy: 'id' },
   'session.cutLine': { lastBy: 'sessionId' },

@@ -56,6 +56,24 @@ test("the person's own rules start without a question, except for the first time
   expect(await pendingForward(ports, relabelled)).toMatchObject({ destPort: 82 })
 })
 
+test("a rule of the person's own starts on all their devices, also after an edit on another one", async () => {
+  const { entities, byPerson, store, ports, personal, team } = await start()
+  const fromSync = { fromSync: { revision: 1 } }
+  const hosts = [hostIn(personal), hostIn(team)]
+  const rules = hosts.map((host) => ruleFor(host, { autoStart: 'on-connect' }))
+  for (const record of [...hosts, ...rules]) await store.putItem(record, fromSync)
+  const mayStart = async () => Promise.all(rules.map((rule) => mayStartByItself(ports, rule)))
+  expect(await mayStart()).toEqual([true, false])
+
+  await byPerson.save({ ...rules[0]!, bindPort: 8081 })
+  rules[0] = { ...rules[0]!, bindPort: 8082 }
+  for (const record of [rules[0], { ...hosts[0]!, address: 'elsewhere.example.com' }])
+    await store.putItem(record, fromSync)
+  expect(await mayStart()).toEqual([true, false])
+  await entities.save({ ...hosts[0]!, address: 'restored.example.com' })
+  expect(await mayStart()).toEqual([false, false])
+})
+
 test('what was approved in an earlier version needs no approval again', async () => {
   const { entities, byPerson, meta, ports, team, personal } = await start()
   const group = await entities.save(groupIn(team))

@@ -93,9 +93,11 @@ function approvedIn(holder: object, rows: Readonly<Record<string, object>>): Rec
   return Object.fromEntries(Object.entries(holder).filter(([name]) => !isHarmless(rows[name])))
 }
 
-export async function ownEditsOf(meta: DeviceMeta, record: Entity, version = versionOf(record)): Promise<OwnEdits> {
+/** `elsewhere` is the origin of a version that was not written on this device. */
+export async function ownEditsOf(meta: DeviceMeta, record: Entity, elsewhere?: string): Promise<OwnEdits> {
+  const version = versionOf(record)
   const { data: own } = OwnEdits.safeParse(await meta.get(ownEditsKey(record.id)))
-  return own?.version === version ? own : { origin: version, version, writing: Writing.parse(record) }
+  return own?.version === version ? own : { origin: elsewhere ?? version, version, writing: Writing.parse(record) }
 }
 
 /** Identifies the last version that came from elsewhere. It stays the same while only this device changes the record. */
@@ -107,6 +109,13 @@ export function noteOwnEdits(meta: DeviceMeta, id: string, edits: OwnEdits): Pro
   return meta.set(ownEditsKey(id), edits)
 }
 
+/** For a version that an import or a restore has brought: otherwise it could not be told from one of the person's. */
+export async function noteBrought(meta: DeviceMeta, record: Entity): Promise<void> {
+  if (!APPROVED_TYPES.has(record.type)) return
+  const version = versionOf(record)
+  await noteOwnEdits(meta, record.id, { origin: version, version, writing: Writing.parse(record) })
+}
+
 export interface Review {
   /** What acts now. It becomes the approved one with `approve`. */
   now: Approval
@@ -116,12 +125,16 @@ export interface Review {
   foreign: Writing | undefined
 }
 
-/** `sources` are the records that the profile was built from. */
+/**
+ * `sources` are the records that the profile was built from. With `isOwn`, only the person's own devices can change them,
+ * so nobody else has written what a sync has brought.
+ */
 export async function review(
   meta: DeviceMeta,
   approvedId: string,
   profile: Profile,
   sources: Iterable<Entity>,
+  isOwn = false,
 ): Promise<Review> {
   const approved = await approvalOf(meta, approvedId)
   // Those of records that are missing now stay, in case they come back.
@@ -130,7 +143,8 @@ export async function review(
   const writings = new Map<string, Writing>()
   const left: Required<OwnEdits>['left'] = {}
   for (const record of sources) {
-    const { origin, writing = record, chosen: choices = {}, left: groups } = await ownEditsOf(meta, record)
+    const own = await ownEditsOf(meta, record, isOwn ? MADE_HERE : undefined)
+    const { origin, writing = record, chosen: choices = {}, left: groups } = own
     writings.set(record.id, writing)
     origins[record.id] = origin
     for (const choice of Object.entries(choices)) chosen.set(...choice)

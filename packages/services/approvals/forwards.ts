@@ -42,8 +42,8 @@ export async function pendingForward(ports: ForwardPorts, rule: PortForwardRule)
 }
 
 /**
- * Whether the person has saved or started the rule on this device as it is now. Rules that arrive through a sync, an
- * import or a restore start nothing by themselves.
+ * Whether the person has saved or started the rule as it is now: on this device, or on any of theirs if only they can
+ * change it. What an import or a restore has brought here starts nothing by itself.
  */
 export async function mayStartByItself(ports: ForwardPorts, rule: PortForwardRule): Promise<boolean> {
   return rule.autoStart === 'none' || isApproved(ports, rule, await forwardSubject(ports, rule))
@@ -74,8 +74,9 @@ export async function approveForward(
 }
 
 async function isApproved({ meta }: ForwardPorts, rule: PortForwardRule, subject: Subject): Promise<boolean> {
-  const reviewed = await review(meta, rule.id, subject.profile, subject.sources)
-  if (!reviewed.approved) return false
+  const isOwn = subject.asked === null
+  const reviewed = await review(meta, rule.id, subject.profile, subject.sources, isOwn)
+  if (!reviewed.approved) return isOwn && !reviewed.foreign
   const changed = changedFields(reviewed)
   if (changed.length === 0) return true
   if (reviewed.foreign || (changed.includes('exposedAt') && subject.profile['exposedAt'] !== null)) return false

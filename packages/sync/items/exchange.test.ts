@@ -536,14 +536,19 @@ test('a record of a type that an older server does not know stops no others', as
   }
 })
 
-test('many deletions wait for a person, who applies them or keeps the items everywhere', async () => {
+/** `reasons` are those of the snapshots that were taken. */
+async function withSnapshots() {
   const reasons: string[] = []
   const guard = {
     snapshot: async (reason: string) => void reasons.push(reason),
     vaultAccessLost: async () => {},
     vaultAccessEnded: () => {},
   }
-  const { first, second, vault } = await twoDevices({ guard })
+  return { ...(await twoDevices({ guard })), reasons }
+}
+
+test('many deletions wait for a person, who applies them or keeps the items everywhere', async () => {
+  const { first, second, vault, reasons } = await withSnapshots()
   const fill = async () => {
     const hosts = Array.from({ length: 6 }, () => hostIn(vault))
     await second.store.putItems(hosts.map((entity) => ({ entity })))
@@ -563,6 +568,33 @@ test('many deletions wait for a person, who applies them or keeps the items ever
   await first.engine.resolveHeld('keep')
   await sync(first, second)
   expect(await hostsOf(second)).toHaveLength(6)
+})
+
+test('who may only view a vault is not asked about what others delete there, but about host keys', async () => {
+  const { first, second, vault, reasons } = await withSnapshots()
+  const [personal] = await first.store.listVaults()
+  const trusted: Entity = {
+    ...base(vault),
+    type: 'known_host',
+    hostPattern: 'web',
+    port: 22,
+    keyType: 'ssh-ed25519',
+    publicKey: 'AAAA',
+    fingerprintSha256: 'SHA256:web',
+    marker: 'none',
+  }
+  const items = [trusted, ...Array.from({ length: 6 }, () => hostIn(vault))]
+  await second.store.putItems(items.map((entity) => ({ entity })))
+  await sync(second, first)
+  await first.store.upsertVault({ ...personal!, permission: 'view' })
+  await second.store.deleteItems(items)
+  await sync(second, first)
+  expect([await hostsOf(first), reasons.at(-1)]).toEqual([[], 'sync-delete'])
+  expect(first.engine.state).toMatchObject({ held: { total: 1 } })
+  await first.engine.resolveHeld('keep')
+  await sync(first, first)
+  expect(first.engine.state.held).toBeUndefined()
+  expect(await get(first, trusted)).toBeDefined()
 })
 
 test('a deletion that waits for a person does not delete what was restored meanwhile', async () => {

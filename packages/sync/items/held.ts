@@ -3,6 +3,7 @@ import type { HeldDeletions, SyncReport } from '#core-model/account/sync-records
 import { EntityType, Id } from '#core-model/base'
 import { HOUR_MS } from '#core-model/expiry'
 import { isSharedVault } from '#core-model/records/approvals'
+import { isEditable } from '#core-model/records/rights'
 import { typesThat } from '#core-model/records/record-types'
 import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
@@ -90,14 +91,20 @@ export async function settleDeletions(context: EngineContext, report: SyncReport
   const live = await context.store.countItems()
   const moved = await movedAmong(context.store, planned)
   const lost = planned.filter(({ id }) => !moved.has(id))
-  const { applied, held } = sortDeletions(lost, live, isHolding, session.recentDeletions)
+  const sorted = sortDeletions(lost, live, isHolding, session.recentDeletions)
+  // Who may only view a vault could not put back what others have deleted there. Host keys stay all the same.
+  const viewed = await viewedVaults(context.store)
+  const isDecided = ({ vaultId, type }: PlannedDeletion) => viewed.has(vaultId) && type !== 'known_host'
+  const held = sorted.held.filter((one) => !isDecided(one))
+  const applied = [...sorted.applied, ...sorted.held.filter(isDecided)]
+  if (sorted.held.length > 0 && (!isHolding || held.length < sorted.held.length))
+    await context.guard?.snapshot('sync-delete')
   report.pulled += await context.write(async (store) => {
     await planDeletions(store, held)
     return applyDeletions(context, store, [...applied, ...planned.filter(({ id }) => moved.has(id))])
   })
-  session.recentDeletions.push(...applied.map(({ type }) => ({ type, at: clock() })))
+  session.recentDeletions.push(...sorted.applied.map(({ type }) => ({ type, at: clock() })))
   if (held.length === 0) return
-  if (!isHolding) await context.guard?.snapshot('sync-delete')
   await context.write(async (store) => {
     const before = await heldDeletions(store)
     const known = new Set(before.map(({ id }) => id))
@@ -152,10 +159,12 @@ export async function forgetPushedKept(context: EngineContext): Promise<void> {
 }
 
 async function keepItems(store: Store, held: readonly PlannedDeletion[]): Promise<void> {
+  const viewed = await viewedVaults(store)
   const items = []
   for (const { id } of held) {
     const item = await store.getItem(id)
-    if (item && !item.localOnly) items.push(item)
+    // The server takes nothing for a vault that may only be viewed.
+    if (item && !item.localOnly && !viewed.has(item.vaultId)) items.push(item)
   }
   await store.meta.set(KEPT, [...new Set([...(await keptItems(store)), ...items.map(({ id }) => id)])])
   // The push then conflicts with the deletion, and sends the item again.
@@ -186,6 +195,10 @@ async function applyDeletions(
     else store.noteMoves({ [id]: moved.id })
   }
   return due.length
+}
+
+async function viewedVaults(store: Store): Promise<ReadonlySet<string>> {
+  return new Set((await store.listVaults()).flatMap((vault) => (isEditable(vault) ? [] : vault.id)))
 }
 
 async function readDeletions(store: Store, key: string): Promise<PlannedDeletion[]> {

@@ -4,6 +4,7 @@ import { lastLine, OUTPUT_TAIL, outputTail } from '#core-model/terminal/last-lin
 import { send } from '../../bridge.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { askToCopy, openDialog } from '../dialogs.ts'
+import { isAppBlocked } from '../../state/lock.ts'
 import { enterFolder, markOutput, paneOfSession, paneStatus, patchPane } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
@@ -46,6 +47,7 @@ export function outputHooks(paneId: string): TerminalHooks {
   return {
     onLink: (url) => openDialog({ kind: 'link', url }),
     onOsc52(text) {
+      if (isAppBlocked()) return
       const rule = runtimes.get(paneId)?.osc52
       if (rule === 'allow') void copyText(text)
       // The last output is parsed after the session has ended.

@@ -71,7 +71,7 @@ export const settingsSsh = section(
     },
     'settings.hosts.reachability': {
       summary:
-        'Each host shows how long its SSH port took to accept a connection, or a red cross when it does not answer. Only hosts on screen are checked, about once a minute, by opening a TCP connection and closing it at once. There is no handshake or login, so a check never starts a two-factor prompt or counts as a failed login. A host behind a jump host, a proxy or port knocking shows a question mark.',
+        'Each host shows how long its SSH port took to accept a connection, or a red exclamation mark when it does not answer. Only hosts on screen are checked, about once a minute, by opening a TCP connection and closing it at once. There is no handshake or login, so a check never starts a two-factor prompt or counts as a failed login. A host behind a jump host, a proxy or port knocking shows a question mark.',
       default: 'Off.',
       caution:
         'The server sees each check and may log it. Many hosts, or a list left open for hours, add up, and a firewall rule that counts connections could block this device.',
