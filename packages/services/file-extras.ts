@@ -217,7 +217,7 @@ async function hostKeyExtras(
   const isExpected = (host: string): boolean =>
     isHashed(host)
       ? !brought && hosts.length === 0
-      : namesIn(host).every((name) => !ownAddresses.has(addressIn(name)) && (broughtNames?.has(name) ?? true))
+      : machinesIn(host).every((name) => !ownAddresses.has(addressIn(name)) && (broughtNames?.has(name) ?? true))
   const savedByKey = Map.groupBy(saved, ({ publicKey }) => bareKey(publicKey))
   const trusted = new SavedKeys(saved, hosts)
   const extras: FileExtra[] = []
@@ -247,10 +247,7 @@ type Place = { address: string; config: ConfigOverrides }
 /** As in the host field of an entry. */
 const nameOfPlace = ({ address, config }: Place): string =>
   knownHostPatternFor(address.toLowerCase(), config.sshPort ?? 22)
-function addressIn(hostName: string): string {
-  const { name } = splitKnownHost(hostName)
-  return /^\[(.*)\]:\d+$/.exec(name)?.[1] ?? name
-}
+const addressIn = (name: string): string => /^\[(.*)\]:\d+$/.exec(name)?.[1] ?? name
 
 /** The trusted keys of hosts, found by the host field of another entry, which may be hashed. */
 class SavedKeys {
@@ -305,6 +302,9 @@ const namesIn = (hostPattern: string): string[] =>
     .toLowerCase()
     .split(',')
     .map((name) => name.trim())
+
+/** Without the way to them. */
+const machinesIn = (hostPattern: string): string[] => namesIn(hostPattern).map((name) => splitKnownHost(name).name)
 
 /** `name` is written as in a host field, with its port. */
 const covers = (hostPattern: string, name: string): boolean => hostPatternMatches(hostPattern, name, 22, nativeHmac)
