@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { deleteLostAccount } from './accounts/deletion.ts'
 import { dropTwoFactor } from './accounts/two-factor.ts'
 import { emailKey } from './accounts/users.ts'
+import { backUp } from './backup.ts'
 import type { ServerConfig } from './config.ts'
-import { Database } from './database.ts'
+import { Database, DATABASE_FILE } from './database.ts'
 
 type Command = (database: Database, userId: string) => unknown
 
@@ -25,19 +26,22 @@ const COMMANDS: Partial<Record<string, Command>> = {
   },
 }
 
+const USAGE = `Usage: npm run server -- backup /a/folder
+       npm run server -- ${Object.keys(COMMANDS).join('|')} somebody@example.com`
+
 /** Carries out a command of whoever runs the server. Returns what to tell them. */
-export function carryOut({ data }: ServerConfig, [name = '', email = '']: readonly string[]): string {
+export function carryOut({ data }: ServerConfig, [name = '', target = '']: readonly string[]): string {
   const command = COMMANDS[name]
-  if (!command || !email)
-    throw new Error(`Usage: npm run server -- ${Object.keys(COMMANDS).join('|')} somebody@example.com`)
-  const path = join(data, 'velmarch.db')
-  if (!existsSync(path)) throw new Error(`There is no server's data in ${data}`)
+  if (!target || (name !== 'backup' && !command)) throw new Error(USAGE)
+  const path = join(data, DATABASE_FILE)
+  if (!existsSync(path)) throw new Error(`There is no server's data in ${data}. Are you the user who runs it?`)
+  if (!command) return `The backup is in ${backUp(data, resolve(target))}`
   const database = new Database(path)
   try {
-    const user = database.get<{ id: string }>('SELECT id FROM users WHERE email_key = ?', emailKey(email))
-    if (!user) throw new Error(`There is no account of ${email}`)
+    const user = database.get<{ id: string }>('SELECT id FROM users WHERE email_key = ?', emailKey(target))
+    if (!user) throw new Error(`There is no account of ${target}`)
     database.transaction(() => command(database, user.id))
-    return `Done: ${name} ${email}`
+    return `Done: ${name} ${target}`
   } finally {
     database.close()
   }

@@ -1,4 +1,6 @@
-import { resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#core-model/expiry'
 
 export interface Limit {
@@ -55,10 +57,18 @@ export interface ServerConfig {
 
 const PREFIX = 'VELMARCH_SERVER_'
 
+/** Outside of the project's folder, so that a fresh clone finds it too. Older installations have theirs inside. */
+const defaultFolder = () =>
+  existsSync('server-data') ? 'server-data' : join(homedir(), '.local/share/velmarch-server')
+
 /** Every setting has a default. An invalid value stops the server at startup. */
 export function readConfig(environment: NodeJS.ProcessEnv): ServerConfig {
   const get = (name: string) => environment[PREFIX + name] || undefined
   const need = (name: string) => get(name) ?? invalid(name, 'must be set too')
+  const needAddress = (name: string) => {
+    const text = need(name)
+    return isWebAddress(URL.parse(text)) ? text : invalid(name, 'must be a web address')
+  }
   const oneOf = <Value extends string>(name: string, values: readonly Value[], otherwise: Value): Value => {
     const text = get(name) ?? otherwise
     return values.find((value) => value === text) ?? invalid(name, `must be one of ${values.join(', ')}`)
@@ -66,28 +76,43 @@ export function readConfig(environment: NodeJS.ProcessEnv): ServerConfig {
 
   const port = Number(get('PORT') ?? 8470)
   if (!Number.isInteger(port) || port < 0 || port > 65_535) invalid('PORT', 'must be a port')
-  const url = get('URL') ?? `http://localhost:${port}`
-  if (!/^https?:$/.test(URL.parse(url)?.protocol ?? '')) invalid('URL', 'must be a web address')
+  const url = URL.parse(get('URL') ?? `http://localhost:${port}`)
+  if (!isWebAddress(url) || url.href !== `${url.origin}/`)
+    invalid('URL', 'must be a web address without a path, such as https://sync.example.com')
   const signups = Number(get('SIGNUPS_PER_HOUR') ?? LIMITS.signup.max)
   if (!Number.isInteger(signups) || signups < 1) invalid('SIGNUPS_PER_HOUR', 'must be a number above 0')
+  const smtp = get('SMTP')
+  if (smtp && !isMailServer(URL.parse(smtp)))
+    invalid('SMTP', 'must be like smtps://name:password@mail.example.com, with %23 for # and %2F for / in the password')
+  if (smtp && !/\S@\S/.test(need('MAIL_FROM'))) invalid('MAIL_FROM', 'must be an email address')
   return {
     port,
-    data: resolve(get('DATA') ?? 'server-data'),
-    url: new URL(url).origin,
+    data: resolve(get('DATA') ?? defaultFolder()),
+    url: url.origin,
     signup: oneOf('SIGNUP', ['open', 'invited'], get('URL') ? 'invited' : 'open'),
-    mail: get('SMTP') ? { smtp: need('SMTP'), from: need('MAIL_FROM') } : null,
+    mail: smtp ? { smtp, from: need('MAIL_FROM') } : null,
     sso: get('OIDC_ISSUER')
       ? {
-          issuer: need('OIDC_ISSUER'),
+          issuer: needAddress('OIDC_ISSUER'),
           clientId: need('OIDC_CLIENT_ID'),
           clientSecret: need('OIDC_SECRET'),
           mode: oneOf('SSO_MODE', ['hybrid', 'enforced'], 'hybrid'),
         }
       : null,
-    ai: get('AI_URL') ? { url: need('AI_URL'), key: get('AI_KEY') ?? '', model: need('AI_MODEL') } : null,
+    ai: get('AI_URL') ? { url: needAddress('AI_URL'), key: get('AI_KEY') ?? '', model: need('AI_MODEL') } : null,
     limits: { ...LIMITS, signup: { ...LIMITS.signup, max: signups } },
   }
 }
+
+const isWebAddress = (address: URL | null): address is URL => address !== null && /^https?:$/.test(address.protocol)
+
+/** After a "#" or "/" in the password, the rest of the address would be taken for something else. */
+const isMailServer = (address: URL | null): boolean =>
+  address !== null &&
+  /^smtps?:$/.test(address.protocol) &&
+  address.hostname !== '' &&
+  /^\/?$/.test(address.pathname) &&
+  address.hash === ''
 
 function invalid(name: string, message: string): never {
   throw new Error(`${PREFIX}${name} ${message}`)

@@ -5,6 +5,8 @@ import { migrate } from './schema.ts'
 
 const logger = createLogger('server.database')
 
+/** In the folder of the server's data. */
+export const DATABASE_FILE = 'velmarch.db'
 /** Holds the pages that thousands of devices ask for again and again. SQLite would keep 2 MiB. */
 const CACHE_KIB = 128 * 1024
 

@@ -126,6 +126,18 @@ test('the number of accounts that an address may create can be set', async () =>
   expect(() => readConfig({ VELMARCH_SERVER_SIGNUPS_PER_HOUR: 'many' })).toThrow('SIGNUPS_PER_HOUR')
 })
 
+test.each([
+  [{ URL: 'https://example.com/velmarch' }, 'without a path'],
+  [{ URL: 'sync.example.com' }, 'URL must be a web address'],
+  [{ SMTP: 'mail.example.com', MAIL_FROM: 'velmarch@example.com' }, 'SMTP must be like'],
+  [{ SMTP: 'smtps://ada:12#34@mail.example.com', MAIL_FROM: 'velmarch@example.com' }, '%23'],
+  [{ SMTP: 'smtps://mail.example.com', MAIL_FROM: 'Velmarch' }, 'MAIL_FROM'],
+  [{ AI_URL: 'ai.example.com', AI_MODEL: 'large' }, 'AI_URL'],
+])('a setting that cannot work is refused at the start: %o', (settings, reason) => {
+  const named = Object.entries(settings).map(([name, value]) => [`VELMARCH_SERVER_${name}`, value])
+  expect(() => readConfig(Object.fromEntries(named))).toThrow(reason)
+})
+
 test('a device was last seen at its last request, whatever happened to the server since', async () => {
   const server = await startAccountServer()
   const ada = await signUp(server, 'ada')
@@ -151,6 +163,8 @@ test('every route exists, and requires a session if it needs one', async () => {
     expect(answer.status === 401, id).toBe(route.auth === 'user')
     expect(await answer.text(), id).not.toContain('There is no such address')
   }
+  // As monitors ask.
+  expect((await fetch(server.url, { method: 'HEAD' })).status).toBe(200)
 })
 
 test('requests that are too long, malformed or too frequent have error codes of their own', async () => {

@@ -1,6 +1,9 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { keepMemoryOutOfDumps } from '#rpc/core-dumps'
 import { carryOut } from './commands.ts'
 import { readConfig, type ServerConfig } from './config.ts'
+import { DATABASE_FILE } from './database.ts'
 import { startServer } from './server.ts'
 
 keepMemoryOutOfDumps()
@@ -15,7 +18,10 @@ try {
 }
 
 async function serve(config: ServerConfig): Promise<void> {
+  const isNew = !existsSync(join(config.data, DATABASE_FILE))
   const server = await startServer(config)
   console.log(`Velmarch's account server listens on ${server.url}, as ${config.url}`)
+  // Somebody may have started it with the wrong folder: to all devices, that is a server that has lost everything.
+  console.log(`Its data is in ${config.data}${isNew ? ', which is new and has no accounts' : ''}`)
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void server.close())
 }

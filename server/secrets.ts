@@ -1,7 +1,9 @@
 import { hash, hkdfSync, randomBytes, timingSafeEqual } from 'node:crypto'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DATABASE_FILE } from './database.ts'
 
+export const KEY_FILE = 'secret.key'
 const KEY_BYTES = 32
 
 /** Keys derived from a file beside the database, so that a copy of the database alone reveals no secrets. */
@@ -9,12 +11,12 @@ export class ServerSecrets {
   readonly #root: Buffer
 
   constructor(folder: string) {
-    const path = join(folder, 'secret.key')
-    try {
-      // Never overwritten: second factors are encrypted with a key derived from it.
+    const path = join(folder, KEY_FILE)
+    // Second factors are encrypted with a key derived from it, so that a new one fits only a new database.
+    if (!existsSync(path)) {
+      if (existsSync(join(folder, DATABASE_FILE)))
+        throw new Error(`${path} is missing: restore it from the backup that the database is from`)
       writeFileSync(path, randomBytes(KEY_BYTES), { flag: 'wx', mode: 0o600, flush: true })
-    } catch (error) {
-      if (!(error instanceof Error && 'code' in error && error.code === 'EEXIST')) throw error
     }
     this.#root = readFileSync(path)
     if (this.#root.length !== KEY_BYTES) throw new Error(`${path} is damaged: restore it from a backup`)

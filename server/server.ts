@@ -4,7 +4,7 @@ import { MINUTE_MS } from '#core-model/expiry'
 import { createSodiumProvider } from '#crypto/sodium'
 import { Heads } from './chain/heads.ts'
 import type { ServerConfig } from './config.ts'
-import { Database } from './database.ts'
+import { Database, DATABASE_FILE } from './database.ts'
 import { BrowserFlows } from './flows/browser-flows.ts'
 import type { ServerContext } from './handler.ts'
 import { createHttp } from './http.ts'
@@ -38,7 +38,7 @@ export interface AccountServer {
 export async function startServer(config: ServerConfig, now: () => number = Date.now): Promise<AccountServer> {
   mkdirSync(config.data, { recursive: true, mode: 0o700 })
   const secrets = new ServerSecrets(config.data)
-  const database = new Database(join(config.data, 'velmarch.db'))
+  const database = new Database(join(config.data, DATABASE_FILE))
   const limits = new Limits(config.limits, now)
   const context: ServerContext = {
     config,

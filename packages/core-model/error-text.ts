@@ -165,6 +165,8 @@ export const ERROR_TEXT = {
     "Host pattern '{{pattern}}' contains wildcards; it is not imported as a host, its settings are applied to the hosts it matches",
   INTERNAL_mail: 'The mail could not be sent. Try again later.',
   INVALID_CREDENTIALS_login: 'Wrong email address or password',
+  INVALID_CREDENTIALS_newServer:
+    'Wrong password, or this server has no account with this email address yet. If the server is new, create the account again: what is on this device then syncs with it.',
   INVALID_CREDENTIALS_otherAccount: 'This is the address of another account',
   INVALID_CREDENTIALS_recoveryKey: 'Wrong recovery key',
   KEY_UNSUPPORTED: 'This key cannot be used: {{message}}',

@@ -36,8 +36,8 @@ export function addPages(http: FastifyInstance, context: ServerContext): void {
     onRequest: async ({ raw }: FastifyRequest) => limits.take('anonymousCall', addressOf(raw)),
   }
 
-  // Whoever has just set up a proxy looks here first.
-  http.get('/', route, async (_, reply) => show(reply, WORKS))
+  // Whoever has just set up a proxy looks here first, and monitors ask for the head.
+  http.get('/', { ...route, exposeHeadRoute: true }, async (_, reply) => show(reply, WORKS))
 
   http.get('/passkey/:state', route, async ({ params }, reply) => {
     const ceremony = ceremonyOf(context, OneState.parse(params).state)

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { MINUTE_MS } from '#core-model/expiry'
 import { signUp, startAccountServer, type TestServer } from '../../test/servers/account-server.ts'
 import { startMailServer } from '../../test/servers/mail-server.ts'
@@ -45,7 +45,9 @@ test('whoever invites hears whether the mail was taken, sees what is open, and c
     return { ada, params, body, ...(await ada.api['teams.invites.create']({ params, body })) }
   }
   const down = await startAccountServer({ mail: { smtp: 'smtp://127.0.0.1:1', from: 'velmarch@example.com' } })
+  const log = vi.spyOn(console, 'warn').mockReturnValue()
   expect(await invite(down)).toMatchObject({ isMailed: false })
+  expect(log).toHaveBeenCalledWith(expect.stringContaining('connect ECONNREFUSED 127.0.0.1:1'))
 
   const server = await startAccountServer({ mail: { smtp, from: 'velmarch@example.com' } })
   const { ada, params, body, token, expiresAt, isMailed } = await invite(server)

@@ -46,8 +46,8 @@ export class Mailer {
     try {
       await createTransport(smtp).sendMail({ from, ...mail })
     } catch (error) {
-      // The error's message contains the address.
-      logger.warn('a mail was not taken', { reason: Reflect.get(Object(error), 'code') })
+      // The message may quote addresses.
+      logger.warn('a mail was not taken', { reason: String(error).replaceAll(/\S*@\S*/g, '…') })
       refuseWithText('INTERNAL_mail')
     }
   }

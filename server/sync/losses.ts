@@ -28,8 +28,11 @@ export function noteStart({ database, now, settledNow }: ServerContext): void {
 export function lossesBetween({ database }: ServerContext, from: number, to: number) {
   const starts = database.all<{ last: number; next: number }>(
     `SELECT last_revision AS last, next_revision AS next FROM starts WHERE next_revision > ? AND next_revision <= ?`,
-    from,
+    // A revision that this database has not reached yet tells nothing about the order.
+    from > to ? 0 : from,
     to,
   )
+  // If the clock had been ahead before the restore, lost revisions are higher than all new ones.
+  if (starts.length > 0) starts.push({ last: to, next: Number.MAX_SAFE_INTEGER })
   return starts.map(({ last, next }) => ({ after: String(last), before: String(next) }))
 }

@@ -59,18 +59,21 @@ export function pull(context: ServerContext, { body, session }: ServerRequest<'s
     // Reported only with the last page, when the device has seen what others have uploaded again, changed or deleted
     // since.
     const told = hasMore ? cursor.told : cursor.revision
-    const losses = told > cursor.told ? lossesBetween(context, cursor.told, told) : []
+    const losses = told === cursor.told ? [] : lossesBetween(context, cursor.told, told)
     if (losses.length > 0) lost[vault.id] = losses
     cursors[vault.id] = `${vault.floor}.${cursor.revision}.${told}`
   }
   return { items: items.map(toWire), cursors, hasMore, lost }
 }
 
-function parseCursor(text: string, { floor }: OpenVault): Cursor {
+function parseCursor(text: string, { floor, revision: newest }: OpenVault): Cursor {
   if (text === '0') return { floor, revision: 0, told: 0 }
   const [, before, revision, told = revision] = /^(\d{1,15})\.(\d{1,15})(?:\.(\d{1,15}))?$/.exec(text) ?? []
   // A cursor that this server did not create counts as older than all deletions that are no longer stored.
-  return { floor: Number(before ?? -1), revision: Number(revision ?? -1), told: Number(told ?? -1) }
+  const cursor = { floor: Number(before ?? -1), revision: Number(revision ?? -1), told: Number(told ?? -1) }
+  // The server was restored from a backup, and its clock had been ahead before. What was stored since then lies anywhere
+  // below, but the device misses no deletion.
+  return cursor.revision > newest ? { ...cursor, floor, revision: 0 } : cursor
 }
 
 /**

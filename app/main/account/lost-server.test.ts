@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { addHost, computer, credentials, hosts, PASSWORD, sync } from '../../../test/main/accounts.ts'
@@ -57,6 +57,38 @@ test.each<[string, (second: TestContainer, url: string) => Promise<unknown>]>([
     expect(await hosts(first)).toContain('Personal: later, of later')
   },
 )
+
+test('a server that was started with other data for a while asks nobody for a password, and all goes on by itself', async () => {
+  const { server, first, second } = await twoSynced()
+  const [data, aside] = [join(server.data, 'velmarch.db'), join(server.data, 'aside.db')]
+  await server.restart(() => renameSync(data, aside))
+  for (const device of [first, second]) {
+    await device.until('sync.state', ({ error }) => error === 'ACCOUNT_UNKNOWN')
+    await addHost(device, 'meanwhile')
+  }
+  await server.restart(() => renameSync(aside, data))
+  for (const device of [first, second, first]) await sync(device)
+  const all = ['meanwhile', 'meanwhile', 'web'].map((label) => `Personal: ${label}, of ${label}`)
+  for (const device of [first, second]) {
+    expect(await hosts(device)).toEqual(all)
+    expect(await device.invoke('account.status')).toMatchObject({ locked: false })
+    expect(await device.invoke('notifications.list')).toMatchObject({ unread: 0 })
+  }
+})
+
+test('whoever moves to a new server with another address has everything there once, on both devices', async () => {
+  const { first, second } = await twoSynced()
+  const { url } = await startAccountServer()
+  await first.invoke('account.logout')
+  await expect(first.invoke('account.login', credentials(url))).rejects.toThrow('create the account again')
+  await first.invoke('account.signup', { ...credentials(url), ...anew })
+  await second.invoke('account.login', credentials(url))
+  for (const device of [first, second, first]) await sync(device)
+  const third = await computer('third').start()
+  await third.invoke('account.login', credentials(url))
+  await sync(third)
+  for (const device of [first, second, third]) expect(await hosts(device)).toEqual(['Personal: web, of web'])
+})
 
 test('a server that was restored does not know a newer device, which only has to log in again', async () => {
   const { restore, first, second } = await twoSynced()

@@ -1,4 +1,4 @@
-import { skipToken, useQuery } from '@tanstack/react-query'
+import { queryOptions, skipToken, useQuery } from '@tanstack/react-query'
 import { useCallback } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityInput, EntityView, OpenedEntity } from '#contract/ipc/views/entities'
@@ -31,16 +31,18 @@ export function useVaults() {
     (vaults: Vault[]) => vaults.map((vault) => ({ ...vault, name: nameOf(vault.name, isSharedVault(vault)) })),
     [nameOf],
   )
-  return useQuery({ queryKey: queryKeys.vaults, queryFn: () => invoke('vaults.list'), select })
+  return useQuery({ ...vaultsQuery, select })
 }
 
+export const vaultsQuery = queryOptions({ queryKey: queryKeys.vaults, queryFn: () => invoke('vaults.list') })
+
 /** A person's own vault is made with an English name, and shown in the window's language until it gets another one. */
+export const vaultName = (name: string, isShared: boolean, t = i18n.t): string =>
+  name === FIRST_VAULT_NAME && !isShared ? t('common:vault.personal') : name
+
 export function useVaultName() {
   const { t } = useTranslation()
-  return useCallback(
-    (name: string, isShared: boolean) => (name === FIRST_VAULT_NAME && !isShared ? t('vault.personal') : name),
-    [t],
-  )
+  return useCallback((name: string, isShared: boolean) => vaultName(name, isShared, t), [t])
 }
 
 /** The person's own logins for hosts in shared vaults. */

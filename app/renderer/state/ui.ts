@@ -20,6 +20,8 @@ interface UiStore {
   sidebarCollapsed: boolean | null
   setActiveNav: (id: string) => void
   showTabs: () => void
+  /** Returns to the screen that was shown before the tabs. */
+  showNav: () => void
   setPaletteOpen: (open: boolean) => void
   openModal: (id: string) => void
   closeModal: (id: string) => void
@@ -39,6 +41,7 @@ export const useUiStore = create<UiStore>((set) => ({
   sidebarCollapsed: readSidebarPreference(),
   setActiveNav: (activeNav) => set({ activeNav, view: 'nav' }),
   showTabs: () => set({ view: 'tabs' }),
+  showNav: () => set({ view: 'nav' }),
   setPaletteOpen: (paletteOpen) => set({ paletteOpen }),
   openModal: (id) => set(({ modals }) => ({ modals: [...modals.filter((open) => open !== id), id] })),
   closeModal: (id) => set(({ modals }) => ({ modals: modals.filter((open) => open !== id) })),

@@ -1,10 +1,10 @@
 import { isTelnetHost } from '#core-model/hosts/route'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
+import { holdKeys } from '../kit/layers/keyboard.ts'
 import { openDialog } from './dialogs.ts'
 import { notifyError, notifyPaneLimit } from './notices.ts'
 import type { TerminalSpec } from './panes.ts'
-import { failPane, paneStatus, patchPane } from './status.ts'
 import { tabOps } from './tab-ops.ts'
 import { tabs } from './tabs.ts'
 
@@ -17,57 +17,49 @@ interface SavedHost {
 export type HostPlacement = 'tab' | 'newWorkspace' | { addTo: string }
 
 /**
- * Opens the panes synchronously, so that the next key goes to them and not to the previously focused terminal. Never
- * fails: an error shows as a toast, and the panes opened until then stay.
+ * Opens nothing before it is known how each host is reached: a pane that closed again would leave whoever types on in
+ * another machine's terminal. Never fails: an error shows as a toast.
  */
 export async function openHosts(hosts: readonly SavedHost[], placement: HostPlacement = 'tab'): Promise<void> {
   if (hosts.length === 0) return
-  const starts: Promise<void>[] = []
+  const typeHeldKeys = holdKeys()
+  const specs = (await Promise.all(hosts.map(hostSpecOf))).filter((spec) => spec !== undefined)
   try {
-    if (placement === 'newWorkspace') {
-      const panes = tabOps.terminalPanesOf(tabOps.openWorkspace(hosts.map((host) => hostSpec(host, 'ssh'))))
-      starts.push(...panes.map(({ paneId }, at) => chooseProtocol(paneId, hosts[at]!)))
-    } else {
-      const where = placement === 'tab' ? undefined : { tabId: placement.addTo }
-      for (const host of hosts) starts.push(chooseProtocol(tabs.openSession(hostSpec(host, 'ssh'), where), host))
-    }
+    const where = typeof placement === 'object' ? { tabId: placement.addTo } : undefined
+    if (placement !== 'newWorkspace') for (const spec of specs) tabs.openSession(spec, where)
+    else if (specs.length > 0) tabOps.openWorkspace(specs)
   } catch (error) {
     notifyPaneLimit(error, hosts.length === 1 ? failedTitle(hosts[0]!) : undefined)
   }
-  await Promise.all(starts)
+  await typeHeldKeys(specs.length > 0)
 }
 
-/** Warns before the first connection to a host. */
 export async function openTelnet(host: SavedHost): Promise<void> {
-  try {
-    const proceed = () => void tabs.openSession(hostSpec(host, 'telnet'))
-    if (await invoke('telnet.warned', { hostId: host.id })) proceed()
-    else openDialog({ kind: 'telnetWarning', hostId: host.id, label: host.label, proceed })
-  } catch (error) {
-    notifyPaneLimit(error, failedTitle(host))
-  }
+  const spec = await telnetSpecOf(host).catch((error: unknown) => notifyError(error, failedTitle(host)))
+  if (spec) tabs.openSession(spec)
 }
 
 /**
- * Uses Mosh instead of SSH if the host or one of its groups enables it, and telnet if it has nothing else. The pane is
- * not idle meanwhile, so the runtime does not connect it.
+ * Uses Mosh instead of SSH if the host or one of its groups enables it, and telnet if it has nothing else. Undefined if
+ * the host cannot be opened, or not without a question.
  */
-export async function chooseProtocol(paneId: string, host: SavedHost): Promise<void> {
-  patchPane(paneId, { state: 'connecting' })
-  const isWaiting = () => paneStatus(paneId).state === 'connecting' && tabs.getPane(paneId) !== undefined
+export async function hostSpecOf(host: SavedHost): Promise<TerminalSpec | undefined> {
   try {
     const resolved = await invoke('hosts.resolve', { hostId: host.id })
-    if (isTelnetHost(resolved) && !(await hasUsedSsh(host))) {
-      // Asks before the first connection, which may be declined.
-      if (isWaiting()) tabs.closePane(paneId)
-      return await openTelnet(host)
-    }
-    if (isWaiting()) patchPane(paneId, { state: 'idle' })
-    tabs.setProtocol(paneId, resolved.moshEnabled.value ? 'mosh' : 'ssh')
+    if (isTelnetHost(resolved) && !(await hasUsedSsh(host))) return await telnetSpecOf(host)
+    return specOf(host, resolved.moshEnabled.value ? 'mosh' : 'ssh')
   } catch (error) {
-    if (isWaiting()) failPane(paneId, error)
     notifyError(error, failedTitle(host))
+    return undefined
   }
+}
+
+/** Warns before the first connection to a host, which may be declined. */
+async function telnetSpecOf(host: SavedHost): Promise<TerminalSpec | undefined> {
+  const spec = specOf(host, 'telnet')
+  if (await invoke('telnet.warned', { hostId: host.id })) return spec
+  openDialog({ kind: 'telnetWarning', hostId: host.id, label: host.label, proceed: () => void tabs.openSession(spec) })
+  return undefined
 }
 
 /** Only a connection over SSH detects the system. */
@@ -76,7 +68,7 @@ async function hasUsedSsh({ id }: SavedHost): Promise<boolean> {
   return host?.type === 'host' && host.osId !== undefined
 }
 
-const hostSpec = ({ id: hostId, label }: SavedHost, protocol: 'ssh' | 'telnet'): TerminalSpec => ({
+const specOf = ({ id: hostId, label }: SavedHost, protocol: TerminalSpec['protocol']): TerminalSpec => ({
   target: { hostId },
   protocol,
   title: label,

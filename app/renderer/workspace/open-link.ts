@@ -3,20 +3,23 @@ import type { QuickTarget, SessionTarget } from '#core-model/connect/session-req
 import { invoke } from '../bridge.ts'
 import { getPane } from '../frame/registry.ts'
 import { i18n } from '../i18n/i18n.ts'
+import { holdKeys } from '../kit/layers/keyboard.ts'
 import { toast } from '../kit/layers/toast.ts'
 import { linkPort, linkTargetLabel } from '../format/ssh-text.ts'
 import { notifyError } from './notices.ts'
-import { chooseProtocol } from './open-hosts.ts'
+import { hostSpecOf } from './open-hosts.ts'
 import { sftpTitle } from './open-sftp.ts'
 import { readySession } from './runtime/connection.ts'
-import { paneStatus, patchPane } from './status.ts'
+import type { TerminalSpec } from './panes.ts'
+import { paneStatus } from './status.ts'
 import { tabs } from './tabs.ts'
 
 export type LinkResult = { ok: true; paneId: string } | { ok: false; paneId: string; message: string | null }
 
 /**
- * Opens a terminal, and settles when the attempt has ended. For an sftp link it opens a file pane, which shows its own
- * errors: the account may have no shell. `onTarget` gets the machine that was meant, before it is reached.
+ * Opens a terminal, and settles when the attempt has ended. If it is not clear which machine is meant, nothing opens, and
+ * the pane's id is empty. For an sftp link it opens a file pane, which shows its own errors: the account may have no
+ * shell. `onTarget` gets the machine that was meant, before it is reached.
  */
 export async function openConnectLink(
   link: ConnectLink,
@@ -32,40 +35,30 @@ export async function openConnectLink(
       return { ok: false, paneId: '', message: null }
     }
   }
-  // At once, so that the next key goes to the new pane.
-  const typed = linkTarget(link)
-  const paneId = tabs.openSession({ target: typed, protocol: link.protocol === 'telnet' ? 'telnet' : 'ssh' })
-  const target = link.protocol === 'telnet' ? typed : await lookUp(paneId, link)
-  if (!target) return { ok: false, paneId, message: null }
-  onTarget?.(target, paneId)
+  const typeHeldKeys = holdKeys()
+  const spec = await specOf(link)
+  const paneId = spec ? tabs.openSession(spec) : ''
+  void typeHeldKeys(spec !== undefined)
+  if (!spec) return { ok: false, paneId, message: null }
+  onTarget?.(spec.target, paneId)
   const sessionId = await readySession(paneId)
   if (!sessionId) return { ok: false, paneId, message: paneStatus(paneId).error?.message ?? null }
   return { ok: true, paneId }
 }
 
 /** A typed name may be that of a saved host, or stand for a whole way in the person's ssh config. */
-async function lookUp(paneId: string, link: ConnectLink): Promise<SessionTarget | undefined> {
-  patchPane(paneId, { state: 'connecting' })
-  const isWaiting = () => paneStatus(paneId).state === 'connecting' && tabs.getPane(paneId) !== undefined
+async function specOf(link: ConnectLink): Promise<TerminalSpec | undefined> {
+  if (link.protocol === 'telnet') return { target: linkTarget(link), protocol: 'telnet' }
   try {
     const { target, label = '' } = await invoke('session.target', link)
-    if (!isWaiting()) return undefined
     const found = 'quick' in target ? (target.quick.keyFiles?.length ?? 0) : 0
     if (found < link.keyFiles.length)
       toast({ title: i18n.t('hosts:quickConnect.keyMissing', { files: link.keyFiles.join(', ') }), variant: 'warning' })
-    if ('hostId' in target) {
-      tabs.setTarget(paneId, target, label)
-      await chooseProtocol(paneId, { id: target.hostId, label })
-    } else {
-      patchPane(paneId, { state: 'idle' })
-      // The name in the ssh config says more than the address that it stands for.
-      const isAlias = 'quick' in target && target.quick.address !== link.address
-      tabs.setTarget(paneId, target, isAlias ? link.address : undefined)
-    }
-    return target
+    if ('hostId' in target) return await hostSpecOf({ id: target.hostId, label })
+    // The name in the ssh config says more than the address that it stands for.
+    const isAlias = 'quick' in target && target.quick.address !== link.address
+    return { target, protocol: 'ssh', ...(isAlias && { title: link.address }) }
   } catch (error) {
-    // Reconnecting the pane would take the name for an address, which another machine may have.
-    if (isWaiting()) tabs.closePane(paneId)
     notifyError(error, failedTitle(link))
     return undefined
   }

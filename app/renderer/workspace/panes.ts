@@ -9,6 +9,8 @@ interface PaneBase {
   /** Stays the same for the pane's whole life, even if it moves to another tab. */
   paneId: string
   title: string
+  /** The pane that was in use when this one was opened. Null if it was a screen of the sidebar. */
+  openedFrom?: string | null
 }
 
 export interface TerminalPane extends PaneBase {
@@ -47,11 +49,10 @@ export type Panes = Readonly<Record<string, Pane>>
 
 export function terminalPane(spec: TerminalSpec, panes: Panes, paneId = newId()): TerminalPane {
   const title = defaultTitle(spec)
-  const isSavedHost = 'hostId' in spec.target
   return {
     kind: 'terminal',
     paneId,
-    title: isSavedHost ? numbered(panes, title, 'terminal') : title,
+    title: 'hostId' in spec.target ? numbered(panes, title, 'terminal', spec.target.hostId) : title,
     spec,
     sessionId: null,
   }
@@ -60,14 +61,20 @@ export function terminalPane(spec: TerminalSpec, panes: Panes, paneId = newId())
 /** A copied terminal opens its own session. */
 export function clonePane(pane: Pane, paneId: string, panes: Panes): Pane {
   const isNumbered = pane.kind === 'sftp' || hostIdOf(pane) !== null
-  const title = isNumbered ? numbered(panes, baseTitleOf(pane), pane.kind) : pane.title
+  const title = isNumbered ? numbered(panes, baseTitleOf(pane), pane.kind, hostIdOf(pane)) : pane.title
   return pane.kind === 'terminal' ? { ...pane, paneId, title, sessionId: null } : { ...pane, paneId, title }
 }
 
-/** "web", or "web (2)" and so on if other panes of this kind have that title. */
-export function numbered(panes: Panes, base: string, kind: Pane['kind'], except?: string): string {
-  const others = Object.values(panes).filter((pane) => pane.kind === kind && pane.paneId !== except)
-  const taken = new Set(others.map(({ title }) => title))
+/** "web", or "web (2)" and so on if other panes of this kind show the same host. */
+export function numbered(
+  panes: Panes,
+  base: string,
+  kind: Pane['kind'],
+  hostId: string | null,
+  except?: string,
+): string {
+  const isOther = (pane: Pane) => pane.kind === kind && hostIdOf(pane) === hostId && pane.paneId !== except
+  const taken = new Set(Object.values(panes).flatMap((pane) => (isOther(pane) ? pane.title : [])))
   let title = base
   for (let number = 2; taken.has(title); number++) title = `${base} (${number})`
   return title

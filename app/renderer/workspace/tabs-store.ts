@@ -131,8 +131,13 @@ export function newTab(layout: Layout, focusedPaneId = leafIds(layout)[0]!): Tab
 /** Adds a tab after the active one and shows it. Returns its id. */
 export function insertTab(layout: Layout, panes: Pane[], focus?: string): string {
   const tab = newTab(layout, focus)
-  activate(tab.id, { tabs: withTabsAfter(current().activeTabId, [tab]), panes })
+  activate(tab.id, { tabs: withTabsAfter(current().activeTabId, [tab]), panes: panes.map(openedHere) })
   return tab.id
+}
+
+function openedHere(pane: Pane): Pane {
+  const openedFrom = useUiStore.getState().view === 'tabs' ? activeTab()?.focusedPaneId : null
+  return { ...pane, openedFrom }
 }
 
 /** Returns the id of the pane's tab. */
@@ -141,7 +146,8 @@ export function placePane(pane: Pane, { tabId, split, newWorkspace }: Placement 
   if (!target) return insertTab(leaf(pane.paneId), [pane])
   checkPaneCount(countLeaves(target.layout) + 1)
   const layout = splitPane(target.layout, target.focusedPaneId, pane.paneId, split ?? 'right')
-  activate(target.id, { tabs: withTab({ ...target, layout, focusedPaneId: pane.paneId }), panes: [pane] })
+  const tabs = withTab({ ...target, layout, focusedPaneId: pane.paneId })
+  activate(target.id, { tabs, panes: [openedHere(pane)] })
   return target.id
 }
 

@@ -159,7 +159,7 @@ test('the open file pane of a host is reused, and one of a quick connection reme
   expect(tabs.openSftp({ hostId: 'web', duplicate: true })).not.toBe(pane)
   const spec: TerminalSpec = { target: { quick: { username: 'me', address: 'db', port: 22 } }, protocol: 'ssh' }
   tabs.attachSession(tabs.openSession(spec), 'sess_1')
-  expect(tabs.getPane(tabs.openSftp({ sessionId: 'sess_1' }))).toMatchObject({ origin: spec, title: 'SFTP (3)' })
+  expect(tabs.getPane(tabs.openSftp({ sessionId: 'sess_1' }))).toMatchObject({ origin: spec, title: 'SFTP' })
 })
 
 test('tabs close at once if nothing is connected in them, and otherwise only if that loses no work', async () => {

@@ -1,5 +1,6 @@
 import type { TabColor } from '#core-model/hosts/host-config'
 import { newId } from '#core-model/ids'
+import { useUiStore } from '../state/ui.ts'
 import { forgetPaneAppearance, inheritSessionTheme } from './appearance.ts'
 import { leafIds, mapPaneIds, removePane } from './layout.ts'
 import {
@@ -98,7 +99,7 @@ export const tabs = {
     const pane = tabs.getPane(paneId)
     if (pane?.kind !== 'terminal') return
     const spec = { ...pane.spec, target: { hostId }, title: label }
-    commit({ panes: [{ ...pane, spec, title: numbered(current().panes, label, 'terminal', paneId) }] })
+    commit({ panes: [{ ...pane, spec, title: numbered(current().panes, label, 'terminal', hostId, paneId) }] })
   },
 
   /** Called when hosts have moved to another vault, where they have new ids. */
@@ -132,7 +133,7 @@ export const tabs = {
     const pane = tabs.getPane(paneId)
     if (pane?.kind !== 'sftp') return
     const baseTitle = newTitle ?? pane.baseTitle
-    const title = numbered(current().panes, baseTitle, 'sftp', paneId)
+    const title = numbered(current().panes, baseTitle, 'sftp', hostId, paneId)
     commit({ panes: [{ kind: 'sftp', paneId, title, baseTitle, hostId, sessionId: null }] })
   },
 
@@ -144,6 +145,16 @@ export const tabs = {
     const rest = leafIds(layout)
     const heir = rest[leafIds(tab.layout).indexOf(paneId)] ?? rest.at(-1)!
     replaceTab({ ...tab, layout, focusedPaneId: tab.focusedPaneId === paneId ? heir : tab.focusedPaneId })
+  },
+
+  /** For a pane that has never been connected: whoever gives it up returns to where they opened it. */
+  giveUpPane(paneId: string): void {
+    const openedFrom = tabs.getPane(paneId)?.openedFrom
+    const isInUse = activeTab()?.focusedPaneId === paneId
+    tabs.closePane(paneId)
+    if (!isInUse) return
+    if (openedFrom === null) useUiStore.getState().showNav()
+    else if (openedFrom) tabs.focusPane(openedFrom)
   },
 
   closeTab(tabId: string): void {
@@ -212,11 +223,6 @@ export const tabs = {
     commit({ panes: [{ ...terminalPane(spec, others, paneId), sessionId: pane.sessionId }] })
   },
 
-  setProtocol(paneId: string, protocol: TerminalSpec['protocol']): void {
-    const pane = tabs.getPane(paneId)
-    if (pane?.kind === 'terminal') commit({ panes: [{ ...pane, spec: { ...pane.spec, protocol } }] })
-  },
-
   listTabs: () => current().tabs.map((tab) => ({ ...tab, paneIds: leafIds(tab.layout) })),
 
   getPane: (paneId: string): Pane | undefined => current().panes[paneId],
@@ -245,7 +251,7 @@ function sftpPane({ hostId = null, sessionId = null, title, picker, restored, ..
   return {
     kind: 'sftp',
     paneId: newId(),
-    title: numbered(current().panes, baseTitle, 'sftp'),
+    title: numbered(current().panes, baseTitle, 'sftp', hostId),
     baseTitle,
     hostId,
     sessionId,

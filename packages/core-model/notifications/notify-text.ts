@@ -82,7 +82,7 @@ export const NOTIFY_TEXT = {
   'sync.failed.UNAUTHORIZED':
     'The server does not know this login any more, as after a restore from a backup. Log in again to keep syncing.',
   'sync.failed.ACCOUNT_UNKNOWN':
-    'The server does not know your account any more. If it has lost its data or was restored from a backup, log out and create the account again with the same address. What is on your devices then syncs again.',
+    'The server does not know your account any more. Once it has its data back, sync goes on by itself. If the data is lost, log out and create the account again with the same address: what is on your devices then syncs again.',
   'sync.failed.DEVICE_REVOKED': 'This device was removed from your account. Log in again to keep syncing.',
   'sync.failed.ACCOUNT_DELETED': 'This account was deleted.',
   'sync.failed.SSO_REQUIRED':

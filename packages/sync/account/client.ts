@@ -362,9 +362,9 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
         await Promise.all([tendTeams(), this.#readProfile()])
       },
       // If saving fails, the server will report it again after the next start.
-      onPasswordChanged: () =>
-        this.update({ needsPassword: true }).catch((error: unknown) => {
-          logger.warn('the change of the password was not noted', { code: toVelmarchError(error).code })
+      onNeedsPassword: (needsPassword) =>
+        this.update({ needsPassword }).catch((error: unknown) => {
+          logger.warn('whether the password is needed was not noted', { code: toVelmarchError(error).code })
         }),
       onWipe: (code) => {
         this.#account = this.#engine = undefined

@@ -31,14 +31,12 @@ export async function joinLocalVaults(store: Store): Promise<void> {
 }
 
 /**
- * Whether it is the same person's next account, because the server has lost the first one or they had deleted it. An
- * account that was only reset keeps its id, and does not get back what was deleted with that.
+ * Whether it is the same person's next account, because the server has lost the first one or was replaced by another, or
+ * because they had deleted it. An account that was only reset keeps its id, and does not get back what was deleted with
+ * that.
  */
-const isMadeAnew = (account: AccountMeta | undefined, { userId, serverUrl, email }: KeptAccount): boolean =>
-  account !== undefined &&
-  account.userId !== userId &&
-  account.serverUrl === serverUrl &&
-  account.email.toLowerCase() === email.toLowerCase()
+const isMadeAnew = (account: AccountMeta | undefined, { userId, email }: KeptAccount): boolean =>
+  account !== undefined && account.userId !== userId && account.email.toLowerCase() === email.toLowerCase()
 
 /** In one transaction, so that an item is never between two vaults. */
 function moveVault(store: Store, from: string, vaultId: string): Promise<void> {

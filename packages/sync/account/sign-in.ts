@@ -23,6 +23,7 @@ import { getPersonalVault } from '#services/personal-vault'
 import type { ApiClient } from '../client/api-client.ts'
 import { NETWORK } from '../client/errors.ts'
 import { sealVaultName } from '../client/vault-name.ts'
+import { KEPT_VAULTS, KeptVaults } from '../items/kept-vaults.ts'
 import type { AccountContext } from './context.ts'
 import { askKdf, askOwnKdf, withAccountKeys } from './kdf.ts'
 import { type AccountMeta, encodeUserKeys, newAccount, profileOf } from './record.ts'
@@ -59,7 +60,12 @@ export function login(
 ): Promise<AccountStatus> {
   return loginVia(context, { serverUrl, email, password }, (api, proof) =>
     api['auth.login']({ body: { email, ...proof, ...factors } }),
-  )
+  ).catch(async (error: unknown) => {
+    // A server tells nobody who has an account, but here it is known that there was one elsewhere.
+    const isNewHere =
+      isVelmarchError(error, 'INVALID_CREDENTIALS') && (await hadAccountOnlyElsewhere(context, serverUrl, email))
+    throw isNewHere ? errorWithText('INVALID_CREDENTIALS_newServer') : error
+  })
 }
 
 export function ssoLogin(
@@ -143,6 +149,12 @@ function openUserKeys(
 export async function assertPersonalVault(api: Pick<ApiClient, 'vaults.list'>): Promise<void> {
   const vaults = await api['vaults.list']()
   if (!vaults.some(({ kind }) => kind === 'personal')) throw internalError('NOT_FOUND', 'Account has no personal vault')
+}
+
+async function hadAccountOnlyElsewhere({ store }: AccountContext, serverUrl: string, email: string): Promise<boolean> {
+  const kept = KeptVaults.safeParse(await store.meta.get(KEPT_VAULTS)).data ?? {}
+  const own = Object.values(kept).filter((account) => account.email.toLowerCase() === email.toLowerCase())
+  return own.length > 0 && !own.some((account) => account.serverUrl === serverUrl)
 }
 
 interface Credentials {

@@ -79,8 +79,8 @@ export interface EngineOptions {
   onWipe?: ((code: string) => unknown) | undefined
   /** Whether the server, which does not know the session, has the account with its current password. */
   isAccountKnown?: (() => Promise<boolean>) | undefined
-  /** Called once. Sync waits until `session.needsPassword` is false again. */
-  onPasswordChanged?: (() => unknown) | undefined
+  /** Called when sync begins to wait for the password, and when it goes on without. */
+  onNeedsPassword?: ((needsPassword: boolean) => unknown) | undefined
   timing?: Partial<EngineTiming> | undefined
 }
 

@@ -45,6 +45,36 @@ test('after a server was restored from a backup, each device sends the lost chan
   }
 })
 
+test('after the restore of a server whose clock had been ahead, devices still hear of each other', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const third = await deviceOf(server.url, await signInAgain(server, first.person), { timing: { pullLimit: 1 } })
+  const add = ({ store }: Device, label: string) => store.putItem(hostIn(vault, { label, notes: 'made' }))
+  await add(first, 'backed up')
+  await sync(first, second, third)
+  const restore = server.backUp()
+  server.advance(400 * DAY_MS)
+  await add(first, 'lost')
+  await sync(first, third)
+  await add(second, 'lost too')
+  await sync(second)
+  server.advance(-400 * DAY_MS)
+  await restore()
+  for (const [device, label] of [
+    [first, 'one'],
+    [second, 'two'],
+    [third, 'three'],
+  ] as const) {
+    await add(device, label)
+    await sync(device)
+  }
+  await sync(first, second, third)
+  const all = ['backed up', 'lost too', 'lost', 'one', 'three', 'two'].map((label) => `${label}: made`)
+  for (const device of [first, second, third]) {
+    expect(await hosts(device)).toEqual(all)
+    expect(await device.engine.syncNow()).toMatchObject({ pulled: 0, pushed: 0 })
+  }
+})
+
 test('a deletion counts although its device has a later revision, which the server has lost', async () => {
   const { first, second, vault } = await twoDevices()
   const tag = tagIn(vault, 'prod')

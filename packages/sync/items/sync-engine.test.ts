@@ -97,17 +97,28 @@ test("a revoked device keeps the person's own data, and a run in progress restor
   expect(await first.engine.syncNow()).toMatchObject({ errors: ['NOT_SIGNED_IN'] })
 })
 
-test.each(['PASSWORD_CHANGED', 'UNAUTHORIZED'])('after %s, sync waits for the password', async (code) => {
-  const onPasswordChanged = vi.fn()
-  const { proxy, first } = await twoDevices({ onPasswordChanged })
-  const restore = proxy.on('sync.pull', async () => refusal(code))
-  for (const error of [code, 'PASSWORD_CHANGED'])
-    expect(await first.engine.syncNow()).toMatchObject({ errors: [error] })
-  expect(onPasswordChanged).toHaveBeenCalledOnce()
-  restore()
-  first.session.needsPassword = false
-  await sync(first)
-})
+test.each(['PASSWORD_CHANGED', 'UNAUTHORIZED'])(
+  'after %s, sync waits for the password, or until the server knows the session again',
+  async (code) => {
+    const onNeedsPassword = vi.fn()
+    const { proxy, first, second, vault } = await twoDevices({ onNeedsPassword })
+    const routes = ['sync.pull', 'users.keys.get'] as const
+    const restore = routes.map((route) => proxy.on(route, async () => refusal(code)))
+    for (let run = 0; run < 2; run++) expect(await first.engine.syncNow()).toMatchObject({ errors: [code] })
+    // Whoever is offline is told nothing about a password.
+    const reconnect = proxy.on('users.keys.get', async () => undefined)
+    await first.engine.syncNow()
+    expect(first.engine.state).toMatchObject({ status: 'offline', error: 'NETWORK' })
+    reconnect()
+    expect(onNeedsPassword.mock.calls).toEqual([[true]])
+
+    for (const stop of restore) stop()
+    await first.store.putItem(hostIn(vault))
+    await sync(first, second)
+    expect(await second.store.listItems({ type: 'host' })).toHaveLength(1)
+    expect(onNeedsPassword.mock.calls).toEqual([[true], [false]])
+  },
+)
 
 test('the content of session logs is uploaded once that is allowed, and a refused log does not block others', async () => {
   const { proxy, first, second, vault } = await twoDevices()

@@ -1,5 +1,6 @@
 import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import type { WsMessage } from '#contract/api/realtime'
+import { toB64U } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
 import { internalError } from '#core-model/errors'
 import { MINUTE_MS } from '#core-model/expiry'
@@ -282,16 +283,8 @@ class AccountSync implements SyncEngine {
 
   /** Returns whether more changes are waiting to be pushed. */
   async #exchange(report: SyncReport): Promise<boolean> {
-    const { store, session, api } = this.#options
-    if (session.needsPassword) {
-      // Since then, the device may have been removed, or the account deleted.
-      const code = await api['account.get']().then(
-        () => PASSWORD_CHANGED,
-        (error: unknown) => toVelmarchError(error).code,
-      )
-      const isReason = WIPE_CODES.has(code) || code === UNKNOWN_SESSION
-      throw internalError(isReason ? code : PASSWORD_CHANGED, 'Sync waits for the password')
-    }
+    const { store, session } = this.#options
+    if (session.needsPassword) await this.#resumeSession()
     await this.#vaults.refreshWhenDue(report)
     await requeueWithheldLogs(this.#context)
     const hasMore = await syncItems(this.#context, report)
@@ -323,6 +316,16 @@ class AccountSync implements SyncEngine {
     if (at && isSame && !this.#state.lastSyncAt && !this.#isDisposed) this.#emit({ ...this.#state, lastSyncAt: at })
   }
 
+  /** Goes on without the password if the server knows the session again: it had been started with other data. */
+  async #resumeSession(): Promise<void> {
+    const { session, api } = this.#options
+    const { boxPk } = await api['users.keys.get']({ params: { id: session.userId! } })
+    // If the answer to a reset was lost, the session is still valid, but only the password opens the new keys.
+    if (boxPk !== toB64U(session.userKeys!.boxPk)) throw internalError(PASSWORD_CHANGED, 'The account has new keys')
+    await this.#awaitPassword(false)
+    if (this.#isStarted) this.#realtime?.start()
+  }
+
   /** Tells a server that has lost the account from one that only lacks its newest sessions. */
   async #reasonOf(code: string): Promise<string> {
     const { isAccountKnown } = this.#options
@@ -334,7 +337,10 @@ class AccountSync implements SyncEngine {
     // The profile was closed during the run, so nobody needs to be told.
     if (this.#isDisposed || code === 'STORE_DRIVER_CLOSED') return
     if (WIPE_CODES.has(code)) return this.#end(code)
-    if (ASKS_FOR_PASSWORD.has(code)) this.#awaitPassword()
+    if (ASKS_FOR_PASSWORD.has(code)) {
+      this.#realtime?.stop()
+      await this.#awaitPassword(true)
+    }
     this.#emit({
       status: code === NETWORK ? 'offline' : 'error',
       error: code,
@@ -367,12 +373,11 @@ class AccountSync implements SyncEngine {
     await onWipe?.(code)
   }
 
-  #awaitPassword(): void {
-    const { session, onPasswordChanged } = this.#options
-    this.#realtime?.stop()
-    if (session.needsPassword) return
-    session.needsPassword = true
-    onPasswordChanged?.()
+  async #awaitPassword(needsPassword: boolean): Promise<void> {
+    const { session, onNeedsPassword } = this.#options
+    if (this.#isDisposed || session.needsPassword === needsPassword) return
+    session.needsPassword = needsPassword
+    await onNeedsPassword?.(needsPassword)
   }
 
   #handleMessage(message: WsMessage): void {

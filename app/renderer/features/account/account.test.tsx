@@ -20,6 +20,9 @@ const button = (name: string | RegExp) => page.getByRole('button', { name, exact
 const field = (name: string) => page.getByRole('dialog').getByLabelText(name, { exact: true })
 const says = (text: string | RegExp) => expect.element(page.getByText(text).first()).toBeVisible()
 
+/** What the server says to a device whose session it does not accept. */
+const refused = (error: string): Answers => ({ 'sync.status': () => ({ status: 'error', error, pending: 0 }) })
+
 const openSignedIn = (answers: Answers = {}) =>
   openSettings('account', {
     'account.status': () => SIGNED_IN,
@@ -69,6 +72,7 @@ test('another device is signed out after a confirmation; this one cannot be', as
 test('a password that was changed elsewhere is asked for, and the address if need be', async () => {
   let locked = true
   await openSignedIn({
+    ...refused('PASSWORD_CHANGED'),
     'account.status': () => ({ ...SIGNED_IN, locked }),
     'account.unlock': ({ email }) => {
       if (email !== 'new@example.com') throw internalError('INVALID_CREDENTIALS', 'Refused')
@@ -88,7 +92,7 @@ test('a password that was changed elsewhere is asked for, and the address if nee
 test('a server that has lost the account is not taken for a wrong password, and the way on is named', async () => {
   await openSignedIn({
     'account.status': () => ({ ...SIGNED_IN, locked: true }),
-    'sync.status': () => ({ status: 'error', error: 'ACCOUNT_UNKNOWN', pending: 0 }),
+    ...refused('ACCOUNT_UNKNOWN'),
     'account.unlock': () => Promise.reject(internalError('INVALID_CREDENTIALS', 'Refused')),
   })
   const wayOn = /create the account again/
@@ -103,7 +107,7 @@ test('whose account the server has lost is led to a new one with the same addres
   let isSignedIn = true
   const main = await openSignedIn({
     'account.status': () => (isSignedIn ? { ...SIGNED_IN, locked: true } : { mode: 'local', locked: false }),
-    'sync.status': () => ({ status: 'error', error: 'ACCOUNT_UNKNOWN', pending: 0 }),
+    ...refused('ACCOUNT_UNKNOWN'),
     'account.unsent': () => [],
     'account.logout': () => void (isSignedIn = false),
     'account.signup': () => SIGNED_IN,
@@ -122,6 +126,7 @@ test('whose account the server has lost is led to a new one with the same addres
 test('where single sign-on is required, a changed password is accepted after it', async () => {
   let locked = true
   const main = await openSignedIn({
+    ...refused('PASSWORD_CHANGED'),
     'account.status': () => ({ ...SIGNED_IN, locked }),
     'account.unlock': () =>
       Promise.reject(internalError('SSO_REQUIRED', 'Refused', { details: { organizations: ['acme'] } })),

@@ -1,14 +1,18 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { parseConnectInput } from '#core-model/connect/connect-input'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
+import { internalError } from '#core-model/errors'
 import { makeLibrary } from '../../../../test/profile/library.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import { type UntimedEvent, failing, progressAfter, planThrough, progressOf } from '../../../../test/window/connect.ts'
 import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, QUICK, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
 import type { Prompt } from '../../state/prompts.ts'
+import { useUiStore } from '../../state/ui.ts'
 import { applyConnectProgress, useConnectProgress } from '../../workspace/connect-progress.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
+import { openConnectLink } from '../../workspace/open-link.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabOfPane } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -138,11 +142,45 @@ test('keys typed right after choosing a host are kept for it, and do not reach t
   expect(main.asked('session.open')).toHaveLength(1)
 
   resolved.resolve(resolvedAlone({ ...host, config: { moshEnabled: true } }))
-  await vi.waitUntil(() => tabs.activeSessionId(), LONG_TIMEOUT)
+  await vi.waitUntil(() => tabs.activeSessionId() === 's2', LONG_TIMEOUT)
   main.emit('session.state', { sessionId: 's2', state: 'ready' })
   expect(main.asked('session.open')[1]?.protocol).toBe('mosh')
-  expect(main.sent('session.write')).toEqual([{ sessionIds: ['s2'], data: 'cd /Tmp\r' }])
+  await expect.poll(() => typedInto(main)).toEqual({ s2: 'cd /Tmp\r' })
 })
+
+test('if a host cannot be opened, nothing closes, and what was typed for it reaches no other terminal', async () => {
+  const { main, open } = await openWorkspace({
+    'session.target': () => Promise.reject(internalError('HOST_NAME_AMBIGUOUS', 'Several hosts have this name')),
+  })
+  const paneId = await open()
+  const link = parseConnectInput('ssh web01')
+  const result = openConnectLink(link.ok ? link.link : expect.unreachable())
+  await userEvent.keyboard('reboot')
+  expect(await result).toMatchObject({ ok: false })
+  await userEvent.keyboard(' now{Enter}uptime{Enter}')
+  await expect.poll(() => typedInto(main)).toEqual({ s1: 'uptime\r' })
+  expect(tabs.listTabs().map(({ focusedPaneId }) => focusedPaneId)).toEqual([paneId])
+})
+
+test('who gives up a connection returns to where they opened it', async () => {
+  const { open } = await openWorkspace()
+  const paneId = await open()
+  tabs.openSession(QUICK)
+  tabs.focusPane(paneId)
+  tabs.giveUpPane(tabs.openSession(QUICK))
+  expect([useUiStore.getState().view, tabs.activeTabId()]).toEqual(['tabs', tabOfPane(paneId)!.id])
+  useUiStore.getState().showNav()
+  tabs.giveUpPane(tabs.openSession(QUICK))
+  expect(useUiStore.getState().view).toBe('nav')
+})
+
+/** By session, whatever the pace. */
+function typedInto(main: { sent: (channel: 'session.write') => { sessionIds: string[]; data: string }[] }) {
+  const typed: Record<string, string> = {}
+  for (const { sessionIds, data } of main.sent('session.write'))
+    for (const id of sessionIds) typed[id] = (typed[id] ?? '') + data
+  return typed
+}
 
 test('a line that is typed ahead belongs to the terminals that it was begun in', async () => {
   const { main, open } = await openWorkspace()

@@ -51,7 +51,8 @@ const GROUPS = {
   setting: { heading: 'groups.settings', Icon: SettingsIcon },
 } as const
 
-const usePaletteMode = create<{ mode: PaletteMode }>(() => ({ mode: 'all' }))
+/** What the palette opens with. */
+const usePaletteStart = create<{ mode: PaletteMode; query: string }>(() => ({ mode: 'all', query: '' }))
 
 export function registerPaletteFeature(): () => void {
   return stopAll(
@@ -60,8 +61,8 @@ export function registerPaletteFeature(): () => void {
   )
 }
 
-function openPalette(mode: PaletteMode = 'all'): void {
-  usePaletteMode.setState({ mode })
+function openPalette(mode: PaletteMode = 'all', query = ''): void {
+  usePaletteStart.setState({ mode, query })
   useUiStore.getState().setPaletteOpen(true)
 }
 
@@ -69,7 +70,7 @@ const closePalette = (): void => useUiStore.getState().setPaletteOpen(false)
 
 function PaletteOverlay() {
   const isOpen = useUiStore(({ paletteOpen }) => paletteOpen)
-  const { mode } = usePaletteMode()
+  const { mode, query } = usePaletteStart()
   const isAppBlocked = useIsAppBlocked()
   const hasTerminals = useRegistered(getTabRenderer) !== undefined
 
@@ -88,28 +89,35 @@ function PaletteOverlay() {
   return (
     <>
       {isIdle && hasTerminals && <ListsAhead />}
-      {isOpen && <PaletteDialog key={mode} mode={mode} hasTerminals={hasTerminals} onClose={closePalette} />}
+      {isOpen && (
+        <PaletteDialog key={mode} mode={mode} firstQuery={query} hasTerminals={hasTerminals} onClose={closePalette} />
+      )}
     </>
   )
 }
 
 interface PaletteDialogProps {
   mode: PaletteMode
+  firstQuery: string
   hasTerminals: boolean
   onClose: () => void
 }
 
-function PaletteDialog({ mode, hasTerminals, onClose }: PaletteDialogProps) {
+function PaletteDialog({ mode, firstQuery, hasTerminals, onClose }: PaletteDialogProps) {
   const { t } = useTranslation('palette')
   const [openers] = useState(noteFocus)
   const title = t(mode === 'new-tab' ? 'newTab.title' : 'title')
 
-  /** The focus returns to its previous place before anything runs, so that the action can move it. */
-  function closeThen(run?: () => unknown): void {
+  /**
+   * The focus returns to its previous place before anything runs, so that the action can move it. If it opens nothing, the
+   * palette is there again with what was typed.
+   */
+  function closeThen(run?: PaletteEntry['run'], query = ''): void {
     flushSync(onClose)
     openers.find(({ isConnected }) => isConnected)?.focus()
     try {
-      run?.()
+      const opened = run?.()
+      if (opened instanceof Promise) void opened.then((isOpen) => isOpen === false && openPalette(mode, query))
     } catch (error) {
       notifyPaneLimit(error)
     }
@@ -129,7 +137,13 @@ function PaletteDialog({ mode, hasTerminals, onClose }: PaletteDialogProps) {
             className="flex max-h-full w-[38rem] max-w-full flex-col overflow-hidden rounded-xl border bg-raised shadow-dialog outline-none"
           >
             <Dialog.Title className="sr-only">{title}</Dialog.Title>
-            <PaletteSearch mode={mode} hasTerminals={hasTerminals} title={title} closeThen={closeThen} />
+            <PaletteSearch
+              mode={mode}
+              firstQuery={firstQuery}
+              hasTerminals={hasTerminals}
+              title={title}
+              closeThen={closeThen}
+            />
           </Dialog.Content>
         </Dialog.Overlay>
       </Dialog.Portal>
@@ -141,14 +155,15 @@ type ChoosingKey = Pick<KeyboardEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>
 
 interface PaletteSearchProps {
   mode: PaletteMode
+  firstQuery: string
   hasTerminals: boolean
   title: string
-  closeThen: (run: () => unknown) => void
+  closeThen: (run: PaletteEntry['run'], query?: string) => void
 }
 
-function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchProps) {
+function PaletteSearch({ mode, firstQuery, hasTerminals, title, closeThen }: PaletteSearchProps) {
   const { t } = useTranslation(['palette', 'common'])
-  const [query, setQuery] = useState('')
+  const [query, setQuery] = useState(firstQuery)
   const [pickedIds, setPickedIds] = useState<string[]>([])
   const list = useRef<VirtualListHandle>(null)
   const listId = useId()
@@ -200,7 +215,7 @@ function PaletteSearch({ mode, hasTerminals, title, closeThen }: PaletteSearchPr
     else if (isNewTab && (ctrlKey || metaKey)) {
       if (highlighted?.hostId) pick(highlighted.hostId)
     } else if (shiftKey && picked.length > 0) openPicked()
-    else if (highlighted) closeThen(((ctrlKey || metaKey) && highlighted.runWithModifier) || highlighted.run)
+    else if (highlighted) closeThen(((ctrlKey || metaKey) && highlighted.runWithModifier) || highlighted.run, query)
   }
 
   function onKeyDown(event: KeyboardEvent): void {

@@ -119,10 +119,10 @@ function quickEntries(query: string, isSaved: (address: string) => boolean, isHo
   if (!isMeant) return []
   const scheme = link.protocol === 'ssh' ? '' : `${link.protocol}://`
   const target = scheme + quickConnectLabel({ ...link, port: linkPort(link) })
-  function run(): void {
+  async function run(): Promise<boolean> {
     noteUnsupported(link)
-    // The new pane shows any error.
-    void openConnectLink(link)
+    // Once there is a pane, that shows any error.
+    return (await openConnectLink(link)).paneId !== ''
   }
   return [{ id: `quick:${text}`, group: 'quick', label: i18n.t('palette:quick.connect', { target }), run }]
 }

@@ -1,5 +1,6 @@
 import type { EntityView } from '#contract/ipc/views/entities'
 import { type HostContext, namesUpFrom, searchGroups, searchHosts } from '#core-model/hosts/host-search'
+import { findIn } from '#core-model/records/vault-records'
 import { CLOSENESS, wordsOf } from '#core-model/text/search'
 import { byLabel } from '../../format/collate.ts'
 import { navigateTo } from '../../frame/navigation.ts'
@@ -17,6 +18,11 @@ const TELNET_MIN = 3
 /** Computed once for a list, not for each letter or each time the palette opens. */
 const inOrder = oncePerList((hosts: readonly Host[]) => hosts.toSorted(byLabel))
 
+const sharedLabels = oncePerList((hosts: readonly Host[]) => {
+  const seen = new Set<string>()
+  return new Set(hosts.flatMap(({ label }) => (seen.has(label) ? label : (seen.add(label), []))))
+})
+
 /**
  * The matching hosts, best first; with `withTelnet`, each has a second entry for telnet. Those come last, so that Enter
  * never prefers an unencrypted connection.
@@ -29,7 +35,7 @@ export function hostEntries(
 ): EntryList {
   const sorted = inOrder(hosts)
   const found = searchHosts(query, sorted, context)
-  const overSsh = listOf(found, 'host:', (host) => hostEntry(host, context))
+  const overSsh = listOf(found, 'host:', (host) => hostEntry(host, context, sharedLabels(hosts).has(host.label)))
   // Telnet has no login of its own.
   if (!withTelnet || query.includes('@')) return overSsh
   const words = wordsOf(query)
@@ -54,11 +60,13 @@ export function groupEntries(query: string, { groups }: HostContext): EntryList 
   }))
 }
 
-const hostEntry = (host: Host, { targetOf }: HostContext): PaletteEntry => ({
+const hostEntry = (host: Host, { targetOf, groups }: HostContext, isNamesake: boolean): PaletteEntry => ({
   id: `host:${host.id}`,
   group: 'host',
   label: host.label,
-  detail: targetOf(host),
+  detail: [isNamesake && findIn(host.vaultId, groups, host.parentGroupId)?.name, targetOf(host)]
+    .filter(Boolean)
+    .join(' · '),
   vaultId: host.vaultId,
   hostId: host.id,
   run: () => openHosts([host]),

@@ -15,6 +15,7 @@ export interface PaletteEntry {
   shortcut?: string
   /** The saved host that it opens. Several of them can be selected together. */
   hostId?: string
+  /** May return a promise of false if it has opened nothing. */
   run: () => unknown
   /** Runs instead for Enter with Ctrl or Cmd. */
   runWithModifier?: () => unknown

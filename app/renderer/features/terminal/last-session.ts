@@ -7,9 +7,10 @@ import { loadSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { getRememberedPath, setRememberedPath } from '../../workspace/files/targets.ts'
+import { hostTitle } from '../../workspace/host-titles.ts'
 import { leafIds } from '../../workspace/layout.ts'
 import { sftpTitle } from '../../workspace/open-sftp.ts'
-import { hostIdOf } from '../../workspace/panes.ts'
+import { hostIdOf, type Pane } from '../../workspace/panes.ts'
 import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
 import { setPendingConnect, useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
@@ -35,7 +36,7 @@ export function bootTerminalFeature(): () => void {
     if (status?.locked || isAppBlocked()) await unlocked.promise
     await loadSettings()
     if (isStopped) return
-    await restoreLastSession().then(syncHostTitles).catch(warn('last session restore failed'))
+    await restoreLastSession().catch(warn('last session restore failed'))
     if (!isStopped) stops.push(startAutoSave())
   }
 
@@ -134,15 +135,23 @@ function tmuxSessionsOf(tabId: string): Record<string, string> | undefined {
   return found.length > 0 ? Object.fromEntries(found) : undefined
 }
 
-/** Updates open panes when the label of their host changes, or its id because it moves to another vault. */
+/**
+ * Names open panes after their hosts, also when a label changes or another host gets the same one. Follows hosts that move
+ * to another vault, where they have new ids.
+ */
 function followHosts(): () => void {
-  const sync = () => void syncHostTitles().catch(warn('could not follow a host change in the open tabs'))
+  function sync(panes: Iterable<Pane> = Object.values(useTabsStore.getState().panes)): void {
+    syncHostTitles(panes).catch(warn('could not follow a host change in the open tabs'))
+  }
   return stopAll(
     on('entities.changed', ({ types, moved }) => {
       if (moved) followMoves(moved)
       if (types.includes('host')) sync()
     }),
-    onAppUnblocked(sync),
+    useTabsStore.subscribe(({ panes }, before) => {
+      if (panes !== before.panes) sync(Object.values(panes).filter(({ paneId }) => !(paneId in before.panes)))
+    }),
+    onAppUnblocked(() => sync()),
   )
 }
 
@@ -158,8 +167,8 @@ function followMoves(newIds: Readonly<Record<string, string>>): void {
  * Fetched one by one, since few of perhaps thousands of hosts are open. For a deleted host, only file panes that never
  * connected are closed.
  */
-async function syncHostTitles(): Promise<void> {
-  const hostIds = new Set(Object.values(useTabsStore.getState().panes).flatMap((pane) => hostIdOf(pane) ?? []))
+async function syncHostTitles(panes: Iterable<Pane>): Promise<void> {
+  const hostIds = new Set([...panes].flatMap((pane) => hostIdOf(pane) ?? []))
   for (const id of hostIds) {
     const host = await invoke('entities.get', { id, isFollowed: true })
     if (host?.type !== 'host') {
@@ -168,7 +177,8 @@ async function syncHostTitles(): Promise<void> {
     }
     // It has moved while the application was locked or closed.
     if (host.id !== id) followMoves({ [id]: host.id })
-    tabs.retitleHost(host.id, host.label, sftpTitle(host.label))
+    const title = await hostTitle(host)
+    tabs.retitleHost(host.id, title, sftpTitle(title))
   }
 }
 

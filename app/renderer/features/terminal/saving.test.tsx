@@ -205,6 +205,7 @@ test('the tabs of a host that was renamed and moved to another vault under the l
   const { main, open } = await openWorkspace({
     'workspace.loadLastSession': () => null,
     'entities.get': () => host,
+    'entities.list': () => [],
   })
   forThisTest(bootTerminalFeature())
   await open({ protocol: 'ssh', target: { hostId }, title: 'web' })

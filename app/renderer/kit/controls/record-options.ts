@@ -39,7 +39,10 @@ export function useHostOptions(hosts: readonly Host[] | undefined): Option[] {
 }
 
 /** Adds only those details in which rows of the same label differ. */
-function toldApart<Row extends Named>(rows: readonly Row[], detailsOf: (row: Row) => (string | undefined)[]): Option[] {
+export function toldApart<Row extends Named>(
+  rows: readonly Row[],
+  detailsOf: (row: Row) => (string | undefined)[],
+): Option[] {
   const options = [...Map.groupBy(rows, ({ label }) => label).values()].flatMap((namesakes) => {
     const details = namesakes.map(detailsOf)
     const differs = (at: number) => details.some((own) => own[at] !== details[0]?.[at])

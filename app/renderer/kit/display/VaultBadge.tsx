@@ -28,7 +28,8 @@ export function VaultBadge({ vaultId, always = false }: VaultBadgeProps) {
   const isShared = isSharedVault(vault)
   if (!isShared && vaults.every((other) => other === vault || (!always && isSharedVault(other)))) return null
   return (
-    <span title={vault.name} className="flex shrink-0">
+    // In a narrow place, it shrinks to its picture before a name beside it is cut.
+    <span title={vault.name} className="flex min-w-7 shrink-999 *:min-w-0 *:shrink">
       <Badge tone={isShared ? 'primary' : 'neutral'}>
         <VaultIcon isShared={isShared} className="size-3" />
         <span className="max-w-28 truncate">{vault.name}</span>

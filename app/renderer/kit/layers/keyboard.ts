@@ -39,6 +39,8 @@ const TERMINAL = '[data-terminal-surface]'
 let line: { place: Element; from: number; to: number } | undefined
 /** The focused field of a withdrawn question, until the line that was meant for it has ended. */
 let left: { field: HTMLInputElement; isStarted: boolean; at: number } | undefined
+/** The last key of a line that was meant for something that has not opened after all. */
+let unopenedAt = -Infinity
 /** Whether the latest input was a key press, and not a click. */
 let isKeyLatest = false
 /** In wall-clock time; 0 after the person has chosen something new to type into. */
@@ -66,7 +68,7 @@ export function followKeys(): () => void {
     else if (event.timeStamp - unlockedAt < PAUSE_MS) return drop(event)
     const letter = event.ctrlKey && !event.shiftKey && commandLetter(event)
     const isEnd = event.key === 'Enter' || (letter && LINE_ENDS.includes(letter))
-    if (!(isEnd || isPartOfLine(event)) || !isRestOfAnswer(event)) return note(event)
+    if (!(isEnd || isPartOfLine(event)) || !(isForUnopened(event) || isRestOfAnswer(event))) return note(event)
     drop(event)
     if (isEnd) noteChoice()
   }
@@ -117,6 +119,7 @@ export function noteQuestionGone(formId: string): void {
 }
 
 function forgetLeft(): void {
+  unopenedAt = -Infinity
   if (left) useAnswerRest.setState({ paneId: undefined })
   left = undefined
 }
@@ -158,15 +161,19 @@ let isTypingHeld = false
 let isSending = false
 
 /**
- * Keeps what is typed while something that a key has opened is loading. The returned function types it there, once that
- * has the focus.
+ * Keeps what is typed while something that the person has opened is loading. The returned function types it there, once
+ * that has the focus. If nothing opens after all, the line that was meant for it goes nowhere.
  */
-export function holdKeys(): () => Promise<void> {
+export function holdKeys(): (isOpen?: boolean) => Promise<void> {
   const before = document.activeElement
   loading++
   addEventListener('keydown', hold, true)
-  return async () => {
-    await focusLeaves(before)
+  return async (isOpen = true) => {
+    if (isOpen) await focusLeaves(before)
+    else {
+      held.length = 0
+      unopenedAt = performance.now()
+    }
     loading--
     await typeHeld()
   }
@@ -297,6 +304,13 @@ const placeOf = (element: Element): Element =>
 
 const isPartOfLine = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
   !(ctrlKey || altKey || metaKey) && (Array.from(key).length === 1 || TYPED_KEYS.includes(key) || MOVING_KEYS.test(key))
+
+/** After a pause, people have seen that nothing has opened. */
+function isForUnopened({ timeStamp }: Event): boolean {
+  const isSo = timeStamp - unopenedAt < PAUSE_MS
+  if (isSo) unopenedAt = timeStamp
+  return isSo
+}
 
 /**
  * Somebody who has begun an answer goes on with it, however slowly. Otherwise only what comes at once is meant for the

@@ -121,23 +121,25 @@ function UnlockNotice({ onStartAnew }: { onStartAnew: () => void }) {
   const [isOpen, setOpen] = useState(false)
   return (
     <>
-      <Notice
-        tone="warning"
-        action={
-          <div className="flex flex-wrap gap-2">
-            {isAccountLost && (
-              <LogOutButton size="sm" variant="primary" onLoggedOut={onStartAnew}>
-                {t('signup.submit')}
-              </LogOutButton>
-            )}
-            <Button size="sm" variant={isAccountLost ? 'secondary' : 'primary'} onClick={() => setOpen(true)}>
-              {t('login.submit')}
-            </Button>
-          </div>
-        }
-      >
-        {t(`notify:sync.failed.${reason}`)}
-      </Notice>
+      {reason && (
+        <Notice
+          tone="warning"
+          action={
+            <div className="flex flex-wrap gap-2">
+              {isAccountLost && (
+                <LogOutButton size="sm" onLoggedOut={onStartAnew}>
+                  {t('signup.submit')}
+                </LogOutButton>
+              )}
+              <Button size="sm" variant={isAccountLost ? 'secondary' : 'primary'} onClick={() => setOpen(true)}>
+                {t('login.submit')}
+              </Button>
+            </div>
+          }
+        >
+          {t(`notify:sync.failed.${reason}`)}
+        </Notice>
+      )}
       {isOpen && <UnlockDialog onConfirmed={async () => setOpen(false)} onClose={() => setOpen(false)} />}
     </>
   )

@@ -19,10 +19,12 @@ import { SsoFlow } from '../signed-out/SsoDialog.tsx'
  */
 export const useAccountKeys = () => useConfirmedActions('LOCKED', UnlockDialog)
 
-/** Why a session that has ended needs the password. */
-export function useSessionEnd(): 'PASSWORD_CHANGED' | 'UNAUTHORIZED' | 'ACCOUNT_UNKNOWN' {
+const SESSION_ENDS = ['PASSWORD_CHANGED', 'UNAUTHORIZED', 'ACCOUNT_UNKNOWN'] as const
+
+/** Why a session that has ended needs the password. Only the server knows, so it is undefined while offline. */
+export function useSessionEnd(): (typeof SESSION_ENDS)[number] | undefined {
   const error = useSyncState()?.error
-  return error === 'UNAUTHORIZED' || error === 'ACCOUNT_UNKNOWN' ? error : 'PASSWORD_CHANGED'
+  return SESSION_ENDS.find((reason) => reason === error)
 }
 
 export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {

@@ -95,8 +95,8 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
       active={isFocused}
       can={useFailureActions(hostId, quick)}
       onAction={onAction}
-      onCancel={() => (hasBeenUp ? disconnect(paneId) : tabs.closePane(paneId))}
-      onClose={() => requestClosePane(paneId)}
+      onCancel={() => (hasBeenUp ? disconnect(paneId) : tabs.giveUpPane(paneId))}
+      onClose={() => (hasBeenUp ? requestClosePane(paneId) : tabs.giveUpPane(paneId))}
       onType={onType}
       extra={
         quick && [{ label: t('overlay.saveHost'), run: () => openDialog({ kind: 'saveHost', paneId, target: quick }) }]

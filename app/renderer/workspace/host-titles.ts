@@ -1,0 +1,27 @@
+import { isSharedVault } from '#core-model/records/approvals'
+import { findIn } from '#core-model/records/vault-records'
+import { toldApart } from '../kit/controls/record-options.ts'
+import { byId, vaultName, vaultsQuery } from '../state/entities.ts'
+import { entitiesQuery, queryClient } from '../state/queries.ts'
+
+/** The host's label, and what tells it from other hosts of that label, as in pickers. */
+export async function hostTitle({ id, label }: { id: string; label: string }): Promise<string> {
+  const hosts = await queryClient.ensureQueryData(entitiesQuery('host'))
+  const namesakes = hosts.filter((host) => host.label === label)
+  if (namesakes.length < 2) return label
+  const [groups, vaults] = await Promise.all([
+    queryClient.ensureQueryData(entitiesQuery('group')),
+    queryClient.ensureQueryData(vaultsQuery),
+  ])
+  const [groupsById, vaultsById] = [byId(groups), byId(vaults)]
+  const vaultOf = (id: string) => {
+    const vault = vaultsById.get(id)
+    return vault && vaultName(vault.name, isSharedVault(vault))
+  }
+  const options = toldApart(namesakes, (host) => [
+    vaultOf(host.vaultId),
+    findIn(host.vaultId, groupsById, host.parentGroupId)?.name,
+    host.address,
+  ])
+  return options.find(({ value }) => value === id)?.label ?? label
+}
