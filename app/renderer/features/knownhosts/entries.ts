@@ -20,11 +20,8 @@ export function useHostPlaces(hosts: readonly Host[] | undefined): HostPlaces {
     const gateOf = (host: Host): string | undefined => {
       const { hops, proxy } = routeOf(host, resolve(host), hostsById)
       const jump = hops.at(-1)
-      return jump
-        ? knownHostPatternFor(jump.address.toLowerCase(), portOf(jump))
-        : proxy
-          ? knownProxyFor(proxy)
-          : undefined
+      if (jump) return knownHostPatternFor(jump.address.toLowerCase(), portOf(jump))
+      return proxy ? knownProxyFor(proxy) : undefined
     }
     return { portOf, gateOf }
   }, [hosts, portOf, resolve])
