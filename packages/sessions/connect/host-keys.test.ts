@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
-import type { KnownHost } from '#core-model/hosts/hosts'
+import type { Host, KnownHost } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import type { PromptResponse } from '#core-model/connect/prompts'
 import type { CertInfo } from '#core-model/keys/key-types'
 import { openPorts } from '../../../test/core/sessions.ts'
+import { hostIn } from '../../../test/profile/records.ts'
 import { type HostKeyOutcome, HostKeyPolicy } from './host-keys.ts'
 
 const PRESENTED = {
@@ -148,6 +149,30 @@ test('machines with the same address are told apart by the way there, and a chan
   expect(await meet('south>', 'RSA0', 'ssh-rsa')).toEqual(['accepted', 'unexpected'])
   const plain = (await entities.listAll('known_host')).filter(({ hostPattern }) => hostPattern === '10.0.0.5')
   expect(plain.map(({ publicKey }) => publicKey).sort()).toEqual(['NORTH', 'RSA0'])
+})
+
+test('the first connect to a host is no alarm if only another one with its address has been connected to', async () => {
+  const { deps, app, prompts, save, personal } = await openPorts()
+  const gates = ['north', 'east'].map((address) => hostIn(personal, { address }))
+  const [north, east] = gates.map((gate) => hostIn(personal, { address: '10.0.0.5', config: { hostChain: [gate.id] } }))
+  await save(...gates, north!, east!, known(personal.id, { hostPattern: '10.0.0.5', port: 22 }))
+  prompts.answers['hostkey-new'] = prompts.answers['hostkey-changed'] = () => ({ accept: false })
+  const policy = new HostKeyPolicy(deps)
+  const meet = ({ id: hostId }: Host, gate: string) =>
+    policy.verify({ ...PRESENTED, host: '10.0.0.5', port: 22, alias: `${gate}>10.0.0.5` }, { hostId })
+  await meet(east!, 'east')
+  await app.history.addConnection({
+    vaultId: personal.id,
+    hostId: north!.id,
+
+    protocol: 'ssh',
+    label: 'web',
+  })
+  await meet(east!, 'east')
+  await meet(north!, 'north')
+  await save(known(personal.id, { hostPattern: 'north>10.0.0.5', port: 22, publicKey: 'ELSE' }))
+  await meet(east!, 'east')
+  expect(prompts.kinds).toEqual(['hostkey-changed', 'hostkey-new', 'hostkey-changed', 'hostkey-changed'])
 })
 
 test('a key that several connects meet at once is accepted for all of them, and saved once', async () => {

@@ -10,8 +10,10 @@ import {
   knownKeysOf,
   type KnownMachine,
   matchKnownHost,
+  sameKey,
 } from '#core-model/hosts/known-hosts'
 import { createLogger } from '#core-model/logger'
+import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { personalVault } from '#core-model/records/personal-vault'
 import { effective } from '#core-model/policy/policy'
 import { policyScope } from '#core-model/policy/policy-catalogue'
@@ -19,15 +21,15 @@ import type { PromptPayload } from '#core-model/connect/prompts'
 import { isEditable } from '#core-model/records/rights'
 import type { Params } from '#rpc/methods'
 import type { SessionDeps } from './ports.ts'
+import { hostKeyAliasOf } from './spec.ts'
+import { builtRoute, type RoutePorts } from './still-leads.ts'
+import { resolveTarget } from './target.ts'
 import { filterInSlices } from '#store/time-slice'
 import { scopeOf, vaultOrPersonal } from './vaults.ts'
 
 type PresentedKey = Params<'hostkey.verify'>
 type Question = PromptPayload<'hostkey-new'>
-type Ports = Pick<
-  SessionDeps,
-  'vaults' | 'entities' | 'writer' | 'settings' | 'policy' | 'prompts' | 'clock' | 'meta' | 'connectContext'
->
+type Ports = RoutePorts & Pick<SessionDeps, 'writer' | 'policy' | 'prompts' | 'meta' | 'history'>
 
 const logger = createLogger('session-services:connections')
 
@@ -48,6 +50,7 @@ export type HostKeyOutcome =
 export interface HostKeyPlace {
   /** The vault of the hop's saved host. */
   vaultId?: string | null
+  hostId?: string | null
   jump?: boolean
   /** The vaults of all hops, because the policies of all their teams apply. */
   vaultIds?: (string | null)[]
@@ -76,7 +79,7 @@ export class HostKeyPolicy {
   }
 
   async verify(key: PresentedKey, place: HostKeyPlace = {}): Promise<HostKeyOutcome> {
-    const { vaultId = null, jump, vaultIds, knownKeys } = place
+    const { vaultId = null, hostId = null, jump, vaultIds, knownKeys } = place
     const vaults = await this.#ports.vaults()
     const vault = vaultOrPersonal(vaults, vaultId)
     const sources = keySources(vaults, vaultId)
@@ -85,10 +88,12 @@ export class HostKeyPolicy {
       holder === vault?.id &&
       isSharedVault(vault) &&
       knownKeys?.has(fingerprintSha256) === false
-    const records = (await this.#knownFor(key, sources)).filter((record) => !isLate(record))
+    const [saveVault] = sources
+    const saved = (await this.#knownFor(key, sources)).filter((record) => !isLate(record))
+    const others = await this.#keysOfAnother(key, saved, hostId)
+    const records = saved.filter((record) => record.vaultId !== saveVault?.id || !others.includes(record))
     if (isRevoked(key, records)) return 'revoked'
 
-    const [saveVault] = sources
     const question = { ...key, canReplace: isEditable(vault), jump: jump || undefined }
     for (const source of sources) {
       const known = records.filter((record) => record.vaultId === source?.id)
@@ -129,6 +134,29 @@ export class HostKeyPolicy {
       const isAbout = shared.has(vaultId) ? hostPatternMatches : isKnownHostAt
       return marker !== 'none' || isAbout(hostPattern, host, port)
     })
+  }
+
+  /**
+   * What earlier versions have saved for the address alone is the key of another host, if the person has connected to that
+   * one, on another way, and never to this one.
+   */
+  async #keysOfAnother(key: PresentedKey, records: KnownHost[], hostId: string | null): Promise<KnownHost[]> {
+    const { expected, borrowed } = knownKeysOf(records, key)
+    const isOpen = borrowed.length > 0 && !borrowed.some(({ publicKey }) => sameKey(publicKey, key.publicKey))
+    if (!isOpen || expected.length === 0 || hostId === null) return []
+    const lastConnected = await this.#ports.history.lastConnected()
+    if (lastConnected[hostId]) return []
+    for (const { id, address } of await this.#ports.entities.listAll('host')) {
+      if (!lastConnected[id] || normalizeHostAddress(address).toLowerCase() !== key.host.toLowerCase()) continue
+      const resolved = await resolveTarget(this.#ports, { hostId: id }).catch(() => undefined)
+      if (!resolved) continue
+      const { spec } = await builtRoute(this.#ports, resolved)
+      const alias = hostKeyAliasOf(spec, spec.hops.length - 1)
+      const isAnother = spec.hops.at(-1)!.endpoint.port === key.port && alias !== key.alias
+      // One that has presented another key since is not the owner.
+      if (isAnother && !records.some(({ hostPattern }) => hostPattern === alias)) return expected
+    }
+    return []
   }
 
   /** From then on, a change is noticed on this way, whatever becomes of the other entry. */
