@@ -117,7 +117,7 @@ test('a selection with entries of a view-only vault cannot be removed', async ()
 
 test('an entry for one way to a host says so, and the key is forgotten for all of them', async () => {
   const behind = entryIn(own, '[gate]:2200>[db.example.com]:2222')
-  const other = { ...behind, id: newId(), publicKey: 'BBBB' }
+  const other = { ...behind, id: newId(), keyType: 'ssh-rsa', publicKey: 'BBBB' }
   const main = await openWindow(recordAnswers([own], [containers, ...hosts, plain, behind, other]))
   await option('db.example.com:2222 through gate:2200').first().click()
   await userEvent.keyboard('{Delete}')
