@@ -54,7 +54,19 @@ test('CSV', async () => {
   const mapped = await parse('csv', 'Name,Server,address\nA ,right,wrong', {
     mapping: { ' name': 'Label', server: 'address' },
   })
-  expect(mapped.hosts).toMatchObject([{ label: 'A', address: 'right', dedupeKey: 'a|right|22' }])
+  expect(mapped.hosts).toMatchObject([{ label: 'A', address: 'right' }])
+})
+
+test('of the jump hosts with the same address, each CSV row means the one of its own customer', async () => {
+  const rows = ['north', 'south'].flatMap((customer) => [
+    `gw-${customer},192.168.1.1,${customer},`,
+    `db-${customer},10.0.0.1,${customer}/servers,192.168.1.1`,
+  ])
+  const { hosts } = outline(await parse('csv', ['label,address,group,jump', ...rows].join('\n')))
+  expect(hosts).toMatchObject({
+    'north/servers/db-north': { via: 'gw-north' },
+    'south/servers/db-south': { via: 'gw-south' },
+  })
 })
 
 test.each([

@@ -75,6 +75,7 @@ const INVOKES = {
   'pull.retry': 'unlocked',
   'pull.cancel': 'unlocked',
   'pull.forget': 'unlocked',
+  'fleet.newHosts': 'held',
   'fleet.run.start': 'unlocked',
   'fleet.run.rerun': 'unlocked',
   'fleet.run.cancel': 'unlocked',

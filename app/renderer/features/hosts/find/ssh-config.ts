@@ -46,7 +46,8 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
     invoke('import.preview', { importId, kind: 'ssh_config', path }),
   )
   if (!preview) return undefined
-  const { previewId, draft, conflicts, extras } = preview
+  const { previewId, draft, extras } = preview
+  const conflicts = preview.conflicts.filter(({ vaultId }) => vaultId === vault.id)
   // The report's own count includes patterns and forwarding rules.
   const skipped = conflicts.length
   const count = draft.stats.hosts - skipped
@@ -60,8 +61,7 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
   const allowed = isAsking ? await askToImport({ extras: newExtras, sharing, hosts, warnings: draft.warnings }) : []
   if (!allowed) return undefined
 
-  const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
-  const choices = { perConflict, targetVaultId: vault.id, extras: allowed }
+  const choices = { perConflict: {}, targetVaultId: vault.id, extras: allowed }
   const report = await withBusyToast(t('import.running'), () => invoke('import.commit', { previewId, choices }))
   return { ...report, skipped, refused: invalid + count - (report.created['host'] ?? 0) }
 }
