@@ -149,6 +149,8 @@ export const ERROR_TEXT = {
   IMPORT_noSessions: "SecureCRT XML export has no 'Sessions' key; nothing imported",
   IMPORT_notWritten: "'{{name}}' not imported: {{reason}}",
   IMPORT_outside: 'Not read: {{path}} is outside your home folder',
+  IMPORT_patternForward:
+    "{{name}} '{{value}}' is only added to hosts that its block names, not to others that a pattern matches",
   IMPORT_port: "Invalid port '{{port}}' for host '{{host}}'; defaulting to {{usual}}",
   IMPORT_protocol: "Session '{{name}}' uses {{protocol}}, not SSH; imported using SSH defaults",
   IMPORT_publicKey: 'Invalid public key for {{host}}',
