@@ -13,7 +13,6 @@ test.each([
       details: {
         path: '/a',
         part: '/b',
-        old: '/c',
         cause: { kind: 'SFTP_FAILURE', details: { path: '/a', variant: 'ENOSPC' } },
       },
     },

@@ -149,6 +149,8 @@ export const ERROR_TEXT = {
   IMPORT_noSessions: "SecureCRT XML export has no 'Sessions' key; nothing imported",
   IMPORT_notWritten: "'{{name}}' not imported: {{reason}}",
   IMPORT_outside: 'Not read: {{path}} is outside your home folder',
+  IMPORT_patternForward:
+    "{{name}} '{{value}}' is only added to hosts that its block names, not to others that a pattern matches",
   IMPORT_port: "Invalid port '{{port}}' for host '{{host}}'; defaulting to {{usual}}",
   IMPORT_protocol: "Session '{{name}}' uses {{protocol}}, not SSH; imported using SSH defaults",
   IMPORT_publicKey: 'Invalid public key for {{host}}',
@@ -302,8 +304,8 @@ export const ERROR_TEXT = {
   TIMEOUT_updates: 'Update check timed out',
   TOTP_INVALID: 'The code is wrong, or was used already',
   TRANSFER_FAILED_leftOut: '{{count}} files or folders were not copied.',
-  TRANSFER_INCOMPLETE:
-    '{{path}} is incomplete: {{reason}}. All of its new content is in {{part}}, all of the old in {{old}}',
+  TRANSFER_INCOMPLETE: '{{path}} is incomplete: {{reason}}. All of its new content is in {{part}}',
+  TRANSFER_INCOMPLETE_elsewhere: 'A file is incomplete. All of its new content is in {{part}}',
   UNAUTHORIZED: 'Log in again',
   UNAVAILABLE_ca: 'The CA could not be asked for its provisioners: check its address and that it is running',
   // The message is English. In other languages, a sentence introduces it.

@@ -46,6 +46,8 @@ export type WorkspaceDialog =
       hosts?: ImportPreviewView['draft']['hosts']
       warnings?: ImportPreviewView['draft']['warnings']
       extras: readonly FileExtra[]
+      /** The file has nothing else. */
+      isOnlyExtras?: boolean
       sharing?: { vaultName: string; count: number }
       answer: (allowed: string[] | undefined) => void
     }

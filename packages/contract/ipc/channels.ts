@@ -423,6 +423,7 @@ export const EVENTS = {
   'fs.removing': 'dropped',
   'xfer.progress': 'dropped',
   'xfer.done': { lastBy: 'xferId' },
+  'xfer.swept': { lastBy: null },
   'terminal.upload': { lastBy: 'uploadId' },
   'link.pending': 'dropped',
   'discovery.state': { lastBy: null },
