@@ -142,7 +142,13 @@ export function withWords(
 
 /** The other side's words as plain text. Notices often have many blank lines. */
 export function wordsOf(text = ''): string | undefined {
-  const plain = stripControlChars(stripVTControlCharacters(text.slice(0, MOST_READ)), { keepNewlines: true })
-  const lines = plain.split('\n').map((line) => line.trimEnd())
+  const lines = plainText(text)
+    .split('\n')
+    .map((line) => line.trimEnd())
   return lines.filter(Boolean).join('\n').trim().slice(0, MOST_SAID) || undefined
+}
+
+/** Without colours, and without whatever else could control a terminal. */
+export function plainText(text: string): string {
+  return stripControlChars(stripVTControlCharacters(text.slice(0, MOST_READ)), { keepNewlines: true })
 }
