@@ -21,7 +21,14 @@ const MEMBERS: Who[] = ['ended', 'viewer', 'editor', 'admin', 'owner', 'offered'
 const ALLOWED: [Who[], string[]][] = [
   [
     MEMBERS,
-    ['teams.get', 'teams.keys.list', 'teams.statements.list', 'teams.proposals.post', 'teams.attestations.post'],
+    [
+      'teams.get',
+      'teams.keys.list',
+      'teams.statements.list',
+      'teams.statements.resend',
+      'teams.proposals.post',
+      'teams.attestations.post',
+    ],
   ],
   [
     ['admin', 'owner'],

@@ -120,6 +120,8 @@ const RIGHTS: Record<RouteId, Right> = {
   'teams.list': own,
   'teams.deleted': own,
   'invites.accept': own,
+  // The handler checks whether the team has signed that they are a member.
+  'teams.statements.resend': own,
 
   'vaults.members.list': reader,
   'logs.chunks.get': reader,

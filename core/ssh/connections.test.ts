@@ -51,6 +51,30 @@ test('what a server says before a quick login can be read in the first terminal'
   expect(await firstOutput()).not.toContain('Closed')
 })
 
+asRoot('letters with accents reach bash on a host that sets no language', async () => {
+  const [own, bash] = await Promise.all([
+    startCore({ LANG: 'C.UTF-8' }),
+    startSshServer({ shell: '/bin/bash', config: ['AcceptEnv LANG'] }),
+  ])
+  onTestFinished(() => {
+    own.close()
+    return bash.stop()
+  })
+  own.setReverseHandler('hostkey.verify', () => ({ accept: true }))
+  const { connId } = await own.methods['conn.open']({ hops: [hopTo(bash)] })
+  const { sid } = await own.methods['shell.open']({ connId, ...SIZE })
+  const stream = own.stream(sid)
+  const { until } = readStream(stream)
+  await until('$ ')
+  // Bash takes several characters at once for a paste.
+  stream.write('echo "<f')
+  await until('<f')
+  stream.write('ü')
+  await until(/<f[^]/)
+  stream.write('r>"\r')
+  expect(await until(/\r<.*>/)).toContain('\r<für>')
+})
+
 asRoot('a login uses the saved password, or asks for one', async () => {
   const { username } = server
   const saved = { ...hopTo(server), auth: { username, password: TEST_PASSWORD, allowPrompt: false } }

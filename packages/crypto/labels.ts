@@ -35,6 +35,7 @@ export const SERVER_KEY_INFO = {
 export const STATEMENT_DOMAIN = 'velmarch:v1:team-statement|'
 export const COMMIT_DOMAIN = 'velmarch:v1:vault-key-commitment|'
 export const EARLIER_KEYS_DOMAIN = 'velmarch:v1:earlier-account-keys|'
+export const MEMBERSHIP_DOMAIN = 'velmarch:v1:team-membership|'
 export const UPDATE_FEED_DOMAIN = 'velmarch:v1:update-feed\n'
 export const SIGNED_DOMAINS = {
   attestation: 'velmarch:v1:policy-attestation|',

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { concatBytes, fromB64U, toB64U, utf8 } from '#core-model/bytes'
 import { assertLen, KEY_BYTES } from './envelope.ts'
-import { EARLIER_KEYS_DOMAIN } from './labels.ts'
+import { EARLIER_KEYS_DOMAIN, MEMBERSHIP_DOMAIN } from './labels.ts'
 import { CryptoError, type CryptoProvider } from './provider.ts'
 
 export interface MemberPublicKeys {
@@ -129,3 +129,17 @@ export const areEarlierKeys = (
   signature: Uint8Array,
   signPk: Uint8Array,
 ): boolean => provider.signVerifyDetached(signature, earlierKeysMessage(userId, fingerprint), signPk)
+
+const membershipMessage = (teamId: string, userId: string) => utf8(`${MEMBERSHIP_DOMAIN}${teamId}|${userId}`)
+
+/** Proves to a server that has lost a member that this account has the keys that the team lists for them. */
+export const signMembership = (provider: CryptoProvider, teamId: string, userId: string, signSk: Uint8Array) =>
+  provider.signDetached(membershipMessage(teamId, userId), signSk)
+
+export const isMembershipSigned = (
+  provider: CryptoProvider,
+  teamId: string,
+  userId: string,
+  signature: Uint8Array,
+  signPk: Uint8Array,
+): boolean => provider.signVerifyDetached(signature, membershipMessage(teamId, userId), signPk)

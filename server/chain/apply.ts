@@ -29,8 +29,7 @@ export function applyStatement(
   )
   if (!eq(prev?.transferTo ?? null, next.transferTo)) applyOffer(context, teamId, next)
   applyDeletions(context, teamId, prev, next, signerId)
-  applyLogging(context, teamId, next)
-  applyAccess(context, teamId, next)
+  applyVaults(context, teamId, next)
   endInvites(context, teamId, next)
   if (prev?.v !== 3 || next.v !== 3) return
   noteLatePolicies(context, teamId, prev, next, signerId)
@@ -38,8 +37,13 @@ export function applyStatement(
   if (keys.length > 0) audit(context, teamId, { type: 'team.policy.relaxed', actorId: signerId, meta: { keys } })
 }
 
+export function applyVaults(context: ServerContext, teamId: string, head: TeamStatement): void {
+  applyLogging(context, teamId, head)
+  applyAccess(context, teamId, head)
+}
+
 /** Called only for a new offer: a declined one stays in the statement until the owner's device withdraws it. */
-function applyOffer({ database }: ServerContext, teamId: string, { transferTo }: TeamStatement): void {
+export function applyOffer({ database }: ServerContext, teamId: string, { transferTo }: TeamStatement): void {
   database.run(
     `UPDATE teams SET pending_owner_leaves = ?3,
        pending_owner_id = (SELECT user_id FROM members WHERE team_id = ?1 AND user_id = ?2 AND user_id <> owner_id)

@@ -1,3 +1,4 @@
+import type { NewestStatement } from '#contract/api/team-chain'
 import { fromB64U } from '#core-model/bytes'
 import { decodeAnyTeamStatement, type TeamStatement } from '#crypto/statements/codec'
 import type { Database } from '../database.ts'
@@ -19,10 +20,7 @@ export class Heads {
 
   /** Undefined if the team has not signed a statement yet. */
   of(teamId: string): TeamStatement | undefined {
-    const head = this.#database.get<{ epoch: number; signature: string }>(
-      'SELECT epoch, signature FROM statements WHERE team_id = ? ORDER BY epoch DESC LIMIT 1',
-      teamId,
-    )
+    const head = this.newest(teamId)
     if (!head) return undefined
     // The epoch alone is not enough to compare: after a rollback it may be used again.
     const { epoch, signature } = head
@@ -33,6 +31,13 @@ export class Heads {
     const [oldest] = this.#heads.keys()
     if (this.#heads.size > MAX_HEADS && oldest !== undefined) this.#heads.delete(oldest)
     return statement
+  }
+
+  newest(teamId: string): NewestStatement | undefined {
+    return this.#database.get(
+      'SELECT epoch, signature FROM statements WHERE team_id = ? ORDER BY epoch DESC LIMIT 1',
+      teamId,
+    )
   }
 
   #read(teamId: string, epoch: number): TeamStatement {

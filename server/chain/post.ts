@@ -4,11 +4,14 @@ import { fromB64U, toB64U } from '#core-model/bytes'
 import { isVelmarchError } from '#core-model/errors'
 import { compareSemver } from '#core-model/semver'
 import { checkStatement, type TrustedStatement } from '#crypto/checker/accept'
+import { keyOf } from '#crypto/checker/compare'
 import { decodePublicKeys } from '#crypto/member-keys'
-import { decodeAnyTeamStatement, teamStatementHash } from '#crypto/statements/codec'
+import { decodeAnyTeamStatement, type TeamStatement, teamStatementHash } from '#crypto/statements/codec'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
-import { notifyTeam } from '../live/notify.ts'
+import { notifyTeam, notifyVaults } from '../live/notify.ts'
 import { refuseClient, refuseWithText } from '../refusal.ts'
+import { isMember } from '../teams/membership.ts'
+import { removeFromTeam } from '../teams/removal.ts'
 import { versionOf } from '../version.ts'
 import { applyStatement } from './apply.ts'
 import { assertRoom } from './caps.ts'
@@ -25,28 +28,25 @@ export async function postStatement(
   { params: { id: teamId }, body: wire, session }: ServerRequest<'teams.statements.post'>,
 ): Promise<{}> {
   const { database } = context
-  const prev = database.transaction(() => readPrevious(context, teamId, wire, session))
-  const next = await check(context, teamId, prev, wire, session.userId)
+  const prev = database.transaction(() => {
+    assertNext(context, teamId, wire, session)
+    return readHead(context, teamId)
+  })
+  const next = await checkNext(context, teamId, prev, wire)
   database.transaction(() => {
     // Another statement may have been stored in the meantime.
     assertNext(context, teamId, wire, session)
-    store(context, teamId, prev, next, session)
-    applyStatement(context, teamId, prev?.statement, next.statement, session.userId)
+    if (!isStillHead(context, teamId, prev)) refuseClient('TEAM_STATEMENT_EPOCH', 'The team has changed meanwhile')
+    storeNext(context, prev, next, session, skips(prev, wire))
     notifyTeam(context, teamId, session)
   })
   return {}
 }
 
-function readPrevious(
-  context: ServerContext,
-  teamId: string,
-  wire: TeamStatementWire,
-  session: Session,
-): TrustedStatement | null {
-  assertNext(context, teamId, wire, session)
-  const statement = context.heads.of(teamId)
+export function readHead({ database, heads }: ServerContext, teamId: string): TrustedStatement | null {
+  const statement = heads.of(teamId)
   if (!statement) return null
-  const signed = context.database.get<TeamStatementWire & Record<string, string | number>>(
+  const signed = database.get<TeamStatementWire & Record<string, string | number>>(
     'SELECT epoch, signer_id AS signerId, body, signature FROM statements WHERE team_id = ? AND epoch = ?',
     teamId,
     statement.epoch,
@@ -54,6 +54,13 @@ function readPrevious(
   const bytes = fromB64U(signed.body)
   return { signed, statement, bytes, hash: teamStatementHash(bytes) }
 }
+
+export const isStillHead = ({ heads }: ServerContext, teamId: string, head: TrustedStatement | null): boolean =>
+  heads.of(teamId)?.epoch === head?.statement.epoch
+
+/** Whether there were statements in between, which the server has lost because it was restored from a backup. */
+const skips = (prev: TrustedStatement | null, { epoch }: TeamStatementWire): boolean =>
+  epoch > (prev?.statement.epoch ?? 0) + 1
 
 function assertNext(
   { database, heads, now }: ServerContext,
@@ -68,7 +75,8 @@ function assertNext(
   )
   if (!team) refuseWithText('FORBIDDEN_rights')
   const isOwner = team.ownerId === userId
-  if (epoch !== (heads.of(teamId)?.epoch ?? 0) + 1) {
+  const latest = heads.of(teamId)?.epoch ?? 0
+  if (isOwner ? epoch <= latest : epoch !== latest + 1) {
     if (isOwner && !isCheckpoint(body))
       database.afterEnd(() =>
         database.run('UPDATE teams SET owner_priority_until = ? WHERE id = ?', now() + OWNER_PRIORITY_MS, teamId),
@@ -90,18 +98,19 @@ function isCheckpoint(body: string): boolean {
 }
 
 /** Applies the same rules as every device. */
-async function check(
+export async function checkNext(
   context: ServerContext,
   teamId: string,
   prev: TrustedStatement | null,
   wire: TeamStatementWire,
-  userId: string,
 ): Promise<TrustedStatement> {
   const { database, crypto, now } = context
+  const { signerId } = wire
   const stored = database.get<{ boxPk: string; signPk: string }>(
     'SELECT box_pk AS boxPk, sign_pk AS signPk FROM users WHERE id = ?',
-    userId,
-  )!
+    signerId,
+  )
+  if (!stored) refuseClient('TEAM_CHANGE_NOT_ALLOWED', 'The signer has no account here')
   const keys = decodePublicKeys(stored)
   // The revision never decreases, so the newest is the highest.
   const anchor = database.get<{ revision: number }>(
@@ -109,7 +118,7 @@ async function check(
      WHERE team_id = ? AND owner_revision IS NOT NULL ORDER BY epoch DESC LIMIT 1`,
     teamId,
   )
-  const maxReportedVersion = highestVersion(context, teamId, userId)
+  const maxReportedVersion = highestVersion(context, teamId, signerId)
   let next: TrustedStatement
   try {
     next = await checkStatement(
@@ -118,7 +127,7 @@ async function check(
       prev,
       wire,
       async () => keys,
-      { userId, keys },
+      { userId: signerId, keys },
       {
         side: 'server',
         now: now(),
@@ -129,6 +138,7 @@ async function check(
   } catch (error) {
     if (!isVelmarchError(error)) throw error
     if (error.code === 'CLOCK_AHEAD') refuseClient(error.code, error.message)
+    if (skips(prev, wire)) refuseClient('TEAM_STATEMENT_EPOCH', 'The server lacks the statements before it')
     const { rule = 'shape', path = 'body' }: { rule?: unknown; path?: unknown } = Object(error.details)
     refuseClient('TEAM_CHANGE_NOT_ALLOWED', error.message, { rule, path })
   }
@@ -150,28 +160,32 @@ function highestVersion({ database }: ServerContext, teamId: string, signerId: s
   return versions.toSorted(compareSemver).at(-1)
 }
 
-function store(
+/** Stores a checked statement, and makes it take effect. With `isLost`, it contains changes that the server once had. */
+export function storeNext(
   context: ServerContext,
-  teamId: string,
   prev: TrustedStatement | null,
   { signed, statement, bytes }: TrustedStatement,
   session: Session,
+  isLost: boolean,
 ): void {
   const { database, now } = context
   const { epoch, signerId, body, signature } = signed
-  const isOwner = statement.ownerId === signerId
+  const { teamId, ownerId } = statement
+  const isOwner = ownerId === signerId
+  // Who signed a change has confirmed it then, and was within the limits. But only the owner's word is enough for that.
+  const isConfirmed = isLost && (isOwner || ownerId === session.userId)
   if (isOwner && !database.get('SELECT 1 FROM teams WHERE id = ? AND owner_id = ?', teamId, signerId))
     refuseClient('FORBIDDEN', 'The team has another owner')
 
   const made = prev && makeTeamPatch(prev.bytes, bytes)
   const patch = made && made.length < bytes.length ? toB64U(made) : null
   let isInBand = false
-  if (!isOwner && prev?.statement.v === 3 && statement.v === 3) {
+  if (!isConfirmed && !isOwner && prev?.statement.v === 3 && statement.v === 3) {
     const length = bytesOf((patch ?? body).length)
     isInBand = assertRoom(context, teamId, prev.statement, statement, { body: bytes.length, patch: length })
     assertPace(context, teamId, prev.statement, statement)
   }
-  if (prev) assertConfirmed(context, teamId, prev.statement, statement, session)
+  if (!isConfirmed && prev) assertConfirmed(context, teamId, prev.statement, statement, session)
   const ownerRevision = statement.v === 3 ? statement.signerRev : 0
   database.run(
     `INSERT INTO statements (team_id, epoch, signer_id, signature, received_at, owner_revision, in_band, patch, body)
@@ -186,4 +200,25 @@ function store(
     patch,
     body,
   )
+  if (skips(prev, signed)) database.run('UPDATE teams SET pruned_before = ? WHERE id = ?', now(), teamId)
+  applyStatement(context, teamId, prev?.statement, statement, signerId)
+  if (!isLost) return
+  if (prev) removeAgain(context, prev.statement, statement)
+  // Whoever has joined since the backup is no member yet, and asks again.
+  notifyVaults(
+    context,
+    statement.members.map(({ userId }) => userId),
+  )
 }
+
+/** Removes everybody whom the team has removed since. Who has only joined is in neither statement. */
+function removeAgain(context: ServerContext, prev: TeamStatement, next: TeamStatement): void {
+  const before = new Set(removedFrom(prev))
+  const gone = [...prev.members.map(({ userId }) => userId), ...removedFrom(next).filter((id) => !before.has(id))]
+  for (const userId of new Set(gone))
+    if (keyOf(next, userId) === undefined && isMember(context, next.teamId, userId))
+      removeFromTeam(context, next.teamId, userId, next.ownerId)
+}
+
+const removedFrom = (statement: TeamStatement): string[] =>
+  statement.v === 3 ? statement.removed.map(({ userId }) => userId) : []

@@ -1,7 +1,7 @@
 import type { DeletedVaultView, NewVaultKeyForUser, VaultKeyWire, VaultWire } from '#contract/api/vaults'
 import { isPurged } from '#crypto/statements/statement-v3'
 import { audit } from '../audit.ts'
-import { undeleteVault } from '../chain/apply.ts'
+import { applyVaults, undeleteVault } from '../chain/apply.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
 import { refuseClient, refuseWithText } from '../refusal.ts'
@@ -39,6 +39,11 @@ export function createTeamVault(context: ServerContext, teamId: string, vault: N
   for (const key of keys)
     if (key.userId === makerId || key.userId === ownerId) putEnvelope(context, id, key.userId, key, false)
   audit(context, teamId, { type: 'vault.created', actorId: makerId, meta: { vaultId: id } })
+  const head = context.heads.of(teamId)
+  if (!head?.vaults.some(({ vaultId }) => vaultId === id)) return
+  // The server had the vault before it was restored from a backup. Its items have revisions that are lost since then.
+  database.run('UPDATE vaults SET revision = (SELECT max(next_revision) FROM starts) WHERE id = ?', id)
+  applyVaults(context, teamId, head)
 }
 
 /**

@@ -50,6 +50,7 @@ export function viewTeam(context: ServerContext, id: string): TeamView {
     recordSessions: recordSessions === 1,
     members: membersOf(context, id, ownerId),
     statementVersion: head?.v ?? 0,
+    newestStatement: heads.newest(id) ?? null,
   }
 }
 

@@ -241,6 +241,8 @@ test('requests that were refused during a locked start are repeated, and log rec
   main.answers['sync.status'] = () => ({ status: 'offline', pending: 2 })
   main.emit('lock.state', UNLOCKED)
   await expect.element(page.getByTitle('2 waiting to sync')).toMatchTextContent('Offline')
+  main.emit('sync.state', { status: 'idle', pending: 2 })
+  await expect.element(page.getByTitle('2 waiting to sync')).toMatchTextContent('Not all synced')
   expect(document.documentElement.dataset['theme']).toBe('dark')
   const [{ records } = { records: [] }, ...more] = main.sent('log.write')
   expect([records.length, records[0]?.msg, more]).toEqual([50, 'record 10', []])

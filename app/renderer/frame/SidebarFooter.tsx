@@ -23,7 +23,9 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
   const status = state?.status ?? 'idle'
   const count = state?.teamsAttention ?? 0
   const attention = count > 0 ? t('account:trust.attention', { count }) : undefined
-  const isIncomplete = status === 'idle' && (state?.refused ?? state?.closedVaults?.some(({ isHidden }) => !isHidden))
+  const isIncomplete =
+    status === 'idle' &&
+    (state?.refused || (state?.pending ?? 0) > 0 || state?.closedVaults?.some(({ isHidden }) => !isHidden))
   const synced = isIncomplete ? 'incomplete' : 'synced'
   const local = t('sidebarFooter.local')
 

@@ -66,6 +66,9 @@ export const TeamStatementWire = z.object({
 })
 export type TeamStatementWire = z.infer<typeof TeamStatementWire>
 
+export const NewestStatement = TeamStatementWire.pick({ epoch: true, signature: true })
+export type NewestStatement = z.infer<typeof NewestStatement>
+
 /** In a list, a statement is either complete or a patch of the previous one. */
 export const TeamStatementItemWire = TeamStatementWire.extend({
   body: TeamStatementWire.shape.body.optional(),
@@ -173,6 +176,18 @@ export const teamChainRoutes = {
     params: OneId,
     body: TeamStatementWire,
     response: Empty,
+  },
+  /**
+   * Sends a statement again, whoever signed it, to a server that was restored from a backup. Does nothing if the server
+   * has it. A member who has joined since the backup becomes one again, with the proof that they are that member.
+   */
+  'teams.statements.resend': {
+    method: 'POST',
+    path: '/teams/:id/statements/resend',
+    auth: 'user',
+    params: OneId,
+    body: z.object({ statement: TeamStatementWire, membership: Signature }),
+    response: NewestStatement,
   },
   'teams.chain.get': {
     method: 'GET',

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { boundedText } from '#core-model/text/bounded-text'
 import type { RouteTable } from './route.ts'
 import { SamlOrganization } from './sign-in.ts'
+import { NewestStatement } from './team-chain.ts'
 import { DisplayName, Email, Empty, EpochMs, Id, OneId, TextNumber } from './values.ts'
 import { DeletedVaultView, NewVaultKeyForUser, SealedName } from './vaults.ts'
 
@@ -30,6 +31,8 @@ export const TeamView = z.object({
   recordSessions: z.boolean().optional(),
   members: z.array(TeamMemberView),
   statementVersion: z.int().min(0).optional(),
+  /** Identifies the newest statement. Null if there is none; an older server does not say. */
+  newestStatement: NewestStatement.nullable().optional(),
   /** The error code of the policy that closes the team's vaults to the session that asks. */
   closedBy: z.string().optional(),
 })

@@ -15,6 +15,7 @@ import type { CheckContext } from './change.ts'
 import { authorizeChange, FUTURE_MAX_MS, isDatedBefore, KNOWN_AUTHZ, ownerSigned } from './check.ts'
 import { catalogue } from './classify.ts'
 import { keyOf } from './compare.ts'
+import { ownerLinkRefusal } from './owner-link.ts'
 import { isSigner } from './permissions.ts'
 import type { Refusal } from './refusal.ts'
 import { checkShape } from './shape.ts'
@@ -157,9 +158,16 @@ function checkV3(
     if (isOwnerSigned && listsSigner) return
     reject('the first statement this device takes is not signed by the owner with its listed key')
   }
+  const { statement } = prev
+  // A server that was restored from a backup lacks statements. What its owner signs next holds without them.
+  if (side === 'server' && epoch > statement.epoch + 1) {
+    const link = { presentedFp: signer.fp, ownerSignerRev: ownerSignerRev ?? 0, seenDeleted: new Map(), now }
+    const reason = ownerLinkRefusal(statement, s, link)
+    if (reason) reject(reason, { epoch })
+    return
+  }
   mustFollow(prev, s)
 
-  const { statement } = prev
   const isOwner = signer.userId === statement.ownerId
   if (statement.v !== 3) {
     if (!isOwner || s.ownerId !== statement.ownerId) reject('the upgrade is not signed by the owner', { epoch })

@@ -29,6 +29,7 @@ import { detachAccount } from '../items/detach.ts'
 import { ACCOUNT_META } from '../items/kept-vaults.ts'
 import { createSyncEngine } from '../items/sync-engine.ts'
 import { webSocketConnect, wsTicket } from '../items/realtime.ts'
+import { recreateLostVaults } from '../team-flows/lost-vaults.ts'
 import { sealMissingKeys } from '../team-flows/missing-keys.ts'
 import { noteProposals } from '../team-flows/proposals.ts'
 import { resendLostKeys, resumePendingRotations } from '../team-flows/rotation.ts'
@@ -352,7 +353,8 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
           const { trust } = engine
           await resumePendingRotations(trust, vaults)
           await resendLostKeys(trust, vaults)
-          if (await sealMissingKeys(trust, vaults)) {
+          const isRecreated = await recreateLostVaults(trust, vaults)
+          if ((await sealMissingKeys(trust, vaults)) || isRecreated) {
             engine.markVaultsStale()
             void engine.syncNow()
           }

@@ -8,7 +8,10 @@ import { PURGE_AFTER_MS } from '#crypto/checker/vaults'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { byVault } from '#crypto/statements/shared-rows'
 import { isPurged, type KeyHistory, type TeamStatementV3 } from '#crypto/statements/statement-v3'
-import type { DeletedCopy, FirstSeen, Relaxation, Tail, TeamRecord } from './records.ts'
+import type { DeletedCopy, EarlierStatement, FirstSeen, Relaxation, Tail, TeamRecord } from './records.ts'
+
+/** Enough for a busy day without the owner, while the record stays small. */
+const EARLIER_MAX_CHARACTERS = 512 * 1024
 
 /** Enough to check whether a superseding statement refers to one that was verified here. */
 const HASHES_KEPT = 1000
@@ -17,6 +20,7 @@ export const UNKNOWN_MAKER = '?'
 
 /** The parts of a team's record that change as statements are added to its chain. */
 export interface ChainState {
+  earlier: readonly EarlierStatement[]
   hashes: Map<number, string>
   ownerSignerRev: number
   seenDeleted: Map<string, KeyHistory>
@@ -42,6 +46,7 @@ export interface Arrival extends Moment {
 }
 
 export const chainStateOf = (record: TeamRecord): ChainState => ({
+  earlier: record.earlier,
   hashes: new Map(record.hashes),
   ownerSignerRev: record.ownerSignerRev,
   seenDeleted: indexBy(record.seenDeleted, byVault),
@@ -54,6 +59,7 @@ export const chainStateOf = (record: TeamRecord): ChainState => ({
 
 /** The fields to save in the team's record. */
 export const fieldsOf = (chain: ChainState) => ({
+  earlier: [...chain.earlier],
   hashes: [...chain.hashes],
   ownerSignerRev: chain.ownerSignerRev,
   seenDeleted: [...chain.seenDeleted.values()],
@@ -81,11 +87,13 @@ export function endOf(seen: FirstSeen, { now, passed }: Moment): number {
 /** Updates the chain for a new head. Called for every statement, whoever signed it. */
 export function noteAccepted(
   chain: ChainState,
-  prev: TeamStatement | undefined,
+  head: TrustedStatement | undefined,
   { statement: next, hash, bytes }: TrustedStatement,
   arrival: Arrival,
 ): void {
   const { hashes } = chain
+  const prev = head?.statement
+  chain.earlier = head ? earlierWith(chain.earlier, head, next) : []
   hashes.set(next.epoch, hash)
   for (const epoch of hashes.keys()) {
     if (hashes.size <= HASHES_KEPT) break
@@ -97,6 +105,24 @@ export function noteAccepted(
   if (prev) noteDeletions(chain, prev, next, arrival)
   noteVaults(chain, prev, next, arrival)
   noteRelaxations(chain, prev, next, arrival)
+}
+
+/**
+ * The statement of an owner needs none of those before it, except for the ones that made them the owner. Before version
+ * 3, each statement needs the one before.
+ */
+function earlierWith(
+  earlier: readonly EarlierStatement[],
+  { signed, statement: { ownerId } }: TrustedStatement,
+  next: TeamStatement,
+): readonly EarlierStatement[] {
+  const all = [...earlier, { ...signed, ownerId }]
+  const lastOfOther = all.findLastIndex((statement) => statement.ownerId !== next.ownerId)
+  const isEnough = next.v === 3 && ownerSigned(next) && next.ownerId === ownerId
+  const needed = isEnough ? all.slice(0, lastOfOther < 0 ? 0 : lastOfOther + 2) : all
+  let characters = 0
+  const isTooMuch = ({ body }: EarlierStatement) => (characters += body.length) > EARLIER_MAX_CHARACTERS
+  return needed.slice(needed.findLastIndex(isTooMuch) + 1)
 }
 
 function tailWith(

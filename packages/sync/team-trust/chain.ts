@@ -298,6 +298,9 @@ class ChainReading {
     const { head = null } = this.#read
     const { ports, keys, now } = this.#state
     const { chain, me, isStrict } = this.#options
+    // A server that was restored from a backup has not got back every statement.
+    const skipped = head && signed.epoch > head.statement.epoch + 1 && (await this.#judgeJump(head, signed, bytes))
+    if (skipped && skipped !== 'replay') return this.#take(skipped, 0, true)
     if (!head && isStrict && signed.signerId !== me.userId) throw notOwner()
     if (!head) this.#read.mustAskAgain = await checkFirstSigner(this.#state, this.#teamId, signed)
     const seenDeleted = new Set(chain.seenDeleted.keys())
@@ -311,7 +314,7 @@ class ChainReading {
   #take(next: TrustedStatement, patchBytes: number, isJump: boolean): void {
     const { chain, me, onTaken } = this.#options
     const { head, seen } = this.#read
-    noteAccepted(chain, head?.statement, next, { patchBytes, isJump, userId: me.userId, ...this.#state.moment })
+    noteAccepted(chain, head, next, { patchBytes, isJump, userId: me.userId, ...this.#state.moment })
     seen.set(next.statement.epoch, next.hash)
     if (!head) this.#read.firstSigner = next.signed.signerId
     this.#read.head = next

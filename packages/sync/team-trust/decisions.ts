@@ -94,7 +94,7 @@ async function takeNewKey(state: TrustState, teamId: string, fingerprint: string
     throw invalid('it does not follow the statement before it', { epoch: next.statement.epoch })
 
   const chain = chainStateOf({ ...record, keyChange })
-  noteAccepted(chain, head?.statement, next, { patchBytes: 0, isJump: false, userId, ...state.moment })
+  noteAccepted(chain, head, next, { patchBytes: 0, isJump: false, userId, ...state.moment })
   state.takeHead(next)
   await state.update(teamId, (current) => ({
     ...fieldsOf(chain),

@@ -23,11 +23,14 @@ test('a relaxation waits for the whole delay, whatever later statements and the 
   const state = new TrustState({ ...ports, deviceGate: () => ({ appLock: true }), live: () => false })
   await state.load()
   const { teamId } = team
-  const take = async (prev: TeamStatementV3, statement: TeamStatementV3) => {
+  const trusted = (statement: TeamStatementV3) => {
     const signed = { epoch: statement.epoch, signerId: admin.userId, body: '', signature: '' }
-    const head = { signed, statement, hash: 'a'.repeat(64), bytes: new Uint8Array() }
+    return { signed, statement, hash: 'a'.repeat(64), bytes: new Uint8Array() }
+  }
+  const take = async (prev: TeamStatementV3, statement: TeamStatementV3) => {
+    const head = trusted(statement)
     const chain = chainStateOf(state.record(teamId))
-    noteAccepted(chain, prev, head, { patchBytes: 0, isJump: false, userId: ada.userId, ...state.moment })
+    noteAccepted(chain, trusted(prev), head, { patchBytes: 0, isJump: false, userId: ada.userId, ...state.moment })
     state.takeHead(head)
     await state.update(teamId, () => fieldsOf(chain))
   }

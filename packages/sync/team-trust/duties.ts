@@ -4,7 +4,6 @@ import { isSigner } from '#crypto/checker/permissions'
 import { signCheckpoint } from './checkpoint.ts'
 import { ownsLocally } from './evidence.ts'
 import { takeOver } from './handover.ts'
-import { repostStatements } from './posting.ts'
 import { reconcile, signCreatedVaults } from './reconcile.ts'
 import { ensureSigned } from './signing.ts'
 import type { TrustState } from './state.ts'
@@ -25,22 +24,7 @@ export async function runSignerDuties(state: TrustState, team: TeamView, vaults:
   } else if (statement.ownerId === userId) {
     await reconcile(state, team, vaults)
     await signCheckpoint(state, teamId)
-    await repostLostStatements(state, teamId)
   } else if (isServersOwner && isOffered(statement, userId, takeOverAccepted)) await takeOver(state, teamId)
-  else if (statement.v === 3 && statement.authz === 2 && isSigner(statement, userId)) {
+  else if (statement.v === 3 && statement.authz === 2 && isSigner(statement, userId))
     await signCreatedVaults(state, teamId, vaults)
-    await repostLostStatements(state, teamId)
-  }
-}
-
-/**
- * Returns lost statements to a server that was restored from a backup: until it has the newest one, it admits people
- * whom the team has removed. Checked after each restart of the server, and when another device has returned a
- * statement.
- */
-async function repostLostStatements(state: TrustState, teamId: string): Promise<void> {
-  const head = state.heads.get(teamId)
-  if (!head || state.status(teamId).isAskedForLosses || state.record(teamId).signedHere.length === 0) return
-  state.setStatus(teamId, { isAskedForLosses: true })
-  await state.exclusive(teamId, () => repostStatements(state, head))
 }

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fromB64U } from '#core-model/bytes'
 import { errorWithText } from '#core-model/error-text'
-import { internalError, isVelmarchError } from '#core-model/errors'
+import { internalError } from '#core-model/errors'
 import type { TrustedStatement } from '#crypto/checker/accept'
 import { authorizeChange } from '#crypto/checker/check'
 import { canonicalDraft, verifierRev } from '#crypto/checker/drafts'
@@ -10,7 +10,6 @@ import {
   signAnyTeamStatement,
   type TeamStatement,
   teamStatementHash,
-  type TeamStatementWire,
 } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
@@ -56,60 +55,23 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
   const head = { signed, statement: decodeAnyTeamStatement(bytes), hash: teamStatementHash(bytes), bytes }
   const chain = chainStateOf(state.record(teamId))
   const isJump = before !== undefined && draft.epoch !== before.statement.epoch + 1
-  noteAccepted(chain, before?.statement, head, { patchBytes: 0, isJump, userId, ...state.moment })
+  noteAccepted(chain, before, head, { patchBytes: 0, isJump, userId, ...state.moment })
   state.takeHead(head)
-  state.setStatus(teamId, { isAtLatest: true })
+  state.setStatus(teamId, { isAtLatest: true, isLost: false })
   const listed = new Set(head.statement.members.map((member) => member.userId))
-  await state.update(teamId, ({ restorable, signedHere }) => ({
+  await state.update(teamId, ({ restorable }) => ({
     ...fieldsOf(chain),
     statement: signed,
     accepted: true,
     problem: null,
     keyChange: null,
     refused: null,
-    signedHere: newest([...signedHere, signed]),
     ...(restorable && {
       restorable: Object.fromEntries(Object.entries(restorable).filter(([member]) => !listed.has(member))),
     }),
   }))
   await recordHead(state, teamId, head)
   return true
-}
-
-/**
- * Posts the latest statements of this device again, for a server that was restored from a backup. Returns whether the
- * server now has the team's head.
- */
-export async function repostStatements(
-  state: TrustState,
-  { signed: head, statement }: TrustedStatement,
-): Promise<boolean> {
-  const params = { id: statement.teamId }
-  const { api } = state.ports
-  let { latestEpoch } = await api['teams.chain.get']({ params })
-  for (const signed of state.record(statement.teamId).signedHere) {
-    // The server already has the statement, or lacks an earlier one.
-    if (signed.epoch !== latestEpoch + 1) continue
-    try {
-      await api['teams.statements.post']({ params, body: signed })
-    } catch (error) {
-      // The server has continued with another statement.
-      if (isVelmarchError(error) && [EPOCH_TAKEN, 'TEAM_CHANGE_NOT_ALLOWED'].includes(error.code)) return false
-      throw error
-    }
-    if (signed.signature === head.signature) return true
-    latestEpoch = signed.epoch
-  }
-  return false
-}
-
-/** Enough for a day of changes, while the record stays small. */
-const SIGNED_KEPT = { count: 32, characters: 512 * 1024 }
-
-function newest(signed: readonly TeamStatementWire[]): TeamStatementWire[] {
-  let characters = 0
-  const isTooMuch = ({ body }: TeamStatementWire) => (characters += body.length) > SIGNED_KEPT.characters
-  return signed.slice(signed.findLastIndex(isTooMuch) + 1).slice(-SIGNED_KEPT.count)
 }
 
 /** Checks, before signing, whether every device will accept the draft. */

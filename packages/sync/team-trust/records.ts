@@ -67,8 +67,14 @@ const KeyHistory = z.object({
   keyCommits: z.array(z.object({ k: z.int(), c: z.string() })),
 })
 
+/** A verified statement, and who owned the team then. */
+const EarlierStatement = TeamStatementWire.extend({ ownerId: z.string() })
+export type EarlierStatement = z.infer<typeof EarlierStatement>
+
 /** What a reading of a team's chain saves for the next one. */
 const chainFields = {
+  /** What a server that was restored from a backup needs before it can check the head, oldest first. */
+  earlier: z.array(EarlierStatement).default([]),
   /** Hashes of verified statements with their epochs, oldest first. */
   hashes: z.array(z.tuple([z.int(), z.string()])).default([]),
   /** The highest revision of the checker that the owner has signed with. */
@@ -87,8 +93,6 @@ const chainFields = {
 export const TeamRecord = z.object({
   teamId: z.string(),
   statement: TeamStatementWire.nullable().default(null),
-  /** The latest statements that this device signed, oldest first, in case the server loses them. */
-  signedHere: z.array(TeamStatementWire).default([]),
   accepted: z.boolean().default(false),
   /** The server no longer lists the team: it was deleted, or this account was removed from it. */
   isGone: z.boolean().default(false),

@@ -14,6 +14,7 @@ import { localSenders, ownSealed, ownsLocally } from './evidence.ts'
 import { decideGates, openFromDevice } from './gate.ts'
 import { fingerprintOf } from './member-keys.ts'
 import type { TeamRecord } from './records.ts'
+import { lostNewest, resendLost } from './resend.ts'
 import type { Me, TrustState } from './state.ts'
 import { isOffered, readTeam, WITHHELD } from './team-reading.ts'
 import { type NamedVault, noFindings } from './team-vaults.ts'
@@ -38,8 +39,7 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
   }
   state.takeRecordedHeads((await readNotes(state)).heads)
   const teams = await state.teams.refresh()
-  for (const { teamId } of state.records)
-    await state.update(teamId, () => ({ isGone: !teams.some(({ id }) => id === teamId) }))
+  await resendLost(state, teams)
   await migrateOnce(state, vaults)
 
   const withheld = new Set<string>()
@@ -48,6 +48,7 @@ export async function refresh(state: TrustState, vaults: readonly VaultWire[], r
     try {
       await state.exclusive(team.id, () => refreshTeam(state, team, own, me))
       await runSignerDuties(state, team, own)
+      if (state.status(team.id).isLost) throw lostNewest()
       if (hidesList(state, team.id)) withheld.add(team.id)
     } catch (error) {
       const failure = toVelmarchError(error)

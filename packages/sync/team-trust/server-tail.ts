@@ -26,6 +26,8 @@ export interface ServerTail {
   /** The last statement that an honest server could have accepted. */
   honest: TrustedStatement
   newest: { epoch: number; hash: string }
+  /** False if the server has gone on from another statement, after it was restored from a backup. */
+  followsHead: boolean
   /** Whether an honest server could have accepted all of them. */
   isHonest: boolean
   /** The latest date among those statements. */
@@ -55,6 +57,7 @@ class TailReading {
       base: head,
       honest: head,
       isHonest: true,
+      followsHead: true,
       datedAt: 0,
       makers: new Map(),
       newest: { epoch: head.statement.epoch, hash: head.hash },
@@ -82,17 +85,16 @@ class TailReading {
   async #take({ epoch, signerId, signature, body }: TeamStatementItemWire): Promise<void> {
     const { newest } = this.#tail
     if (body === undefined) throw invalid("the server's tail has no full body", { epoch })
-    if (epoch !== newest.epoch + 1) throw invalid("the server's tail skips an epoch", { epoch })
+    const isNext = epoch === newest.epoch + 1
     const bytes = bytesOf(body)
     const hash = teamStatementHash(bytes)
-    if (this.#tail.isHonest) {
+    if (this.#tail.isHonest && isNext) {
       const signed = { epoch, signerId, signature, body }
       const next = (this.#isAccepting && (await this.#accept(signed, bytes))) || (await this.#follow(signed, bytes))
       if (next) this.#note(next)
       else this.#tail.isHonest = false
     }
-    if (!this.#tail.isHonest && !mayFollow(bytes, newest.hash))
-      throw invalid("the server's tail does not follow this device's head", { epoch })
+    if (!isNext || (!this.#tail.isHonest && !mayFollow(bytes, newest.hash))) this.#tail.followsHead = false
     this.#tail.newest = { epoch, hash }
   }
 
@@ -113,7 +115,7 @@ class TailReading {
       const keysOf = (userId: string) => keys.fresh(userId)
       const next = await checkStatement(ports.crypto, teamId, base, signed, keysOf, this.#me, context)
       const arrival = { patchBytes: 0, isJump: false, userId: this.#me.userId, ...this.#state.moment }
-      noteAccepted(this.#chain, base.statement, next, arrival)
+      noteAccepted(this.#chain, base, next, arrival)
       this.#tail.base = next
       return next
     } catch (error) {

@@ -1,10 +1,8 @@
-import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { startHostileProxy } from '../../../test/servers/hostile-proxy.ts'
-import { createSignedTeam, fingerprintOf, join as joinTeam, newVault } from '../../../test/servers/signed-team.ts'
+import { createSignedTeam, fingerprintOf, join, newVault } from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { noteCreated } from './notes.ts'
 import { amend, currentStatement, ensureSigned, type StatementEdit } from './signing.ts'
@@ -15,7 +13,7 @@ test('if two devices of the owner sign at once, both end up with the same chain 
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId } = await createSignedTeam(ada)
-  await joinTeam(ada, teamId, ben)
+  await join(ada, teamId, ben)
   const first = await trustOf(server.url, ada)
   const second = await trustOf(server.url, await signInAgain(server, ada))
   let drafts = 0
@@ -107,31 +105,4 @@ test('a server that shows each device of the owner a different chain is detected
   expect(await second.read()).toEqual(['TEAM_STATEMENTS_WITHHELD'])
   const withheld = { code: 'TEAM_STATEMENTS_WITHHELD' }
   await expect(amend(second.get(), teamId, rename('Ops'))).rejects.toMatchObject(withheld)
-})
-
-test('a server that was restored from a backup gets its lost statements from the device that signed them', async () => {
-  const server = await startAccountServer()
-  const ada = await signUp(server, 'ada')
-  const { teamId } = await createSignedTeam(ada)
-  const device = await trustOf(server.url, ada)
-  for (const name of ['Operations', 'Administration']) await amend(device.get(), teamId, rename(name))
-  const other = await trustOf(server.url, await signInAgain(server, ada))
-  await currentStatement(other.get(), teamId)
-  const loseNewest = () => {
-    const database = new DatabaseSync(join(server.data, 'velmarch.db'))
-    database.exec('DELETE FROM statements WHERE epoch > 2')
-    database.close()
-  }
-
-  loseNewest()
-  const lost = { code: 'TEAM_STATEMENTS_WITHHELD' }
-  await expect(amend(other.get(), teamId, rename('Ops'))).rejects.toMatchObject(lost)
-  await amend(device.get(), teamId, rename('Platform'))
-  expect(await currentStatement(other.get(), teamId)).toMatchObject({ name: 'Platform', epoch: 5 })
-
-  loseNewest()
-  device.restart()
-  expect(await device.read()).toEqual([])
-  await amend(other.get(), teamId, rename('Ops'))
-  expect(await currentStatement(device.get(), teamId)).toMatchObject({ name: 'Ops', epoch: 6 })
 })

@@ -6,11 +6,12 @@ import { autoPurge, nextDraft } from '#crypto/checker/drafts'
 import { isSigner } from '#crypto/checker/permissions'
 import type { TeamStatement } from '#crypto/statements/codec'
 import { readNotes } from './account-heads.ts'
-import { notOwner, withheld } from './chain.ts'
+import { notOwner } from './chain.ts'
 import { ownsLocally } from './evidence.ts'
 import { signFirst } from './first-signing.ts'
 import { fingerprintOf } from './member-keys.ts'
-import { authorizeOwn, EPOCH_TAKEN, repostStatements, mustBeUpToDate, post, signerOf } from './posting.ts'
+import { authorizeOwn, EPOCH_TAKEN, mustBeUpToDate, post, signerOf } from './posting.ts'
+import { lostNewest, sendHead } from './resend.ts'
 import type { Me, TrustState } from './state.ts'
 import { readTeam } from './team-reading.ts'
 
@@ -77,8 +78,7 @@ export async function signNext(
     for (let attempt = 0; attempt < attempts; attempt++) {
       const head = await signedHead(state, teamId, me)
       // The server refuses the next statement although it has no newer one. It may have been restored from a backup.
-      if (head && head.hash === refusedAfter && !(await repostStatements(state, head)))
-        throw withheld("The server has lost the team's newest signed member list")
+      if (head && head.hash === refusedAfter && !(await sendHead(state, teamId))) throw lostNewest()
       refusedAfter = head?.hash
       const draft = await make(head, me)
       // Each of these steps takes a while on a long statement, and key presses are handled on this thread too.

@@ -40,8 +40,8 @@ interface TeamStatus {
   isOwnKeyReplaced: boolean
   /** There are proposals that wait for this account, which owns the team. */
   hasProposals: boolean
-  /** The server was already asked whether it still has the newest statement. It may report a change afterwards. */
-  isAskedForLosses: boolean
+  /** The server was restored from a backup, and has refused to take the newest statement from this device. */
+  isLost: boolean
   /** When this device last tried to sign a checkpoint. */
   checkpointTriedAt: number
 }
@@ -53,7 +53,7 @@ const UNKNOWN: Readonly<TeamStatus> = {
   isBeingOffered: false,
   isOwnKeyReplaced: false,
   hasProposals: false,
-  isAskedForLosses: false,
+  isLost: false,
   checkpointTriedAt: -Infinity,
 }
 
@@ -179,7 +179,7 @@ export class TrustState {
   /** The server's data may have changed. */
   markChanged(): void {
     this.teams.markChanged()
-    for (const teamId of this.#statuses.keys()) this.setStatus(teamId, { isAskedForLosses: false })
+    for (const teamId of this.#statuses.keys()) this.setStatus(teamId, { isLost: false })
   }
 
   /** Loads the records of the signed-in account once. Concurrent calls share the same promise. */

@@ -10,6 +10,7 @@ import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { chainStateOf, UNKNOWN_MAKER } from './chain-state.ts'
 import { fingerprintOf } from './member-keys.ts'
 import { authorizeOwn, EPOCH_TAKEN, mustBeUpToDate, notAllowed, post, signerOf } from './posting.ts'
+import { signOver } from './resend.ts'
 import { readServerTail } from './server-tail.ts'
 import type { Me, TrustState } from './state.ts'
 
@@ -50,7 +51,12 @@ async function signRepair(
 ): Promise<void> {
   const { now } = state
   const { teamId } = head.statement
-  const { base, honest, newest, isHonest, datedAt, makers } = await readServerTail(state, head, me)
+  const { base, honest, newest, isHonest, followsHead, datedAt, makers } = await readServerTail(state, head, me)
+  const changedMeanwhile = () => internalError(EPOCH_TAKEN, "The team's member list changed meanwhile; try again")
+  if (!followsHead) {
+    if (await signOver(state, teamId, newest.epoch)) return
+    throw changedMeanwhile()
+  }
   if (base.statement.v !== 3 || honest.statement.v !== 3)
     throw notAllowed('repair', "the team's member list is not version 3")
   const issuedAt = Math.max(now, head.statement.issuedAt, datedAt)
@@ -80,8 +86,7 @@ async function signRepair(
   const refusal = supersedesRefusal(head.statement, next, known, context)
   if (refusal !== null) throw notAllowed('repair', refusal)
   if (isHonest) await authorizeOwn(state, { ...honest, statement: honest.statement }, draft)
-  if (!(await post(state, draft)))
-    throw internalError(EPOCH_TAKEN, "The team's member list changed meanwhile; try again")
+  if (!(await post(state, draft))) throw changedMeanwhile()
   await state.update(teamId, ({ deletedCopies, checkpointAfterSupersedes }) => {
     const kept = new Set(deletedCopies.map(({ vaultId }) => vaultId))
     const copies = deleted

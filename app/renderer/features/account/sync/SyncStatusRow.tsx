@@ -53,7 +53,7 @@ export function SyncStatusRow({ title, state, problem, hasProblems, onReport, ch
           label={problem ?? statusText(state)}
           className="*:whitespace-normal"
         />
-        {state && state.pending > 0 && (
+        {state && state.pending > 0 && state.status !== 'idle' && (
           <span className="text-sm text-muted">{t('sync.pending', { count: state.pending })}</span>
         )}
         {result && <span className="text-sm text-muted">{result}</span>}
@@ -71,6 +71,7 @@ function statusText(state: SyncState | undefined): string {
   if (state.status === 'syncing') return i18n.t('account:sync.syncing')
   if (state.status === 'offline') return i18n.t('account:sync.offline')
   if (state.status === 'error') return i18n.t('account:sync.error', { error: syncReason(state.error ?? '') })
+  if (state.pending > 0) return i18n.t('account:sync.pending', { count: state.pending })
   if (!state.lastSyncAt) return i18n.t('account:sync.never')
   return i18n.t('account:sync.idle', { time: formatDate(state.lastSyncAt, DATE_AND_TIME) })
 }

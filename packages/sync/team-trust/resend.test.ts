@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest'
+import { toB64U } from '#core-model/bytes'
+import { signMembership } from '#crypto/member-keys'
+import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
+import { crypto } from '../../../test/profile/profile.ts'
+import { type Person, signUp, startAccountServer, type TestServer } from '../../../test/servers/account-server.ts'
+import { amend, codeOf, createSignedTeam, fingerprintOf, join, stepUp } from '../../../test/servers/signed-team.ts'
+import { trustOf } from '../../../test/servers/trusting-device.ts'
+import { acceptTeam } from './decisions.ts'
+import { supersede } from './supersede.ts'
+
+const lockAfter = (value: number) => (statement: TeamStatementV3) =>
+  void (statement.policy.items = [{ key: 'lock.maxMinutes', value, mode: 'locked' }])
+
+/** Ada owns the team, Ben is an admin and Eve a member. The devices of Ada and Eve are on. */
+async function teamOfThree(server: TestServer) {
+  const [ada, ben, eve] = await Promise.all(['ada', 'ben', 'eve'].map((name) => signUp(server, name)))
+  const { teamId } = await createSignedTeam(ada!)
+  await join(ada!, teamId, ben!, 'admin')
+  await join(ada!, teamId, eve!)
+  await amend(ben!, teamId, lockAfter(60))
+  const [owner, member] = [await trustOf(server.url, ada!), await trustOf(server.url, eve!)]
+  await owner.read()
+  await member.read()
+  await acceptTeam(member.get(), teamId)
+  const policy = async () => {
+    await member.read()
+    return member.get().headV3(teamId)?.statement.policy.items[0]?.value
+  }
+  const view = () => ada!.api['teams.get']({ params: { id: teamId } })
+  return { ada: ada!, ben: ben!, eve: eve!, teamId, owner, member, view, policy }
+}
+
+test('any device gives a restored server what an admin had signed, whose computer is gone', async () => {
+  const server = await startAccountServer()
+  const { ben, teamId, member, view, policy } = await teamOfThree(server)
+  const restore = server.backUp()
+  for (let minutes = 59; minutes > 19; minutes--) await amend(ben, teamId, lockAfter(minutes))
+  expect(await policy()).toBe(20)
+  const { newestStatement } = await view()
+  await restore()
+  expect(await member.read()).toEqual([])
+  expect(await view()).toMatchObject({ newestStatement })
+})
+
+test('what an admin had to confirm is confirmed by the owner, and others are told until then', async () => {
+  const server = await startAccountServer()
+  const { ben, teamId, owner, member, policy } = await teamOfThree(server)
+  const restore = server.backUp()
+  await stepUp(ben)
+  await amend(ben, teamId, lockAfter(90))
+  expect([await policy(), await owner.read()]).toEqual([90, []])
+  await restore()
+  expect(await member.read()).toEqual(['TEAM_STATEMENTS_WITHHELD'])
+  expect(await owner.read()).toEqual([])
+  expect(await member.read()).toEqual([])
+  expect(await policy()).toBe(90)
+})
+
+test.each([1, 3])(
+  'an admin who was removed since the backup gets nowhere with a restored server (%i changes)',
+  async (count) => {
+    const server = await startAccountServer()
+    const { ada, ben, teamId, owner, view, policy } = await teamOfThree(server)
+    const restore = server.backUp()
+    await amend(ada, teamId, (statement) => {
+      statement.members = statement.members.filter(({ userId }) => userId !== ben.userId)
+      statement.removed.push({ userId: ben.userId, fp: fingerprintOf(ben) })
+    })
+    await owner.read()
+    await restore()
+    for (let minutes = 10 + count; minutes > 10; minutes--) await amend(ben, teamId, lockAfter(minutes))
+    expect(await policy()).toBe(11)
+    await owner.read()
+    // The server has more statements than the team had, so the person decides.
+    if (count > 1) {
+      expect(owner.get().record(teamId).refused).toMatchObject({ signerId: ben.userId })
+      await supersede(owner.get(), teamId)
+      await owner.read()
+    }
+    expect((await view()).members.map(({ name }) => name)).toEqual(['ada', 'eve'])
+    expect(await codeOf(amend(ben, teamId, lockAfter(2)))).toBe('FORBIDDEN')
+    expect(await policy()).toBe(60)
+  },
+)
+
+test('whoever has joined since the backup is a member again, unlike whoever has left or cannot prove to be them', async () => {
+  const server = await startAccountServer()
+  const { ada, eve, teamId, owner, member, view } = await teamOfThree(server)
+  const names = async () => (await view()).members.map(({ name }) => name)
+  const dan = await signUp(server, 'dan')
+  const restore = server.backUp()
+  await join(ada, teamId, dan)
+  await owner.read()
+  const newcomer = await trustOf(server.url, dan)
+  await newcomer.read()
+  await acceptTeam(newcomer.get(), teamId)
+  await restore()
+  const { signed } = newcomer.get().heads.get(teamId)!
+  const send = ({ api, userId }: Person, { userKeys }: Person) => {
+    const membership = toB64U(signMembership(crypto, teamId, userId, userKeys.signSk))
+    return api['teams.statements.resend']({ params: { id: teamId }, body: { statement: signed, membership } })
+  }
+  expect([await codeOf(send(dan, eve)), await codeOf(send(dan, eve))]).toEqual(['ok', 'FORBIDDEN'])
+  expect(await names()).toEqual(['ada', 'ben', 'eve'])
+  await newcomer.read()
+  expect(await names()).toEqual(['ada', 'ben', 'eve', 'dan'])
+
+  await eve.api['teams.members.remove']({ params: { id: teamId, userId: eve.userId }, body: { mode: 'convert' } })
+  await member.read()
+  expect(await codeOf(send(eve, eve))).toBe('FORBIDDEN')
+  expect(await names()).toEqual(['ada', 'ben', 'dan'])
+})

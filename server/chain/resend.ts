@@ -1,0 +1,96 @@
+import type { RouteResponse } from '#contract/api/routes'
+import { fromB64U } from '#core-model/bytes'
+import { keyOf } from '#crypto/checker/compare'
+import { decodePublicKeys, isMembershipSigned, publicKeyFingerprint } from '#crypto/member-keys'
+import type { TeamStatement } from '#crypto/statements/codec'
+import type { ServerContext, ServerRequest, Session } from '../handler.ts'
+import { notifyTeam } from '../live/notify.ts'
+import { refuseWithText } from '../refusal.ts'
+import { isMember, joinTeam } from '../teams/membership.ts'
+import { applyOffer } from './apply.ts'
+import { checkNext, isStillHead, readHead, storeNext } from './post.ts'
+
+// A server that was restored from a backup lacks what teams have signed since. Each statement proves by itself who
+// signed it, so any device may send it again. What hung on it on the server follows from it: who owns the team, who has
+// left it, and who has joined.
+
+export async function resendStatement(
+  context: ServerContext,
+  { params: { id: teamId }, body, session }: ServerRequest<'teams.statements.resend'>,
+): Promise<RouteResponse<'teams.statements.resend'>> {
+  const { database } = context
+  const { statement: wire, membership } = body
+  const prev = readHead(context, teamId)
+  const isNew = wire.epoch > (prev?.statement.epoch ?? 0)
+  if (isNew) {
+    const next = await checkNext(context, teamId, prev, wire)
+    database.transaction(() => {
+      // Another device may have been faster.
+      if (!isStillHead(context, teamId, prev)) return
+      if (!prev) createAgain(context, next.statement)
+      else if (next.statement.ownerId !== prev.statement.ownerId) acceptAgain(context, next.statement)
+      storeNext(context, prev, next, session, true)
+    })
+  }
+  return database.transaction(() => {
+    const newest = context.heads.newest(teamId)
+    // Only a later statement may list somebody who has joined since.
+    const isKnown = joinAgain(context, teamId, session, membership) || isNew
+    return newest && isKnown ? newest : refuseWithText('FORBIDDEN_rights')
+  })
+}
+
+/** For a team that the server has lost as a whole. One that was deleted never returns. */
+function createAgain({ database, now }: ServerContext, { teamId, name, ownerId, vaults }: TeamStatement): void {
+  const isDeleted = database.get(
+    `SELECT 1 FROM deleted_teams WHERE team_id = ?
+     UNION SELECT 1 FROM spent_vault_ids WHERE id IN (SELECT value FROM json_each(?))`,
+    teamId,
+    JSON.stringify(vaults.map(({ vaultId }) => vaultId)),
+  )
+  if (isDeleted) refuseWithText('FORBIDDEN_rights')
+  database.run(
+    'INSERT OR IGNORE INTO teams (id, name, owner_id, created_at) VALUES (?, ?, ?, ?)',
+    teamId,
+    name,
+    ownerId,
+    now(),
+  )
+  database.run('INSERT OR IGNORE INTO members VALUES (?, ?, ?)', teamId, ownerId, now())
+}
+
+/** The next owner has accepted the offer that the team had signed. */
+function acceptAgain({ database }: ServerContext, { teamId, ownerId }: TeamStatement): void {
+  database.run(
+    `UPDATE teams SET owner_id = ?2, pending_owner_id = NULL, pending_owner_leaves = 0
+     WHERE id = ?1 AND pending_owner_id = ?2`,
+    teamId,
+    ownerId,
+  )
+}
+
+/** Returns whether the caller is a member. Whoever has left a team that still lists them needs an invitation. */
+function joinAgain(context: ServerContext, teamId: string, { userId }: Session, membership: string): boolean {
+  const { crypto, database, heads } = context
+  if (isMember(context, teamId, userId)) return true
+  const keys = database.get<{ boxPk: string; signPk: string }>(
+    'SELECT box_pk AS boxPk, sign_pk AS signPk FROM users WHERE id = ?',
+    userId,
+  )!
+  const { boxPk, signPk } = decodePublicKeys(keys)
+  const head = heads.of(teamId)
+  const last = database.get<{ hasLeft: number }>(
+    `SELECT type = 'member.removed' AND actor_id = user_id AS hasLeft FROM audit
+     WHERE team_id = ? AND user_id = ? AND type IN ('member.added', 'member.removed') ORDER BY id DESC LIMIT 1`,
+    teamId,
+    userId,
+  )
+  const isListed = head && keyOf(head, userId) === publicKeyFingerprint(boxPk, signPk)
+  // The keys alone prove nothing: everybody in the team can name them while signing up.
+  if (!isListed || last?.hasLeft || !isMembershipSigned(crypto, teamId, userId, fromB64U(membership), signPk))
+    return false
+  joinTeam(context, teamId, userId)
+  if (head.transferTo?.userId === userId) applyOffer(context, teamId, head)
+  notifyTeam(context, teamId)
+  return true
+}
