@@ -11,7 +11,7 @@ import { md5Fingerprint, sha256Fingerprint } from './public-key.ts'
 
 type Progress = Params<'conn.progress'>
 
-/** Most logins take fifty, and one with many keys two hundred. A server may go on for ever. */
+/** An ordinary login takes fifty, but a server may go on for ever. */
 const MOST_MESSAGES = 500
 /** Twice as long as the longest list of algorithms. */
 const LONGEST_MESSAGE = 4000
