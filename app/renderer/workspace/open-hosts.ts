@@ -28,7 +28,10 @@ export async function openHosts(
   if (hosts.length === 0) return
   const typeHeldKeys = holdKeys()
   const found = hosts.map((host) =>
-    findSpec(host).catch((error: unknown) => void notifyError(error, failedTitle(host))),
+    findSpec(host).catch((error: unknown) => {
+      notifyError(error, failedTitle(host))
+      return undefined
+    }),
   )
   const specs = (await Promise.all(found)).filter((spec) => spec !== undefined)
   let isOpen = specs.length > 0

@@ -39,7 +39,7 @@ const TERMINAL = '[data-terminal-surface]'
 let line: { place: Element; from: number; to: number } | undefined
 /** The focused field of a withdrawn question, until the line that was meant for it has ended. */
 let left: { field: HTMLInputElement; isStarted: boolean; at: number } | undefined
-/** The last key of a line that was meant for something that has not opened after all. */
+/** The last key that was meant for something that has not opened after all. */
 let unopenedAt = -Infinity
 /** Whether the latest input was a key press, and not a click. */
 let isKeyLatest = false
@@ -164,7 +164,7 @@ let isSending = false
 
 /**
  * Keeps what is typed while something that the person has opened is loading. The returned function types it there, once
- * that has the focus. If nothing opens after all, the line that was meant for it goes nowhere.
+ * that has the focus. If nothing opens after all, what is typed goes nowhere until a pause.
  */
 export function holdKeys(): (isOpen?: boolean) => Promise<void> {
   const before = document.activeElement
@@ -181,13 +181,13 @@ export function holdKeys(): (isOpen?: boolean) => Promise<void> {
   }
 }
 
-/** Whether the next key has to wait until earlier ones are typed. Nothing else may take it before. */
-export const areKeysHeld = (): boolean => !isSending && (loading > 0 || isTypingHeld)
+/** Whether a key has to wait until earlier ones are typed. Nothing else may take it before. */
+export const mustWait = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
+  !isSending && (loading > 0 || isTypingHeld) && !(ctrlKey || altKey || metaKey || MODIFIERS.includes(key))
 
 function hold(event: KeyboardEvent): void {
-  const { key, ctrlKey, altKey, metaKey, repeat } = event
-  if (isSending || event.defaultPrevented) return
-  if (ctrlKey || altKey || metaKey || MODIFIERS.includes(key)) return
+  const { key, repeat } = event
+  if (event.defaultPrevented || !mustWait(event)) return
   // The key that has opened it may still be down.
   if (!(repeat && ACTING_KEYS.includes(key))) held.push(event)
   event.preventDefault()

@@ -2,7 +2,7 @@ import { type ConnectProgress, isAutomaticReconnect } from '#core-model/connect/
 import { platform } from '../../../bridge.ts'
 import { isInTerminal, takeKey } from '../../../commands/shortcuts.ts'
 import { isEditable, overlayOpen } from '../../../kit/layers/key-target.ts'
-import { areKeysHeld } from '../../../kit/layers/keyboard.ts'
+import { mustWait } from '../../../kit/layers/keyboard.ts'
 import { isAppBlocked } from '../../../state/lock.ts'
 import { type Prompt, promptProgressId, usePromptsStore } from '../../../state/prompts.ts'
 import { stopAll } from '../../../state/subscriptions.ts'
@@ -76,7 +76,7 @@ export const skipScreenOf = (paneId: string): boolean => skipConnectScreen(sessi
 
 function onKeyDown(event: KeyboardEvent): void {
   const pane = tabOps.focusedPane()
-  if (areKeysHeld() || pane?.kind !== 'terminal' || !tabOps.isPaneVisible(pane.paneId)) return
+  if (mustWait(event) || pane?.kind !== 'terminal' || !tabOps.isPaneVisible(pane.paneId)) return
   if (getController(pane.paneId)) noteLostKey(pane.paneId, event)
   else holdEarlyKey(pane.paneId, event)
 }
