@@ -2,7 +2,6 @@ import { errorWithText } from '#core-model/error-text'
 import type { VelmarchError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
-import { hostKey } from '#core-model/records/host-key'
 import { type ImportDraft, type ImportKind, type ImportWarning, LOST_HOP } from '#core-model/records/import-records'
 import type { ImportInput, ReadFile } from '#services/context'
 import { cutText } from '#core-model/text/cut-text'
@@ -33,7 +32,7 @@ const PROTOCOLS = ['ssh', 'telnet', 'mosh']
 
 export type DraftHost = ImportDraft['hosts'][number]
 export type Place = Pick<ImportWarning, 'file' | 'line' | 'directive'>
-type NewHost = Pick<DraftHost, 'label' | 'address' | 'config'> & Partial<Omit<DraftHost, 'dedupeKey'>>
+type NewHost = Pick<DraftHost, 'label' | 'address' | 'config'> & Partial<DraftHost>
 
 export function checkImportSize({ content, files = {} }: ImportInput): void {
   const bytes = Object.values(files).reduce((sum, text) => sum + Buffer.byteLength(text), Buffer.byteLength(content))
@@ -51,6 +50,7 @@ export class DraftBuilder {
   readonly #readFile: ReadFile
   readonly #groupIds = new Map<string, string>()
   readonly #groupDepths = new Map<string | null, number>()
+  readonly #parentIds = new Map<string | null, string | null>()
   readonly #keyFiles = new Map<string, Omit<ImportDraft['keysToParse'][number], 'draftId'> | undefined>()
   readonly #sharedKeyIds = new Map<string, string | undefined>()
   readonly #unreadKeys = new Map<string, { hosts: string[]; warning: ImportWarning }>()
@@ -84,6 +84,7 @@ export class DraftBuilder {
     const draftId = this.nextId()
     const shown = printable(name)
     this.#draft.groups.push({ draftId, parentDraftId, name: shown, config: this.#usable(config, shown) })
+    this.#parentIds.set(draftId, parentDraftId)
     return draftId
   }
 
@@ -105,6 +106,13 @@ export class DraftBuilder {
     }, parentId)
   }
 
+  /** The groups around a host, by id. */
+  groupsAround({ parentDraftId }: DraftHost): Set<string> {
+    const ids = new Set<string>()
+    for (let id = parentDraftId; id !== null; id = this.#parentIds.get(id) ?? null) ids.add(id)
+    return ids
+  }
+
   /** Returns the host in the draft. Undefined if the draft is full. */
   addHost({ draftId = this.nextId(), keyDraftId, ...fields }: NewHost): DraftHost | undefined {
     if (this.#draft.hosts.length >= MAX_IMPORT_HOSTS) {
@@ -117,7 +125,6 @@ export class DraftBuilder {
     const label = printable(fields.label)
     const tagNames = (fields.tagNames ?? []).slice(0, MAX_TAGS).map(printable)
     const config = this.#usable(fields.config, label)
-    const dedupeKey = hostKey({ label, address, config })
     const host: DraftHost = {
       draftId,
       parentDraftId,
@@ -127,7 +134,6 @@ export class DraftBuilder {
       config,
       tagNames,
       chainDraftIds,
-      dedupeKey,
     }
     if (keyDraftId) host.keyDraftId = keyDraftId
     this.#draft.hosts.push(host)

@@ -1,7 +1,8 @@
 import { Worker } from 'node:worker_threads'
 import { errorWithText } from '#core-model/error-text'
 import { messageOf, VelmarchError } from '#core-model/errors'
-import type { ParseAnswer, ParseJobs, ParseMessage, ParseRequest } from './parse-worker.ts'
+import { mapInSlices } from '#store/time-slice'
+import type { ParseAnswer, ParseJobs, ParseMessage, ParseRequest, Parts } from './parse-worker.ts'
 
 /** A file of a megabyte can demand hours. One with 20,000 hosts takes a few seconds. */
 const LIMIT_MS = 60_000
@@ -52,4 +53,8 @@ export async function parseInWorker<Job extends keyof ParseJobs>(
     signal?.removeEventListener('abort', cancel)
     void worker.terminate()
   }
+}
+
+export async function joinParts<Item>(parts: Parts): Promise<Item[]> {
+  return (await mapInSlices(parts, (part): Item[] => JSON.parse(part))).flat()
 }

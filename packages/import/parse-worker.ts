@@ -7,11 +7,14 @@ import { parseImport } from './parse.ts'
 import { applyChanges, type Change } from './ssh-config/edit.ts'
 import { type ParsedConfig, parseLinkedConfig } from './ssh-config/linked.ts'
 
+/** A list in JSON, some hundred elements in each text: to take over all at once would hold up the event loop. */
+export type Parts = string[]
+type InParts<Result> = { [Name in keyof Result]: Result[Name] extends unknown[] ? Parts : Result[Name] }
+
 /** What can be parsed, and its result. */
 export interface ParseJobs {
-  import: ImportDraft
-  /** The hosts are in JSON, some hundred in each text: to take over all at once would hold up the event loop. */
-  link: Omit<ParsedConfig, 'hosts'> & { hosts: string[] }
+  import: InParts<ImportDraft>
+  link: Omit<ParsedConfig, 'hosts'> & { hosts: Parts }
   edit: ReturnType<typeof applyChanges>
 }
 
@@ -28,7 +31,7 @@ export type ParseAnswer = { id: number; value: string | string[] | null } | { id
 
 /** All that the lists of a draft can hold. More is in a single field, and would hold up everyone who reads the result. */
 const MAX_VALUES = 2_000_000
-const HOSTS_PER_TEXT = 500
+const PART_LENGTH = 500
 
 const port = parentPort!
 const waiting = new Map<number, PromiseWithResolvers<never>>()
@@ -58,13 +61,26 @@ async function parse(request: ParseRequest): Promise<ParseJobs[keyof ParseJobs]>
   if (request.job === 'link') {
     const { hosts, ...config } = await parseLinkedConfig(request.path, { read, glob })
     checkSize(hosts)
-    const parts = Map.groupBy(hosts.entries(), ([index]) => Math.floor(index / HOSTS_PER_TEXT))
-    return { ...config, hosts: Array.from(parts.values(), (part) => JSON.stringify(part.map(([, host]) => host))) }
+    return { ...config, hosts: inParts(hosts) }
   }
   const { kind, input, hasGlob } = request
   const draft = await parseImport(kind, { ...input, ...(hasGlob && { glob }) }, read)
   checkSize(draft)
-  return draft
+  return {
+    ...draft,
+    groups: inParts(draft.groups),
+    hosts: inParts(draft.hosts),
+    identities: inParts(draft.identities),
+    keysToParse: inParts(draft.keysToParse),
+    rules: inParts(draft.rules),
+    knownHosts: inParts(draft.knownHosts),
+    warnings: inParts(draft.warnings),
+  }
+}
+
+function inParts(list: readonly unknown[]): Parts {
+  const parts = Map.groupBy(list.entries(), ([index]) => Math.floor(index / PART_LENGTH))
+  return Array.from(parts.values(), (part) => JSON.stringify(part.map(([, element]) => element)))
 }
 
 function checkSize(result: unknown): void {

@@ -123,6 +123,17 @@ test('dependants of a deleted record are deleted too, and the content of a group
   expect(await entities.listAll('host')).toEqual([])
 })
 
+test('a group whose jump host was deleted can be deleted, and its hosts still connect nowhere without it', async () => {
+  const { entities, personal, save, app } = await openProfile()
+  const gate = hostIn(personal)
+  const group = groupIn(personal, { config: { hostChain: [gate.id] } })
+  const host = hostIn(personal, { parentGroupId: group.id })
+  await save(gate, group, host)
+  await entities.delete([gate.id])
+  await entities.delete([group.id])
+  await expect(app.hosts.buildConnectContext(host.id)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
+})
+
 test('a deletion neither changes records of another vault that refer to the deleted ones, nor fails on them', async () => {
   const { entities, personal, team, addVault, store, save } = await openProfile()
   const [group, tag] = [groupIn(personal), tagIn(personal, 'prod')]

@@ -68,6 +68,8 @@ class Entities implements EntityService {
   }
 
   async get(id: string): Promise<StoredRecord | undefined> {
+    // Whoever reads thousands one after another would otherwise hold up everything else: most are in memory.
+    await yieldIfOverdue()
     const held = await heldVaultIds(this.context)
     const record = await this.context.store.getItem(id)
     return record && !held.has(record.vaultId) ? this.#secrets.merge(record) : undefined
@@ -98,9 +100,7 @@ class Entities implements EntityService {
 
     if (!verbatim) {
       entity.createdAt = stored?.createdAt ?? entity.createdAt
-      // Increases even if the clock stands still or is set back.
-      const next = Math.max(context.clock(), stored ? stored.updatedAt + 1 : 0)
-      entity.updatedAt = Math.min(next, Number.MAX_SAFE_INTEGER)
+      entity.updatedAt = this.#timeAfter(stored)
       if ('config' in entity) entity.config = { ...entity.config, ...(await this.#routeLeftBehind(entity)) }
     }
     const before = stored && this.#secrets.merge(stored)
@@ -142,7 +142,9 @@ class Entities implements EntityService {
     for (const record of await outlivingRecords(this, doomed)) {
       const route = 'config' in record && (await this.#routeLeftBehind(record, { isChosen: false }))
       const before = await this.require(record.id)
-      const after = await this.save(route ? { ...record, config: { ...record.config, ...route } } : record)
+      const left = { ...record, ...(route && { config: { ...record.config, ...route } }) }
+      // A jump host that the group has lost stays missing in the hosts that it leaves behind.
+      const after = await this.save({ ...left, updatedAt: this.#timeAfter(before) }, { verbatim: true })
       changed.push({ before, after })
     }
     const whole = new Map<string, Entity>()
@@ -182,6 +184,11 @@ class Entities implements EntityService {
     return this.#secrets.transaction((store, secrets) =>
       body(new Entities({ ...this.context, store }, secrets, this.#author, true)),
     )
+  }
+
+  /** Increases even if the clock stands still or is set back. */
+  #timeAfter(stored: StoredRecord | undefined): number {
+    return Math.min(Math.max(this.context.clock(), stored ? stored.updatedAt + 1 : 0), Number.MAX_SAFE_INTEGER)
   }
 
   async #listed<Type extends EntityType>(records: RecordOf<Type>[]): Promise<RecordOf<Type>[]> {

@@ -115,14 +115,16 @@ test('a host or group that leaves its group is still reached as before, whicheve
   const gate = hostIn(personal, { label: 'gate' })
   const proxy = { type: 'socks5', host: 'proxy', port: 1080, password: 'hunter2' } as const
   const top = groupIn(personal, { config: { sshPort: 2200, hostChain: [] } })
-  const outer = groupIn(personal, { parentGroupId: top.id, config: { hostChain: [gate.id], proxy, sshPort: 2222 } })
+  const config = { hostChain: [gate.id], proxy, sshPort: 2222, username: 'ops' }
+  const outer = groupIn(personal, { parentGroupId: top.id, config })
   const inner = groupIn(personal, { parentGroupId: outer.id })
-  const direct = groupIn(personal, { config: { hostChain: [], proxy: null } })
+  const identity = identityIn(personal, { username: 'root' })
+  const direct = groupIn(personal, { config: { hostChain: [], proxy: null, identityId: identity.id } })
   const host = hostIn(personal, { parentGroupId: inner.id })
-  await save(gate, top, outer, inner, direct, host)
+  await save(gate, identity, top, outer, inner, direct, host)
   const routeOf = async () => {
     const { hops, resolved } = await app.hosts.buildConnectContext(host.id)
-    return [hops.map((hop) => hop.host.label), resolved.proxy.value, resolved.sshPort.value]
+    return [hops.map((hop) => hop.host.label), resolved.proxy.value, resolved.sshPort.value, resolved.username.value]
   }
   const before = await library()
 
@@ -133,19 +135,19 @@ test('a host or group that leaves its group is still reached as before, whicheve
   ]
   for (const leave of ways) {
     const inverse = await leave()
-    expect(await routeOf()).toEqual([['gate'], proxy, 2222])
+    expect(await routeOf()).toEqual([['gate'], proxy, 2222, 'ops'])
     expect(JSON.stringify(inverse)).not.toContain('hunter2')
     await undo(entities, inverse)
     expect(await library()).toEqual(before)
   }
-  // The new group has a route of its own.
+  // The new group has a route and a login of its own.
   const inverse = await moveToGroup(entities, [host.id], direct.id)
-  expect(await routeOf()).toEqual([[], null, 2222])
+  expect(await routeOf()).toEqual([[], null, 2222, 'root'])
   await undo(entities, inverse)
 
   // Nobody has chosen the group above it as its new place, so that one's route does not replace it.
   await entities.delete([inner.id, outer.id])
-  expect(await routeOf()).toEqual([['gate'], proxy, 2222])
+  expect(await routeOf()).toEqual([['gate'], proxy, 2222, 'ops'])
   expect(await entities.get(host.id)).toMatchObject({ parentGroupId: top.id })
   await entities.delete([gate.id, top.id])
   expect(await entities.get(host.id)).toMatchObject({ parentGroupId: null, config: { hostChain: [gate.id], proxy } })

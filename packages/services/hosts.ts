@@ -18,6 +18,7 @@ import type { Vault } from '#core-model/records/entities'
 import { findIn } from '#core-model/records/vault-records'
 import type { Snippet } from '#core-model/snippets/snippets'
 import { getVault, isPersonalKind, throwIfInvalid } from './vault-rules.ts'
+import { indexInSlices } from '#store/time-slice'
 import type { RecordOf, StoredRecord } from '#store/types'
 import type { EntityService } from './context.ts'
 import { getPersonalVault } from './personal-vault.ts'
@@ -85,13 +86,13 @@ async function snapshotOf(
   list: List,
   personalCredentials: ById<PersonalCredential>,
 ): Promise<ResolveSnapshot> {
-  const keys = byId(await list('key'))
+  const keys = await byId(await list('key'))
   const snapshot = {
-    hosts: byId(await list('host')),
-    groups: byId(await list('group')),
-    identities: byId(await list('identity')),
+    hosts: await byId(await list('host')),
+    groups: await byId(await list('group')),
+    identities: await byId(await list('identity')),
     keys,
-    snippets: byId(await list('snippet')),
+    snippets: await byId(await list('snippet')),
     certificates: (await entities.listAll('certificate')).filter(({ vaultId, keyId }) => findIn(vaultId, keys, keyId)),
     personalCredentials,
   }
@@ -202,6 +203,4 @@ export function subtreeOf(groupId: string, groups: readonly Group[]): Set<string
   return ids
 }
 
-function byId<Item extends { id: string }>(items: readonly Item[]): Map<string, Item> {
-  return new Map(items.map((item) => [item.id, item]))
-}
+const byId = <Item extends { id: string }>(items: readonly Item[]) => indexInSlices(items, ({ id }) => id)

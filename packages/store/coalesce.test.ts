@@ -48,3 +48,11 @@ test('a change of single records does not hide one that affects all', () => {
     { types: ['host'], ids: ['a'] },
   ])
 })
+
+test('whoever still has the first id of a record that moves on, or back, is told the last one', () => {
+  const { sent, changes } = collected()
+  const steps: Record<string, string>[] = [{ a: 'b', x: 'y' }, { b: 'c' }, { c: 'a' }]
+  for (const moved of steps) changes.push({ types: [], ids: [], moved })
+  changes.flush()
+  expect(sent).toEqual([{ types: [], ids: [], moved: { a: 'a', b: 'a', c: 'a', x: 'y' } }])
+})

@@ -8,6 +8,9 @@ export interface Coalescer {
   dispose(): void
 }
 
+/** Of more records, a window reads the whole list again. */
+const MAX_IDS = 500
+
 /**
  * Combines the changes of a burst of writes into one event for the windows, which has no ids if it affects all records.
  * The delay starts with the first change, so that a long burst is reported too.
@@ -15,7 +18,7 @@ export interface Coalescer {
 export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50): Coalescer {
   const types = new Set<ChangeEvent['types'][number]>()
   const ids = new Set<string>()
-  let moved: Record<string, string> = {}
+  let moved: ChangeEvent['moved']
   let affectsAll = false
   let timer: NodeJS.Timeout | undefined
 
@@ -23,8 +26,8 @@ export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50
     clearTimeout(timer)
     timer = undefined
     const event: ChangeEvent = { types: [...types], ids: affectsAll ? [] : [...ids] }
-    if (Object.keys(moved).length > 0) event.moved = moved
-    moved = {}
+    if (moved) event.moved = moved
+    moved = undefined
     affectsAll = false
     types.clear()
     ids.clear()
@@ -39,16 +42,18 @@ export function coalesceChanges(send: (event: ChangeEvent) => void, delayMs = 50
   return {
     push(event) {
       for (const type of event.types) types.add(type)
-      for (const id of event.ids) ids.add(id)
-      affectsAll ||= event.affectsAll === true
-      for (const [from, to] of Object.entries(event.moved ?? {})) {
-        // A move and its undo in one burst: whoever still has the first id needs the last one.
-        for (const [first, last] of Object.entries(moved)) if (last === from) moved[first] = to
-        moved[from] = to
-      }
+      affectsAll ||= event.affectsAll === true || event.ids.length > MAX_IDS
+      if (!affectsAll) for (const id of event.ids) ids.add(id)
+      moved = moved && event.moved ? followed(moved, event.moved) : (moved ?? event.moved)
       timer ??= setTimeout(flush, delayMs)
     },
     flush,
     dispose: () => void take(),
   }
+}
+
+/** After a move and its undo, whoever still has the first id needs the last one. */
+function followed(before: Record<string, string>, next: Record<string, string>): Record<string, string> {
+  const moved = Object.entries(before).map(([first, last]) => [first, next[last] ?? last])
+  return { ...Object.fromEntries(moved), ...next }
 }

@@ -12,7 +12,7 @@ export class Records {
   /** The history by type and host, so that a typed command need not search that of all hosts. */
   readonly #histories = new Map<string, Map<string, HistoryRecord>>()
   #changed = new Map<string, EntityType>()
-  #moved: Record<string, string> = {}
+  #moved: Record<string, string> | undefined
 
   constructor(below?: Records) {
     this.#below = below
@@ -53,9 +53,10 @@ export class Records {
     this.#set(type, id, record)
   }
 
-  /** Tells the listeners under which ids these records or vaults go on. */
-  noteMoves(newIds: Readonly<Record<string, string>>): void {
-    Object.assign(this.#moved, newIds)
+  /** Tells the listeners under which ids these records or vaults go on. Takes the object over. */
+  noteMoves(newIds: Record<string, string>): void {
+    if (this.#moved) Object.assign(this.#moved, newIds)
+    else this.#moved = newIds
   }
 
   /** Applies the changes of a transaction. This instance must not be used afterwards. */
@@ -65,14 +66,14 @@ export class Records {
     // Passes on the whole map if possible: it may have tens of thousands of entries, and this must not be interrupted.
     if (target.#changed.size === 0) target.#changed = this.#changed
     else for (const [id, type] of this.#changed) target.#changed.set(id, type)
-    target.noteMoves(this.#moved)
+    if (this.#moved) target.noteMoves(this.#moved)
   }
 
   takeChanges(): ChangeEvent {
     const event: ChangeEvent = { types: [...new Set(this.#changed.values())], ids: [...this.#changed.keys()] }
-    if (Object.keys(this.#moved).length > 0) event.moved = this.#moved
+    if (this.#moved && Object.keys(this.#moved).length > 0) event.moved = this.#moved
     this.#changed.clear()
-    this.#moved = {}
+    this.#moved = undefined
     return event
   }
 

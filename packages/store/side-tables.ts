@@ -79,12 +79,16 @@ export const outboxTable = (sql: SqlHandle) => ({
 
   failed: () => sql.all<OutboxEntry>(`SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE last_error IS NOT NULL ORDER BY seq`),
 
-  /** The waiting changes by item id. */
+  /** The waiting changes by item id. Reads a few at a time, since there may be tens of thousands. */
   async find(itemIds: readonly string[]): Promise<Map<string, OutboxEntry>> {
-    const rows = await sql.all<OutboxEntry>(`SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('item_id')}`, [
-      JSON.stringify(itemIds),
-    ])
-    return new Map(rows.map((row) => [row.itemId, row]))
+    const found = new Map<string, OutboxEntry>()
+    for (let at = 0; at < itemIds.length; at += PAGE_ROWS) {
+      const rows = await sql.all<OutboxEntry>(`SELECT ${OUTBOX_COLUMNS} FROM outbox WHERE ${isAmong('item_id')}`, [
+        JSON.stringify(itemIds.slice(at, at + PAGE_ROWS)),
+      ])
+      for (const row of rows) found.set(row.itemId, row)
+    }
+    return found
   },
 
   async count(vaultIds: readonly string[], { types = [] }: Pick<Without, 'types'> = {}): Promise<number> {

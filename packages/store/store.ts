@@ -337,7 +337,7 @@ export class Store {
    * Within a transaction: its event tells under which ids records go on in another vault, or a vault itself. Whatever
    * runs with the old ids follows.
    */
-  noteMoves(newIds: Readonly<Record<string, string>>): void {
+  noteMoves(newIds: Record<string, string>): void {
     this.#records.noteMoves(newIds)
   }
 
@@ -444,6 +444,7 @@ export class Store {
     this.#vaults = inner.#vaults
     this.#localIds = inner.#localIds
     if (this.#outer) return result
+    await yieldIfOverdue()
     this.#announce(this.#records.takeChanges())
     await this.#profile.flush()
     return result

@@ -41,6 +41,20 @@ export async function indexInSlices<Item, Key>(
   return index
 }
 
+export async function groupInSlices<Item, Key>(
+  items: Iterable<Item>,
+  keyOf: (item: Item) => Key,
+): Promise<Map<Key, Item[]>> {
+  const groups = new Map<Key, Item[]>()
+  await mapInSlices(items, (item) => {
+    const key = keyOf(item)
+    const group = groups.get(key)
+    if (group) group.push(item)
+    else groups.set(key, [item])
+  })
+  return groups
+}
+
 function startSlice(): number {
   onNextTurn(endSlice)
   return performance.now()

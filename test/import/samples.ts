@@ -28,6 +28,7 @@ odd,odd.example,rdp,abc
 @cert-authority *.corp ssh-rsa BBBB
 @revoked ssh-rsa CCCC
 [gw]:99999 ssh-rsa DDDD
+Host web other
 `,
   mobaxterm: `[Bookmarks]
 SubRep=ignored
@@ -50,6 +51,7 @@ ${PUTTY}\\Default%20Settings]\r
 "HostName"="default"\r
 ${PUTTY}\\My%20Server]\r
 "HostName"="admin@db1"\r
+"UserName"="root"\r
 "PortNumber"=dword:000008ae\r
 "PublicKeyFile"="~/key"\r
 "ProxyMethod"=dword:00000006\r

@@ -22,6 +22,5 @@ export const draftHost = (label: string, fields: Partial<DraftHost> = {}): Draft
   config: {},
   tagNames: [],
   chainDraftIds: [],
-  dedupeKey: label,
   ...fields,
 })

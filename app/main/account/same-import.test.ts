@@ -1,100 +1,117 @@
+import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Host } from '#core-model/hosts/hosts'
-import type { PersonalCredential } from '#core-model/keys/credentials'
 import { addHost, computer, credentials, sync } from '../../../test/main/accounts.ts'
 import type { TestContainer } from '../../../test/main/container.ts'
-import { credentialFor } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 
-const CONFIG = `
-Host bastion
-  HostName gate.example.com
+/** An ssh_config of a customer, whose machines have the same names, addresses and logins as those of all others. */
+function customer(gate: string): string {
+  const folder = temporaryFolder()
+  const [path, key] = [join(folder, 'config'), join(folder, 'id_ops')]
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', key])
+  const text = `
+Host gw
+  HostName ${gate}
   User ann
-Host web
-  HostName web.example.com
-  ProxyJump bastion
+Host web01 db01
+  HostName 10.50.1.1
+  User root
+  ProxyJump gw
+  IdentityFile ${key}
+Host web01
   LocalForward 8080 localhost:80
-Host db
-  HostName db.example.com
-  Port 2222
 `
+  writeFileSync(path, text)
+  return path
+}
 
-async function imported(device: TestContainer, path: string) {
-  const { previewId } = await device.invoke('import.preview', { kind: 'ssh_config', path })
+async function importInto(device: TestContainer, path: string) {
+  const request = { kind: 'ssh_config', path } as const
+  const { outsideFiles } = await device.invoke('import.preview', request)
+  const { previewId } = await device.invoke('import.preview', { ...request, allowFiles: outsideFiles })
   const targetVaultId = (await device.container.app.vaults.personal()).id
   await device.invoke('import.commit', { previewId, choices: { perConflict: {}, targetVaultId } })
 }
 
-async function change(device: TestContainer, label: string, edit: (host: Host) => Host) {
-  const { entities } = device.container.app
+async function change({ container }: TestContainer, label: string, edit: (host: Host) => Host) {
+  const { entities } = container.app
   const host = (await entities.listAll('host')).find((each) => each.label === label)!
   await entities.save(edit(host))
 }
 
-/** A login of the person's own for the host. */
-async function addLogin({ container }: TestContainer, label: string, login: Partial<PersonalCredential>) {
-  const { entities, vaults } = container.app
-  const host = (await entities.listAll('host')).find((each) => each.label === label)!
-  await entities.save(credentialFor(host, await vaults.personal(), login))
-}
-
-async function joinAccount(first: TestContainer, second: TestContainer) {
+async function joinAccount([first, ...others]: TestContainer[]) {
   const server = await startAccountServer()
-  await first.invoke('account.signup', { ...credentials(server.url), name: 'Ada' })
-  await sync(first)
-  await second.invoke('account.login', credentials(server.url))
-  for (const device of [second, first, second]) await sync(device)
+  await first!.invoke('account.signup', { ...credentials(server.url), name: 'Ada' })
+  await sync(first!)
+  for (const device of others) {
+    await device.invoke('account.login', credentials(server.url))
+    await sync(device)
+  }
+  for (const device of [first!, ...others]) await sync(device)
 }
 
-async function joinFolder(...devices: [TestContainer, TestContainer]) {
+async function joinFolder(devices: TestContainer[]) {
   const input = { location: temporaryFolder(), label: 'shared', passphrase: 'a passphrase of several words' }
-  for (const { container } of devices) await container.app.folderSync.enable(input)
-  for (const { container } of [...devices, ...devices]) await container.app.folderSync.syncNow()
+  for (const { container } of devices) {
+    await container.app.folderSync.enable(input)
+    await container.app.folderSync.syncNow()
+  }
+  for (const { container } of devices) await container.app.folderSync.syncNow()
 }
 
-test.each([
+/** Each host with the machine through which it is reached, its key and its password. */
+async function machines({ container }: TestContainer): Promise<string[]> {
+  const { entities, hosts } = container.app
+  const lines = []
+  for (const { id, label, notes } of await entities.listAll('host')) {
+    const { hops, keys, resolved } = await hosts.buildConnectContext(id)
+    const way = hops.map(({ host }) => `via ${host.address}`)
+    const key = keys.map(({ fingerprintSha256 }) => fingerprintSha256)
+    lines.push([label, notes, ...way, ...key, resolved.effectivePassword.value].filter(Boolean).join(' '))
+  }
+  return lines.toSorted((a, b) => a.localeCompare(b))
+}
+
+const start = (...names: string[]) => Promise.all(names.map((name) => computer(name).start()))
+
+const WAYS = [
   ['account', joinAccount],
   ['folder', joinFolder],
-])('two computers that had imported the same file hold each host once after they join one %s', async (_, joinBoth) => {
-  const path = join(temporaryFolder(), 'config')
-  writeFileSync(path, CONFIG)
-  const [first, second] = await Promise.all([computer('first').start(), computer('second').start()])
-  await imported(first, path)
-  await imported(second, path)
-  await change(first, 'web', (host) => ({ ...host, notes: 'of the first' }))
-  await change(second, 'bastion', (host) => ({ ...host, notes: 'of the second' }))
-  // Another login makes it another host.
-  await change(first, 'db', (host) => ({ ...host, config: { ...host.config, username: 'ann' } }))
-  await change(second, 'db', (host) => ({ ...host, config: { ...host.config, username: 'root' } }))
-  await addHost(second, 'own')
-  await addLogin(first, 'web', { username: 'ann' })
-  await addLogin(second, 'web', { password: 'for the user of the host' })
+] as const
 
-  await joinBoth(first, second)
-  for (const { container } of [first, second]) {
-    const { entities, hosts } = container.app
-    const all = await entities.listAll('host')
-    const lines = all.map(({ label, notes, config }) => [label, notes, config.username].join(' ').trim())
-    expect(lines.toSorted((a, b) => a.localeCompare(b))).toEqual([
-      'bastion of the second ann',
-      'db  ann',
-      'db  root',
-      'own',
-      'web of the first',
-    ])
-    const web = all.find(({ label }) => label === 'web')!
-    expect(await hosts.buildConnectContext(web.id)).toMatchObject({ hops: [{ host: { label: 'bastion' } }] })
-    expect(await entities.listAll('port_forward_rule')).toMatchObject([{ hostId: web.id }])
-    expect(await entities.listAll('group')).toHaveLength(1)
-    const logins = (await entities.listAll('personal_credential')).map(({ username, password }) => [username, password])
-    expect(new Set(logins)).toEqual(
-      new Set([
-        ['ann', undefined],
-        [undefined, 'for the user of the host'],
-      ]),
-    )
-  }
-})
+test.each(WAYS)(
+  'computers that had imported the same file hold all of it once after they join one %s',
+  async (_, joinAll) => {
+    const devices = await start('first', 'second', 'third')
+    const path = customer('gate.example.com')
+    for (const device of devices) await importInto(device, path)
+    const before = await machines(devices[0]!)
+    await addHost(devices[1]!, 'own')
+    await change(devices[2]!, 'db01', (host) => ({ ...host, notes: 'rack 4' }))
+
+    await joinAll(devices)
+    for (const device of devices) {
+      const edited = before.find((line) => line.startsWith('db01'))!.replace('db01', 'db01 rack 4')
+      expect(await machines(device)).toEqual([...before, edited, 'own of own'].toSorted((a, b) => a.localeCompare(b)))
+      const { entities } = device.container.app
+      for (const type of ['group', 'key', 'port_forward_rule'] as const)
+        expect(await entities.listAll(type), type).toHaveLength(1)
+    }
+  },
+)
+
+test.each(WAYS)(
+  'machines of two customers that are alike stay two after their computers join one %s',
+  async (_, joinAll) => {
+    const devices = await start('first', 'second')
+    await importInto(devices[0]!, customer('gate.one.example.com'))
+    await importInto(devices[1]!, customer('gate.two.example.com'))
+    const before = (await Promise.all(devices.map(machines))).flat()
+    await joinAll(devices)
+    for (const device of devices) expect(await machines(device)).toEqual(before.toSorted((a, b) => a.localeCompare(b)))
+  },
+)

@@ -108,17 +108,16 @@ test('a host stops printing while its window acknowledges nothing, and continues
   })
 })
 
-test('output while locked arrives after the unlock, complete and in order, and then the end of the session', async () => {
+test('while locked, output goes on, and the end of the session is told after the unlock', async () => {
   main = await startContainer()
   const { sessionId, text } = await open(await addHost())
   await lock()
-  const heard = main.window.events.length
   await main.container.liveSessions!.write([sessionId], 'seq 50000; exit 7\r')
   await eventually(() => main.container.liveSessions!.session(sessionId).hasEnded)
-  expect(main.window.events).toHaveLength(heard)
+  expect(text()).toContain(Array.from({ length: 50_000 }, (_, index) => `${index + 1}\r\n`).join(''))
+  expect(main.heard('session.state').at(-1)).toMatchObject({ state: 'ready' })
 
   await unlock()
-  expect(text()).toContain(Array.from({ length: 50_000 }, (_, index) => `${index + 1}\r\n`).join(''))
   expect(main.heard('session.state').at(-1)).toMatchObject({ sessionId, state: 'closed', exitCode: 7 })
   expect(main.heard('session.progress').at(-1)).toMatchObject({ id: sessionId, progress: { phase: 'ended' } })
 })
@@ -246,7 +245,7 @@ test('Enter that is pressed right after a text was inserted runs it', async () =
   onTestFinished(bash.stop)
   const { sessionId, type, shows, text } = await open(await addHost({}, bash))
   await eventually(() => text().includes(`${bash.username}@`))
-  void main.invoke('session.type', { sessionId, row: '', text: 'echo in""serted', run: false })
+  void main.invoke('session.type', { sessionId, row: '', text: 'echo in""serted', run: false, goal: 'view' })
   await type('\r')
   await shows('inserted')
 })

@@ -61,8 +61,6 @@ export const ImportDraft = z.object({
       chainDraftIds: z.array(DraftRef),
       keyDraftId: DraftRef.optional(),
       identityDraftId: DraftRef.optional(),
-      /** Label, address and SSH port, by which existing hosts are recognized. */
-      dedupeKey: z.string(),
     }),
   ),
   identities: z.array(
@@ -113,11 +111,14 @@ export type ImportDraft = z.infer<typeof ImportDraft>
 export const ImportPreview = z.object({
   previewId: z.string(),
   draft: ImportDraft,
+  /** The hosts that are already saved: at most one in each vault. */
   conflicts: z.array(
     z.object({
       draftId: DraftRef,
       existingId: Id,
-      dedupeKey: z.string(),
+      vaultId: Id,
+      /** The names of the groups that the existing host is in, from the outermost one. */
+      groups: z.array(z.string()),
       /** The existing host mirrors the person's ssh_config file, which an import must not rewrite. */
       isLinked: z.boolean().optional(),
     }),

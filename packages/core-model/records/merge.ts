@@ -1,4 +1,3 @@
-import { isSame } from '../canonical-json.ts'
 import { type SyncedSettings, SyncedSettingsPatch } from '../settings/synced-settings.ts'
 import { isCopiedInConflict } from './conflicts.ts'
 import { Entity } from './entities.ts'
@@ -17,25 +16,6 @@ export function mergeEdits(base: Entity | undefined, ours: Entity, theirs: Entit
   if (!base) return undefined
   const { merged, hasConflict } = mergeFields(base, ours, theirs)
   return hasConflict && isCopiedInConflict(ours) ? undefined : merged
-}
-
-/** One record with all that two of the same type say, or undefined if they contradict each other. */
-export function combine(ours: Entity, theirs: Entity): Entity | undefined {
-  // By these they were recognised, whatever their case.
-  const { id, label, address, name } = Object(theirs)
-  const named = { label, address, name }
-  const known = Object.fromEntries(Object.entries(named).filter(([field]) => field in ours))
-  const own = Object.assign({}, ours, known, { id })
-  const isEmpty = (value: unknown) => value === null || value === '' || (Array.isArray(value) && value.length === 0)
-  // What one of them leaves empty, it has not changed.
-  const base = Object.fromEntries(
-    Object.entries({ ...contentOf(own), ...contentOf(theirs) }).map(([field, value]) => {
-      const [one, other]: unknown[] = [Reflect.get(own, field), Reflect.get(theirs, field)]
-      return [field, isSame(one, other) ? value : [one, other].find(isEmpty)]
-    }),
-  )
-  const { merged, hasConflict } = mergeFields(base, own, theirs)
-  return hasConflict ? undefined : merged
 }
 
 /**

@@ -89,7 +89,7 @@ export async function parseCsv(input: ImportInput): Promise<ImportDraft> {
   }
   for (const [host, way] of jumps) {
     const hops = partsOf(way, /[;,\s]/).map((name) =>
-      name === MISSING_HOP ? undefined : hosts.findOrAdd(parseUserHostPort(name)),
+      name === MISSING_HOP ? undefined : hosts.findOrAdd(parseUserHostPort(name), { from: host }),
     )
     if (hops.includes(undefined) || hops.includes(host)) draft.loseWay(host, way, fileOf(input))
     else host.chainDraftIds = hops.flatMap((hop) => hop?.draftId ?? [])

@@ -38,7 +38,7 @@ export async function parseMobaXterm(input: ImportInput, readFile?: ReadFile): P
   const hosts = new HostsByTarget(draft, (user) => user.toLowerCase())
   await mapInSlices(sessions, ({ target, host }) => hosts.set(target, host))
   await mapInSlices(sessions, ({ host, gateways }) => {
-    const hops = gateways.map((gateway) => hosts.findOrAdd(gateway))
+    const hops = gateways.map((gateway) => hosts.findOrAdd(gateway, { from: host }))
     host.chainDraftIds = hops.flatMap((hop) => hop?.draftId ?? [])
     const lost = hops.indexOf(undefined)
     if (lost >= 0) draft.loseWay(host, gateways[lost]!.host)
@@ -49,7 +49,7 @@ export async function parseMobaXterm(input: ImportInput, readFile?: ReadFile): P
     if (!/^SSHTunnel\d+$/i.test(key)) return
     const tunnel = parseTunnel(value)
     if (!tunnel) return draft.skip(errorWithText('IMPORT_entry', { name: key }), { directive: key })
-    const host = hosts.findOrAdd(tunnel.server, tunnel.server.host)
+    const host = hosts.findOrAdd(tunnel.server, { label: tunnel.server.host })
     if (host) draft.addRule(host, tunnel.forward, tunnel.name || undefined)
   })
   return draft.finish()

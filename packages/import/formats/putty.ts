@@ -71,7 +71,7 @@ async function addSession(draft: DraftBuilder, session: Session, file: Place): P
   if (protocol !== 'ssh' && protocol !== 'telnet')
     draft.warn(errorWithText('IMPORT_protocol', { name, protocol }), file)
   const [userName, hostName = ''] = [texts.get('UserName'), texts.get('HostName')]
-  const [user, address] = (!userName && splitOnce(hostName, '@')) || [userName, hostName]
+  const [user, address] = splitOnce(hostName, '@') ?? [userName, hostName]
   const port = numbers.get('PortNumber')
   const proxy = proxyOf(session)
   const config = {

@@ -13,7 +13,7 @@ export const FORWARD_LETTERS = new Map<string, ForwardKind>([
 export class HostsByTarget {
   readonly #draft: DraftBuilder
   readonly #userKey: (user: string) => string
-  readonly #hosts = new Map<string, DraftHost>()
+  readonly #hosts = new Map<string, DraftHost[]>()
 
   /** `userKey` returns the part of a user name that is compared. */
   constructor(draft: DraftBuilder, userKey = (user: string) => user) {
@@ -21,18 +21,29 @@ export class HostsByTarget {
     this.#userKey = userKey
   }
 
-  /** Of several hosts with the same target, the first is found. */
   set(target: Target, host: DraftHost): void {
     const key = this.#keyOf(target)
-    if (!this.#hosts.has(key)) this.#hosts.set(key, host)
+    const known = this.#hosts.get(key)
+    // One in each group is enough.
+    if (!known) this.#hosts.set(key, [host])
+    else if (!known.some(({ parentDraftId }) => parentDraftId === host.parentDraftId)) known.push(host)
   }
 
   /** Creates a host at the top level if there is none. Undefined if the draft is full. */
-  findOrAdd(target: Target, label = hopLabel(target)): DraftHost | undefined {
+  findOrAdd(target: Target, { label = hopLabel(target), from }: { label?: string; from?: DraftHost } = {}) {
+    const known = this.#hosts.get(this.#keyOf(target))
+    if (known) return from && known.length > 1 ? this.#nearest(known, from) : known[0]
     const config = loginConfig({ ...target, port: target.port ?? 22 })
-    const host = this.#hosts.get(this.#keyOf(target)) ?? this.#draft.addHost({ label, address: target.host, config })
+    const host = this.#draft.addHost({ label, address: target.host, config })
     if (host) this.set(target, host)
     return host
+  }
+
+  /** The gateways of two customers may have the same private address. */
+  #nearest(hosts: readonly DraftHost[], from: DraftHost): DraftHost | undefined {
+    const around = this.#draft.groupsAround(from)
+    const shared = hosts.map((host) => this.#draft.groupsAround(host).intersection(around).size)
+    return hosts[shared.indexOf(Math.max(...shared))]
   }
 
   #keyOf({ host, port = 22, user = '' }: Target): string {

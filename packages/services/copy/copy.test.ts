@@ -140,6 +140,35 @@ test('moving hosts also moves the credentials that nothing else uses', async () 
   expect(await typesIn(personal.id)).toEqual(['certificate', 'host', 'key', 'tag'])
 })
 
+test('hosts that move one after another share their key and identity there, and each move can be undone', async () => {
+  const { entities, team, personal, app, save } = profile
+  const key = keyIn(personal)
+  const identity = identityIn(personal, { keyId: key.id, password: 'hunter2' })
+  const hosts = [0, 1, 2].map(() => hostIn(personal, { config: { identityId: identity.id } }))
+  await save(key, certificateFor(key), identity, ...hosts)
+  const moves = []
+  for (const { id } of hosts)
+    moves.push(await moveEntities(entities, { ids: [id], targetVaultId: team.id, linkMode: 'move-links' }))
+  const shared = ['certificate', 'host', 'host', 'host', 'identity', 'key']
+  expect([await typesIn(team.id), await typesIn(personal.id)]).toEqual([shared, []])
+
+  await undoMove(entities, moves[0]!)
+  const left = moves[1]!.newIds.get(hosts[1]!.id)!
+  expect(await app.hosts.resolve(left)).toMatchObject({ effectivePassword: { value: 'hunter2' }, missingRefs: [] })
+  for (const move of moves.slice(1)) await undoMove(entities, move)
+  expect(await typesIn(personal.id)).toEqual(shared)
+
+  // Another password is another login.
+  const [copyId] = await copyEntities(entities, { ids: [hosts[0]!.id], targetVaultId: team.id })
+  await save({ ...identity, password: 'changed' })
+  await copyEntities(entities, { ids: [hosts[1]!.id], targetVaultId: team.id })
+  expect(await app.hosts.resolve(copyId!)).toMatchObject({ effectivePassword: { value: 'hunter2' } })
+  expect([await entities.list('identity', team.id), await entities.list('key', team.id)]).toMatchObject([
+    [{}, {}],
+    [{}],
+  ])
+})
+
 test("the person's own login, saved workspaces and a cloud group's credentials follow a move", async () => {
   const { entities, team, personal, store } = profile
   const group = groupIn(team, { cloudSync: { provider: 'aws-ec2', enabled: true } })

@@ -15,7 +15,7 @@ import type { PersonalCredential } from '#core-model/keys/credentials'
 import { isSharedVault } from '#core-model/records/approvals'
 import { writingOf } from '#core-model/records/stamps'
 import { assertWritable, getVault, isPersonalKind, stripRowMeta } from '../vault-rules.ts'
-import { yieldIfOverdue } from '#store/time-slice'
+import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from '../cloud-secrets.ts'
 import { passOnApprovals } from '../approvals/own-edits.ts'
@@ -99,8 +99,8 @@ export function undoMove(entities: EntityService, { originals, copies, newIds }:
       const options = { verbatim: true, localOnly: original.localOnly, copyOf: newIds.get(original.id) }
       await inner.save({ ...content, updatedAt }, options)
     }
-    const linkedCredentials = new Set(left.keys()).difference(moved)
-    const links = await unusedLinks(inner, { copies: left, selected: moved, linkedCredentials })
+    const linkedCredentials = new Map([...left].filter(([id]) => !moved.has(id)))
+    const links = await unusedLinks(inner, { selected: moved, linkedCredentials })
     const gone = [...moved, ...links].flatMap((id) => left.get(id) ?? [])
     await replaceRecords(inner, gone, new Map(newIds.entries().map(([from, to]) => [to, from])))
   })
@@ -279,14 +279,16 @@ async function passOnCloudSecrets({ context }: EntityService, { copies, newIds }
 /** The credentials that were copied along and that no remaining record uses. */
 async function unusedLinks(
   entities: EntityService,
-  { copies, selected, linkedCredentials }: Omit<CopyPlan, 'newIds'>,
+  { selected, linkedCredentials }: Pick<CopyPlan, 'selected' | 'linkedCredentials'>,
 ): Promise<string[]> {
-  const unused = new Set(linkedCredentials)
+  const unused = new Set(linkedCredentials.keys())
   // Identities come last: a host that still uses an identity also keeps its key.
   for (const type of ['host', 'group', 'personal_credential', 'identity'] as const)
-    for (const record of await entities.listAll(type))
+    await mapInSlices(await entities.listAll(type), (record) => {
       if (!selected.has(record.id) && !unused.has(record.id))
-        for (const { id } of refsOf(record)) if (findIn(record.vaultId, copies, id)) unused.delete(id ?? '')
+        for (const { id } of refsOf(record)) if (findIn(record.vaultId, linkedCredentials, id)) unused.delete(id ?? '')
+    })
   // Certificates are kept or deleted together with their keys.
-  return [...unused].filter((id) => copies.get(id)?.type !== 'certificate')
+  const isKept = (record: StoredRecord | undefined) => record?.type === 'certificate' && !unused.has(record.keyId)
+  return [...unused].filter((id) => !isKept(linkedCredentials.get(id)))
 }

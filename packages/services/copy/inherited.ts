@@ -2,6 +2,7 @@ import { type ConfigOverrides, INHERITABLE_FIELDS, type InheritableField } from 
 import type { Group, Host } from '#core-model/hosts/hosts'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import { findIn } from '#core-model/records/vault-records'
+import { mapInSlices } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
 import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts.ts'
@@ -22,7 +23,7 @@ export async function withInherited(
   if (!chosen.some((record) => 'config' in record && record.parentGroupId !== null)) return chosen
   const snapshot = await loadResolveSnapshot(entities)
   const ids = new Set(chosen.map(({ id }) => id))
-  return chosen.map((record) => {
+  return mapInSlices(chosen, (record) => {
     if (!('config' in record) || isInChosenGroup(record, ids, snapshot)) return record
     const label = record.type === 'host' ? record.label : record.name
     const resolved = snapshot.resolve({ ...record, label })

@@ -3,9 +3,10 @@ import { errorWithText } from '#core-model/error-text'
 import type { EntityType } from '#core-model/base'
 import type { Vault } from '#core-model/records/entities'
 import { newId } from '#core-model/ids'
+import { equalityKeys } from '#core-model/records/equality'
 import { tagKey } from '#core-model/records/tags'
 import { isPersonalKind } from '../vault-rules.ts'
-import { yieldIfOverdue } from '#store/time-slice'
+import { indexInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
 import { dependantsIn } from '../dependants.ts'
@@ -19,9 +20,9 @@ export interface CopyPlan {
   copies: Map<string, StoredRecord>
   /** The chosen records with their content and dependants. When moving, these are deleted. */
   selected: Set<string>
-  /** Identities, keys and certificates that are copied because others use them. */
-  linkedCredentials: Set<string>
-  /** The ids in the target vault: new ones, or that of an existing tag with the same name. */
+  /** The identities, keys and certificates that go along because others use them, by id. */
+  linkedCredentials: Map<string, StoredRecord>
+  /** The ids in the target vault: new ones, or those of equal tags and credentials that it has already. */
   newIds: Map<string, string>
 }
 
@@ -38,18 +39,25 @@ export async function buildPlan(
   chosen: readonly StoredRecord[],
   { target, keepsPersonal, history }: PlanOptions,
 ): Promise<CopyPlan> {
-  const plan: CopyPlan = { copies: new Map(), selected: new Set(), linkedCredentials: new Set(), newIds: new Map() }
-  const tagIds = new Map((await entities.list('tag', target.id)).map(({ id, name }) => [tagKey(name), id]))
+  const plan: CopyPlan = { copies: new Map(), selected: new Set(), linkedCredentials: new Map(), newIds: new Map() }
+  const likenessOf = await likenessIn(entities)
+  const known = new Map<string, string>()
+  for (const type of ['tag', ...CREDENTIAL_LINK_TYPES] as const)
+    for (const record of await entities.list(type, target.id)) {
+      await yieldIfOverdue()
+      known.set(likenessOf(record), record.id)
+    }
   const historyByHost = Map.groupBy(history, ({ vaultId, hostId }) => `${vaultId}/${hostId}`)
   const dependantsOf = dependantsIn(entities)
 
+  const added = new Map<string, StoredRecord>()
   const add = (record: StoredRecord): void => {
-    const namesake = record.type === 'tag' ? tagIds.get(tagKey(record.name)) : undefined
-    const id = namesake ?? newId()
+    added.set(record.id, record)
+    const likeness = likenessOf(record)
+    const id = known.get(likeness) ?? newId()
     plan.newIds.set(record.id, id)
-    if (namesake) return
-    plan.copies.set(record.id, record)
-    if (record.type === 'tag') tagIds.set(tagKey(record.name), id)
+    if (!known.has(likeness)) plan.copies.set(record.id, record)
+    known.set(likeness, id)
   }
   const select = async (record: StoredRecord): Promise<void> => {
     if (plan.selected.has(record.id)) return
@@ -65,7 +73,7 @@ export async function buildPlan(
 
   for (const record of chosen) await select(record)
   // The loop also visits the entries that it adds.
-  for (const record of plan.copies.values()) {
+  for (const record of added.values()) {
     await yieldIfOverdue()
     if (record.type === 'port_forward_rule' && !plan.copies.has(record.hostId))
       throw errorWithText('VALIDATION_ruleAlone')
@@ -74,10 +82,20 @@ export async function buildPlan(
       const linked = id && !plan.newIds.has(id) ? await entities.get(id) : undefined
       if (linked?.vaultId !== record.vaultId) continue
       add(linked)
-      if (CREDENTIAL_LINK_TYPES.includes(linked.type)) plan.linkedCredentials.add(linked.id)
+      if (CREDENTIAL_LINK_TYPES.includes(linked.type)) plan.linkedCredentials.set(linked.id, linked)
     }
   }
   return plan
+}
+
+/** Returns a text that only equal tags and credentials have in common. A vault needs each of them once. */
+async function likenessIn(entities: EntityService): Promise<(record: StoredRecord) => string> {
+  const keys = await indexInSlices(await entities.listAll('key'), ({ id }) => id)
+  const equalityOf = equalityKeys((id) => keys.get(id))
+  return (record) => {
+    if (record.type === 'tag') return `tag ${tagKey(record.name)}`
+    return CREDENTIAL_LINK_TYPES.includes(record.type) ? equalityOf(record) : record.id
+  }
 }
 
 function assertMayCopyTo(record: StoredRecord, target: Vault): void {

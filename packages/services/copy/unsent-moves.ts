@@ -1,5 +1,6 @@
 import { isRecord } from '#crypto/envelope'
 import type { Store } from '#store/store'
+import { yieldIfOverdue } from '#store/time-slice'
 import { stripRowMeta } from '../vault-rules.ts'
 import { remap } from './remap.ts'
 
@@ -14,6 +15,8 @@ export async function noteMove(store: Store, newIds: ReadonlyMap<string, string>
   const passed = new Set(before.map(([, to]) => to))
   const added = [...newIds].filter(([from]) => waiting.has(from) && !passed.has(from))
   const left = before.map(([from, to]) => [from, newIds.get(to) ?? to])
+  // There may be tens of thousands, which take a while to encrypt.
+  await yieldIfOverdue()
   await store.meta.set(UNSENT_MOVES, Object.fromEntries([...left, ...added]))
 }
 

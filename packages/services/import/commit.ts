@@ -7,6 +7,7 @@ import { errorWithText } from '#core-model/error-text'
 import { internalError, isVelmarchError, type VelmarchError } from '#core-model/errors'
 import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import { Host } from '#core-model/hosts/hosts'
+import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import { newId, newRecord } from '#core-model/ids'
 import {
   type ConflictChoice,
@@ -17,12 +18,12 @@ import {
   LOST_HOP,
 } from '#core-model/records/import-records'
 import { tagKey } from '#core-model/records/tags'
-import { yieldIfOverdue } from '#store/time-slice'
+import { indexInSlices, mapInSlices, yieldIfOverdue } from '#store/time-slice'
+import type { RecordOf } from '#store/types'
 import { attach, type Issued } from '../certificate-authority.ts'
 import type { EntityService } from '../context.ts'
 import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts.ts'
 import { commitKnownHosts } from '../known-hosts.ts'
-import { linkedHostIds } from './conflicts.ts'
 
 export interface KeyMaterial extends Pick<
   SshKey,
@@ -81,7 +82,11 @@ export async function commitDraft(
   choices: ImportChoices,
   keyFiles: KeyFile[],
 ): Promise<ImportReport> {
-  const commit = new Commit(entities, draft, choices, new Map(conflicts.map((each) => [each.draftId, each.existingId])))
+  const saved = await indexInSlices(await entities.list('host', choices.targetVaultId), ({ id }) => id)
+  const existing = new Map(
+    await mapInSlices(conflicts, ({ draftId, existingId }) => [draftId, saved.get(existingId)] as const),
+  )
+  const commit = new Commit(entities, draft, choices, existing)
   await commit.keys(keyFiles)
   await commit.identities()
   await commit.groups()
@@ -110,19 +115,18 @@ class Commit {
    */
   readonly #uninherited = new Map<string | null, ConfigOverrides>()
   readonly #written = new Map<string, Host>()
-  /** The existing hosts by the ids of the draft's that are skipped for them. */
-  readonly #retained = new Map<string, Host>()
-  readonly #conflicts: ReadonlyMap<string, string>
+  /** The same machines in the vault, by the ids of the draft's hosts. */
+  readonly #existing: ReadonlyMap<string, RecordOf<'host'> | undefined>
   readonly #answers: ReadonlyMap<string, ConflictChoice>
 
   constructor(
     entities: EntityService,
     draft: ImportDraft,
     choices: ImportChoices,
-    conflicts: ReadonlyMap<string, string>,
+    existing: ReadonlyMap<string, RecordOf<'host'> | undefined>,
   ) {
     this.#entities = entities
-    this.#conflicts = conflicts
+    this.#existing = existing
     this.#answers = new Map(Object.entries(choices.perConflict))
     this.#draft = draft
     this.#choices = choices
@@ -199,38 +203,35 @@ class Commit {
         this.#uninherited.set(group.draftId, settingsLostIn(savedConfigs.get(id) ?? config, config, unset))
       })
     }
-    const skipped = this.#groupsOfSkipped()
-    for (const { draftId } of this.#draft.groups) if (!skipped.has(draftId)) await place(draftId)
+    const unused = this.#unusedGroups()
+    for (const { draftId } of this.#draft.groups) if (!unused.has(draftId)) await place(draftId)
   }
 
   async hosts(): Promise<void> {
-    const snapshot = await loadResolveSnapshot(this.#entities)
-    const linkedIds = await linkedHostIds(this.#entities)
     const tagIds = new Map((await this.#entities.list('tag', this.#vaultId)).map(({ name, id }) => [tagKey(name), id]))
+    const snapshot = await loadResolveSnapshot(this.#entities)
     for (const host of this.#draft.hosts) {
       await yieldIfOverdue()
+      const saved = this.#existing.get(host.draftId)
       const choice = this.#choiceFor(host)
-      const existing = snapshot.hosts.get(this.#conflicts.get(host.draftId) ?? '')
-      const saved = existing?.vaultId === this.#vaultId ? existing : undefined
-      const isLinked = saved !== undefined && linkedIds.has(saved.id)
-      if (choice === 'replace' && isLinked) this.#warn(errorWithText('IMPORT_linked', { host: host.label }))
-      if (choice === 'skip' || (choice === 'replace' && isLinked)) {
+      const isLinked = choice === 'replace' && saved?.localOnly
+      if (isLinked) this.#warn(errorWithText('IMPORT_linked', { host: host.label }))
+      if (saved && (choice === 'skip' || isLinked)) {
         this.#report.skipped++
-        if (saved) this.#retained.set(host.draftId, saved)
         continue
       }
-      const replaced = choice === 'replace' ? saved : undefined
-      const write = () =>
-        this.#writeHost(host, replaced && { ...replaced, config: loginOver(replaced, host, snapshot) }, tagIds)
+      const write = () => this.#writeHost(host, choice === 'replace' ? saved : undefined, snapshot, tagIds)
       if (!(await this.#attempt(host.label, write))) this.#report.skipped++
     }
   }
 
   async chains(): Promise<void> {
-    for (const { draftId, chainDraftIds } of this.#draft.hosts) {
+    for (const draft of this.#draft.hosts) {
+      const { draftId, chainDraftIds } = draft
       const host = this.#written.get(draftId)
-      if (!host || chainDraftIds.length === 0) continue
-      const hops = chainDraftIds.map((id) => this.#written.get(id) ?? this.#retained.get(id))
+      // Whoever is replaced has this way already.
+      if (!host || chainDraftIds.length === 0 || this.#choiceFor(draft) === 'replace') continue
+      const hops = chainDraftIds.map((id) => this.#written.get(id) ?? this.#existing.get(id))
       const isWhole = !hops.includes(undefined)
       if (!isWhole && !chainDraftIds.includes(LOST_HOP))
         this.#warn(errorWithText('IMPORT_lostHop', { host: host.label }))
@@ -269,12 +270,19 @@ class Commit {
     return this.#report
   }
 
-  async #writeHost(draft: DraftHost, replaced: Host | undefined, knownTagIds: Map<string, string>): Promise<void> {
+  async #writeHost(
+    draft: DraftHost,
+    replaced: Host | undefined,
+    snapshot: ResolveSnapshot,
+    knownTagIds: Map<string, string>,
+  ): Promise<void> {
     const tagIds = new Set<string>()
     for (const name of draft.tagNames.map((tagName) => cutText(tagName.trim(), 64)))
       if (name) tagIds.add(await this.#findOrCreate(knownTagIds, tagKey(name), { type: 'tag', name }))
     const identityId = this.#identityIds.get(draft.identityDraftId)
     const keyId = this.#keyIds.get(draft.keyDraftId)
+    const parentGroupId = (this.#staysInPlace(draft) ? null : this.#parentOf(draft)) ?? replaced?.parentGroupId ?? null
+    const config = cleanDraftConfig(draft.config)
     // A file says nothing about most settings of a host, and an empty value is not one.
     const host = await this.#entities.save({
       ...(replaced ?? newRecord(this.#vaultId, this.#now)),
@@ -283,22 +291,25 @@ class Commit {
       address: draft.address.trim(),
       notes: draft.notes || (replaced?.notes ?? ''),
       config: {
-        ...this.#uninherited.get(draft.parentDraftId),
-        ...replaced?.config,
-        ...cleanDraftConfig(draft.config),
+        ...(replaced
+          ? {
+              ...replaced.config,
+              ...changesIn(config, snapshot.resolve(replaced), parentGroupId === replaced.parentGroupId),
+            }
+          : { ...this.#uninherited.get(draft.parentDraftId), ...config }),
         ...(identityId && { identityId }),
         ...(keyId && { keyId }),
       },
       tagIds: tagIds.size > 0 ? [...tagIds] : (replaced?.tagIds ?? []),
-      parentGroupId: this.#parentOf(draft) ?? replaced?.parentGroupId ?? null,
+      parentGroupId,
     })
     this.#written.set(draft.draftId, host)
     if (replaced) this.#report.updated++
     else this.#count('host')
   }
 
-  /** The groups that hold nothing but skipped hosts, and would stay empty. */
-  #groupsOfSkipped(): ReadonlySet<string | null> {
+  /** The groups that would stay empty. */
+  #unusedGroups(): ReadonlySet<string | null> {
     const parents = new Map<string | null, string | null>(
       this.#draft.groups.map(({ draftId, parentDraftId }) => [draftId, parentDraftId]),
     )
@@ -309,12 +320,17 @@ class Commit {
       return found
     }
     const { hosts } = this.#draft
-    return groupsAround(hosts).difference(groupsAround(hosts.filter((host) => this.#choiceFor(host) !== 'skip')))
+    return groupsAround(hosts).difference(groupsAround(hosts.filter((host) => !this.#staysInPlace(host))))
   }
 
   #choiceFor({ draftId }: DraftHost): ConflictChoice {
-    if (!this.#conflicts.has(draftId)) return 'duplicate'
-    return this.#answers.get(draftId) ?? 'skip'
+    return this.#existing.get(draftId) ? (this.#answers.get(draftId) ?? 'skip') : 'duplicate'
+  }
+
+  /** An ssh_config says nothing about groups. Its hosts may have been sorted since the last import. */
+  #staysInPlace(host: DraftHost): boolean {
+    const choice = this.#choiceFor(host)
+    return choice === 'skip' || (choice === 'replace' && this.#draft.source === 'ssh_config')
   }
 
   #parentOf({ parentDraftId }: { parentDraftId: string | null }): string | null {
@@ -375,14 +391,14 @@ function settingsLostIn(saved: ConfigOverrides, wanted: ConfigOverrides, unset: 
   return lost
 }
 
-/**
- * The settings of a replaced host that the file's are added to. An identity has precedence over a host's own login, so
- * it makes way for another user of the file, and only its key stays.
- */
-function loginOver(replaced: Host, { config: { username } }: DraftHost, snapshot: ResolveSnapshot): ConfigOverrides {
-  const { effectiveUsername, effectiveKeyId, identityId } = snapshot.resolve(replaced)
-  if (!username || !identityId.value || username === effectiveUsername.value) return replaced.config
-  return { ...replaced.config, identityId: null, keyId: effectiveKeyId.value }
+/** The settings of the file that a saved host does not have yet, be it from its group, which it should go on following. */
+function changesIn(config: ConfigOverrides, resolved: ResolvedHostConfig, staysInGroup: boolean): ConfigOverrides {
+  const changes = { ...config }
+  // The file may not have the login at the proxy.
+  if (config.proxy) changes.proxy = { ...resolved.proxy.value, ...config.proxy }
+  for (const field of INHERITABLE_FIELDS)
+    if (staysInGroup && isDeepStrictEqual(changes[field], resolved[field].value)) delete changes[field]
+  return changes
 }
 
 /**

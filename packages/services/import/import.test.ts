@@ -3,6 +3,7 @@ import type { ImportChoices, ImportDraft } from '#core-model/records/import-reco
 import { draftHost, draftInput, jsonImporter } from '../../../test/profile/drafts.ts'
 import { openProfile, type Profile } from '../../../test/profile/profile.ts'
 import { groupIn, hostIn, identityIn, keyIn, snippetIn, tagIn } from '../../../test/profile/records.ts'
+import { moveToGroup } from '../host-edits.ts'
 
 let profile: Profile
 beforeEach(async () => {
@@ -104,11 +105,7 @@ test('an existing host is skipped, replaced or duplicated, as the person chooses
 
   const hosts = [
     // Its port is the one that the existing host has anyway.
-    draftHost('kept', {
-      config: { username: 'ann', sshPort: 22 },
-      chainDraftIds: ['replaced'],
-      parentDraftId: 'old',
-    }),
+    draftHost('kept', { config: { username: 'ann', sshPort: 22 }, parentDraftId: 'old' }),
     draftHost('replaced'),
     draftHost('doubled', { parentDraftId: 'new' }),
     draftHost('kept', { draftId: 'another port', config: { sshPort: 2222 } }),
@@ -128,21 +125,41 @@ test('an existing host is skipped, replaced or duplicated, as the person chooses
   })
 })
 
-test('of a host that several vaults have, the one in the target vault is meant', async () => {
-  const { personal, team, entities } = profile
-  const vaults = [personal, team]
-  for (const vault of vaults)
-    await profile.save(...['gate', 'web'].map((label) => hostIn(vault, { label, address: `${label}.example.com` })))
-  for (const { id: targetVaultId } of vaults) {
-    const hosts = [draftHost('gate'), draftHost('web', { chainDraftIds: ['gate'], notes: 'new' })]
-    const report = await commit({ hosts }, { targetVaultId, perConflict: { web: 'replace' } })
-    expect(report).toMatchObject({ created: {}, updated: 1, skipped: 1, warnings: [] })
-    const [gate, web] = await entities.list('host', targetVaultId)
-    expect(web).toMatchObject({ notes: 'new', config: { hostChain: [gate!.id] } })
+test('only hosts of the target vault are already saved, and new ones connect through them', async () => {
+  const { personal, team, entities, save } = profile
+  const [own, shared] = [personal, team].map((vault) => hostIn(vault, { label: 'gate', address: 'gate.example.com' }))
+  await save(own!, shared!)
+  const hosts = [draftHost('gate'), draftHost('web', { chainDraftIds: ['gate'] })]
+  for (const gate of [own!, shared!]) {
+    const report = await commit({ hosts }, { targetVaultId: gate.vaultId })
+    expect(report).toMatchObject({ created: { host: 1 }, skipped: 1, warnings: [] })
+    const [, web] = await entities.list('host', gate.vaultId)
+    expect(web).toMatchObject({ label: 'web', config: { hostChain: [gate.id] } })
   }
+  const { id: targetVaultId } = await profile.addVault()
+  expect(await commit({ hosts }, { targetVaultId })).toMatchObject({ created: { host: 2 }, skipped: 0 })
 })
 
-test('a replaced host keeps what the file does not mention, but logs in as the user of the file', async () => {
+test('a host is still the same after it was sorted into a group with settings of its own', async () => {
+  const { app, entities, personal, save } = profile
+  const draft = draftInput({
+    groups: [{ draftId: 'all', parentDraftId: null, name: 'Imported', config: { username: 'ann' } }],
+    hosts: [draftHost('web', { parentDraftId: 'all' })],
+  })
+  const choices = { perConflict: { web: 'replace' }, targetVaultId: personal.id } as const
+  await app.importer.commit((await app.importer.preview('ssh_config', draft)).previewId, choices)
+  const gate = hostIn(personal, { label: 'gate' })
+  const group = groupIn(personal, { config: { username: 'root', sshPort: 2222, hostChain: [gate.id] } })
+  await save(gate, group)
+  await moveToGroup(entities, [(await hostNamed('web')).id], group.id)
+
+  const { previewId, conflicts } = await app.importer.preview('ssh_config', draft)
+  expect(conflicts).toMatchObject([{ draftId: 'web', vaultId: personal.id, groups: ['servers'] }])
+  await app.importer.commit(previewId, choices)
+  expect(await hostNamed('web')).toMatchObject({ parentGroupId: group.id, config: {} })
+})
+
+test('a replaced host keeps what the file does not mention, and one with another user is a new host', async () => {
   const { personal } = profile
   const key = keyIn(personal)
   const identity = identityIn(personal, { username: 'ann', keyId: key.id })
@@ -157,8 +174,12 @@ test('a replaced host keeps what the file does not mention, but logs in as the u
   await commit({ hosts }, { perConflict: { same: 'replace', other: 'replace' } })
 
   const [same, other] = await Promise.all(stored.map(({ id }) => profile.entities.get(id)))
-  expect(same).toMatchObject({ ...stored[0], updatedAt: expect.anything(), config: { ...own, username: 'ann' } })
-  expect(other).toMatchObject({ config: { ...own, username: 'root', identityId: null, keyId: key.id } })
+  expect(same).toMatchObject({ ...stored[0], updatedAt: expect.anything() })
+  expect(other).toMatchObject({ config: own })
+  expect((await profile.entities.listAll('host')).at(-1)).toMatchObject({
+    label: 'other',
+    config: { username: 'root' },
+  })
 })
 
 test("an import never changes the hosts that mirror the person's ssh_config file", async () => {

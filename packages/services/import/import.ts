@@ -23,10 +23,11 @@ const MAX_PREVIEWS = 16
 export type KeyParser = (file: Omit<ImportDraft['keysToParse'][number], 'draftId'>) => Promise<KeyMaterial>
 
 interface PreviewOptions {
-  vaultId?: string
   readFile?: ReadFile
   /** What `readFile` has left unread, until the person allows it. */
   outside?: ReadonlySet<string>
+  /** The person's own `ssh` trusts the host keys already. */
+  isOwn?: boolean
   signal?: AbortSignal | undefined
 }
 
@@ -51,7 +52,7 @@ export class ImportService {
   async preview(
     kind: ImportKind,
     input: ImportInput,
-    { vaultId, readFile, outside, signal }: PreviewOptions = {},
+    { readFile, outside, isOwn, signal }: PreviewOptions = {},
   ): Promise<ImportPreview> {
     const held = new Map(Object.entries(input.files ?? {}))
     const read: ReadFile = async (path) => held.get(path) ?? readFile?.(path) ?? null
@@ -62,8 +63,8 @@ export class ImportService {
     const preview: ImportPreview = {
       previewId: newId(),
       draft,
-      conflicts: await findConflicts(this.#entities, draft, vaultId),
-      extras: await extrasOfDraft(this.#entities, draft),
+      conflicts: await findConflicts(this.#entities, draft),
+      extras: await extrasOfDraft(this.#entities, draft, isOwn),
     }
     signal?.throwIfAborted()
     // The refused hosts are tried again, so that the report names them like everything else that is not saved.
@@ -96,12 +97,10 @@ export class ImportService {
     const keyFiles = await this.#readKeyFiles(preview.draft, choices, vault)
     const refused = preview.extras.filter(({ id }) => !choices.extras?.includes(id))
     const draft = withoutDraftExtras(preview.draft, refused)
-    return this.#entities.transaction(async (inner) => {
-      // The preview names a host of any vault, and the one in the target vault may be another.
-      const known = new Set(preview.conflicts.map(({ draftId }) => draftId))
-      const here = (await findConflicts(inner, draft, vault.id)).filter(({ draftId }) => known.has(draftId))
-      return commitDraft(inner, { ...preview, draft, conflicts: [...preview.conflicts, ...here] }, choices, keyFiles)
-    })
+    const conflicts = preview.conflicts.filter(({ vaultId }) => vaultId === vault.id)
+    return this.#entities.transaction((inner) =>
+      commitDraft(inner, { ...preview, draft, conflicts }, choices, keyFiles),
+    )
   }
 
   async #readKeyFiles(draft: ImportDraft, choices: ImportChoices, vault: Vault): Promise<KeyFile[]> {

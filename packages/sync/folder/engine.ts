@@ -15,7 +15,6 @@ import type { Store } from '#store/store'
 import { toVelmarchError } from '../client/errors.ts'
 import { SessionKeys } from '../client/session-keys.ts'
 import type { EngineContext } from '../items/context.ts'
-import { deleteLocalCredentials } from '../items/credentials.ts'
 import { forgetPushedKept, heldSummary, resolveHeld } from '../items/held.ts'
 import { addError, emptyReport } from '../items/report.ts'
 import { syncItems } from '../items/run.ts'
@@ -238,7 +237,7 @@ export class FolderSyncEngine {
       mayAddHosts: () => true,
       mayCopyOut: () => true,
       refreshVaults: async () => {},
-      dropLocalTraces: deleteLocalCredentials,
+      dropLogContent: async () => {},
     }
     return context
   }

@@ -13,15 +13,18 @@ import type { Store } from '#store/store'
 import type { EngineContext } from './context.ts'
 import {
   CREDENTIALS_WITHHELD,
+  isConfigured,
   isLocalOnlyByPolicy,
+  keptLogin,
   saveStrippedSecrets,
   stripCredentials,
   type Stripped,
+  withSharedLogin,
 } from './credentials.ts'
 import { keepUnanswered, Marks } from './marks.ts'
 import { addError } from './report.ts'
 import type { SentChange } from './settle.ts'
-import { type Deletion, nextDeletion } from './versions.ts'
+import { type Deletion, loginOf, nextDeletion } from './versions.ts'
 import { encodeItem, encodeReplacement, type ServedItem } from './wire.ts'
 
 export const LOGS_WITHHELD = 'sync.logsWithheld'
@@ -285,8 +288,14 @@ async function prepare(
   const keysOnly =
     vault.teamId !== null &&
     context.teamPolicy(vault.teamId).some((policy) => policy.key === 'hosts.keysOnly' && policy.value === true)
-  const { isWithheld, secrets, ...stripped } = stripCredentials(entity, vault, { syncCredentials, keysOnly })
-  const origin = past && { past: [...past], ...(isWithheld && { withheld: true }) }
+  const keepsLogin = !syncCredentials && vault.kind === 'personal' && isConfigured(entity)
+  const kept = keepsLogin ? await keptLogin(store, entity) : undefined
+  const mark = await marks.of(item)
+  // Of a deleted item, the mark has the login that it had here.
+  const knownLogin = (mark?.deleted ? undefined : mark?.login) ?? loginOf(whole.base)
+  const shared = keepsLogin ? await withSharedLogin(store, entity, knownLogin) : entity
+  const { isWithheld, secrets, ...stripped } = stripCredentials(shared, vault, { syncCredentials, keysOnly })
+  const origin = past && { past: [...past], ...(isWithheld && { withheld: true }), ...(kept && { kept }) }
   const payload = { entity: stripped.entity, origin }
   const data = encodeItem(crypto, key, store.localIds, payload)
   if (data.length > ITEM_DATA_MAX) return { row, failure: 'SYNC_ITEM_TOO_LARGE', tooLarge: recordName(item) ?? type }

@@ -47,7 +47,7 @@ export async function carryOut(
     vaults,
     stored.map(({ entity, origin, revision }) => ({ entity: entity!, origin, revision })),
   )
-  for (const { id } of all('drop log content')) await context.dropLocalTraces(store, id)
+  for (const { id } of all('drop log content')) await context.dropLogContent(store, id)
   await deleteFromSync(write, all('delete'))
   await store.putItems(all('settle').map(({ ours }) => ({ entity: ours!, options: at(ours!.revision) })))
   const planned = all('plan deletion').map(({ id, vaultId, ours, revision, deletion }) => ({

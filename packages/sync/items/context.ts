@@ -52,8 +52,8 @@ export interface EngineContext {
   readonly mayCopyOut: (teamId: string) => boolean
   /** Loads the vaults and their keys again. */
   readonly refreshVaults: (report: SyncReport) => Promise<void>
-  /** Removes the data that this device stores in addition to an item that sync deletes. */
-  readonly dropLocalTraces: (store: Store, itemId: string) => Promise<void>
+  /** Removes the content of a log, which this device stores separately. */
+  readonly dropLogContent: (store: Store, itemId: string) => Promise<void>
 }
 
 export interface EngineOptions {

@@ -1,12 +1,18 @@
+import { isSame } from '#core-model/canonical-json'
+import { DAY_MS } from '#core-model/expiry'
 import type { Entity, Vault } from '#core-model/records/entities'
+import { equalityKeys } from '#core-model/records/equality'
 import { mapSecrets, type Secret, secretFieldsOf, secretIn, SETTING_SECRETS } from '#core-model/records/entity-secrets'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { hasSecrets, secretName, secretsOf, withoutSecrets, withSecrets } from '#services/credential-secrets'
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
+import { SettledTime } from '#services/clock'
+import { isPersonalKind } from '#services/vault-rules'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
-import type { Mark } from './versions.ts'
+import { Marks } from './marks.ts'
+import { type Login, loginOf, type Mark, type Origin } from './versions.ts'
 import type { ServedItem } from './wire.ts'
 
 export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
@@ -15,7 +21,7 @@ const IDENTITY_SECRETS = secretFieldsOf('identity')
 
 type Configured = Host | Group
 
-const isConfigured = (entity: Entity): entity is Configured => entity.type === 'host' || entity.type === 'group'
+export const isConfigured = (entity: Entity): entity is Configured => entity.type === 'host' || entity.type === 'group'
 
 /** Whether the item must never be sent to the server. */
 export function isLocalOnlyByPolicy(entity: Entity, vault: Vault, syncCredentials: boolean): boolean {
@@ -65,9 +71,44 @@ export function stripCredentials(
   return { entity, secrets: {} }
 }
 
-export function withoutPasswords(entity: Entity): Entity {
+/**
+ * While credentials are not synced, each device has its own key and identity for a host or group. The others go on with
+ * those that they know. Of a new host, they hear only about those that they may have.
+ */
+export async function withSharedLogin(store: Store, item: Configured, known: Login | undefined): Promise<Configured> {
+  if (known) return withLogin(item, known)
+  const login = { ...loginOf(item) }
+  for (const name of ['identityId', 'keyId'] as const) {
+    const id = login[name]
+    if (id && (await store.getItem(id))?.revision === 0) delete login[name]
+  }
+  return withLogin(item, login)
+}
+
+/** What the others get in place of the login that stays here, see `Origin`. */
+export async function keptLogin(store: Store, item: Configured): Promise<Origin['kept']> {
+  const credentials = new Map((await store.listItems({ type: ['identity', 'key'] })).map((each) => [each.id, each]))
+  const keyOf = equalityKeys((id) => credentials.get(id))
+  const kept: Origin['kept'] = {}
+  for (const [name, id] of Object.entries(loginOf(item) ?? {})) {
+    const credential = credentials.get(id ?? '')
+    // What stands for a password could be guessed, so each password counts as another one.
+    const isGuessable = credential?.type === 'identity' && credential.password !== null
+    kept[name] = credential && !isGuessable ? keyOf(credential) : id
+  }
+  if (hasSecrets((await withStoredSecrets(store, item)).config)) kept.password = item.id
+  return kept
+}
+
+export function withoutCredentials(entity: Entity): Entity {
   if (entity.type !== 'identity' && !isConfigured(entity)) return entity
-  return mapSecrets(entity, secretFieldsOf(entity.type), () => undefined)
+  const stripped = mapSecrets(entity, secretFieldsOf(entity.type), () => undefined)
+  return isConfigured(stripped) ? withLogin(stripped, {}) : stripped
+}
+
+export function withLogin<Item extends Configured>(item: Item, login: Login): Item {
+  const { identityId: _identity, keyId: _key, ...config } = item.config
+  return { ...item, config: { ...config, ...login } }
 }
 
 function secretsByName(holder: object, secrets: readonly Secret[], missing?: null): Stripped['secrets'] {
@@ -84,17 +125,26 @@ export async function saveStrippedSecrets(store: Store, itemId: string, secrets:
     else if (text !== undefined) await store.secrets.set(secretName(itemId, name), text)
 }
 
-/** The server's version of an item, with the passwords that its author has not sent and this device has. */
-export async function withLocalCredentials(store: Store, { entity, origin }: ServedItem): Promise<Entity> {
+/** The server's version of an item, with the credentials that its author has not sent and this device has. */
+export async function withLocalCredentials(
+  { context, store, marks }: { context: EngineContext; store: Store; marks: Marks },
+  { entity, origin }: ServedItem,
+): Promise<Entity> {
   const stored = await store.getItem(entity.id)
-  // Nobody else may get the passwords of an item by using its id.
-  if (stored?.vaultId !== entity.vaultId) return entity
-  const isWithheld = origin ? origin.withheld : true
-  const known =
-    isWithheld && isConfigured(entity) && isConfigured(stored)
-      ? { ...entity, config: withSecrets(entity.config, secretsOf(stored.config)) }
-      : entity
-  return withStoredSecrets(store, known)
+  const mark = await marks.of(entity)
+  // Others may have deleted it, and have it again. Nobody else may get the passwords of an item by using its id.
+  if (stored ? stored.vaultId !== entity.vaultId : !mark?.deleted) return entity
+  if (!isConfigured(entity)) return withStoredSecrets(store, entity)
+
+  const isWithheld = origin ? origin.withheld === true : true
+  const vault = (await store.listVaults()).find(({ id }) => id === entity.vaultId)
+  const login = stored ? loginOf(stored) : mark?.login
+  // A login that this device shares with the others changes with theirs.
+  const isOwn = isWithheld || !stored || !isSame(login, mark?.login)
+  const keepsLogin = isOwn && !context.syncCredentials() && vault !== undefined && isPersonalKind(vault)
+  const known = login && keepsLogin ? withLogin(entity, login) : entity
+  const secrets = isWithheld && stored && isConfigured(stored) ? secretsOf(stored.config) : {}
+  return withStoredSecrets(store, { ...known, config: withSecrets(known.config, secrets) })
 }
 
 /** The item with the secrets that this device stores separately. */
@@ -108,6 +158,34 @@ export async function withStoredSecrets<Item extends Entity>(store: Store, entit
   if (entity.type === 'identity')
     return mapSecrets(entity, IDENTITY_SECRETS, (value, { name }) => value ?? secrets[name] ?? null)
   return { ...entity, config: withSecrets(entity.config, secrets) }
+}
+
+/** Hosts and groups that others have deleted and whose passwords are still here, with the time. */
+const DELETED = 'cred.deleted'
+/** Nobody else has these passwords if the deletion is undone, or a snapshot restored. */
+const KEPT_FOR_MS = 30 * DAY_MS
+
+const deletedItems = async (store: Store): Promise<Record<string, number>> => Object(await store.meta.get(DELETED))
+
+/** Called when sync has deleted items of the person's own vault. */
+export async function keepDeletedCredentials(store: Store, itemIds: readonly string[], now: number): Promise<void> {
+  const kept: Record<string, number> = {}
+  for (const id of itemIds)
+    for (const { name } of SETTING_SECRETS) if ((await store.secrets.get(secretName(id, name))) !== null) kept[id] = now
+  if (Object.keys(kept).length > 0) await store.meta.set(DELETED, { ...(await deletedItems(store)), ...kept })
+}
+
+export async function forgetDeletedCredentials({ store, write, clock }: EngineContext): Promise<void> {
+  const deleted = Object.entries(await deletedItems(store))
+  if (deleted.length === 0) return
+  const oldest = (await new SettledTime(store.meta, clock).now()) - KEPT_FOR_MS
+  const left = deleted.filter(([, at]) => at > oldest)
+  if (left.length === deleted.length) return
+  await write(async (inner) => {
+    for (const [id, at] of deleted)
+      if (at <= oldest && !(await inner.getItem(id))) await deleteLocalCredentials(inner, id)
+    await inner.meta.set(DELETED, Object.fromEntries(left))
+  })
 }
 
 export async function deleteLocalCredentials(store: Store, itemId: string): Promise<void> {
@@ -125,7 +203,15 @@ export async function requeueWithheldCredentials(context: EngineContext): Promis
       const credentials = await store.listItems({ type: [...CREDENTIAL_TYPES], vaultId: vault.id })
       const withheld = credentials.filter((item) => item.localOnly && !isLocalOnlyByPolicy(item, vault, true))
       const hosts = await store.listItems({ type: ['host', 'group'], vaultId: vault.id })
-      const stripped = hosts.filter(({ config }) => hasSecrets(config))
+      const marks = new Marks(store)
+      const stripped: Entity[] = []
+      for (const host of hosts) {
+        const shared = (await marks.of(host))?.login
+        // For the others, the login of this device is an edit.
+        if (shared && !isSame(shared, loginOf(host)))
+          stripped.push({ ...host, updatedAt: Math.max(context.clock(), host.updatedAt + 1) })
+        else if (hasSecrets(host.config)) stripped.push(host)
+      }
       await store.putItems([...withheld, ...stripped].map((entity) => ({ entity, options: { localOnly: false } })))
     }
     await store.meta.set(CREDENTIALS_WITHHELD, false)

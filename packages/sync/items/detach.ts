@@ -57,18 +57,12 @@ export async function removeVault(store: Store, vaultId: string): Promise<void> 
   const items = await store.listItems({ vaultId })
   await takeBackMoves(store, new Set(items.flatMap(({ id, revision }) => (revision === 0 ? id : []))))
   await store.deleteItems(items.map(({ id, revision }) => ({ id, options: { fromSync: { revision } } })))
-  for (const { id } of items) await dropTraces(store, id)
+  for (const { id } of items) {
+    await deleteLocalCredentials(store, id)
+    await dropLogChunks(store, id)
+  }
   await store.outbox.ackVault(vaultId)
   await store.deleteVault(vaultId)
-}
-
-/**
- * Removes the data that is stored separately from an item: secrets that stayed on this device, and the content of a
- * log.
- */
-export async function dropTraces(store: Store, itemId: string): Promise<void> {
-  await deleteLocalCredentials(store, itemId)
-  await dropLogChunks(store, itemId)
 }
 
 async function keepAsLocal(store: Store, vault: Vault): Promise<void> {

@@ -147,6 +147,77 @@ test('a password that is not synced survives each push of its host, and is delet
   expect(await get(second, identity)).toMatchObject({ password: 'hunter2' })
 })
 
+test('while credentials are not synced, each device has its own key for a host, also after a deletion and its undo', async () => {
+  const { server, first, second, vault } = await twoDevices()
+  const [shared, key] = [keyIn(vault), keyIn(vault)]
+  const host = hostIn(vault, { config: { keyId: shared.id } })
+  await first.store.putItems([shared, host].map((entity) => ({ entity })))
+  await sync(first, second)
+  for (const { settings } of [first, second]) settings['sync.syncCredentials'] = false
+
+  await second.store.putItem(key)
+  const login = { keyId: key.id, password: 'hunter2' }
+  await edit(second, { ...host, config: login })
+  const made = hostIn(vault, { label: 'new', config: login })
+  await edit(second, made)
+  await sync(second, first)
+  expect((await hostsOf(first)).map(({ config }) => config)).toEqual([{ keyId: shared.id }, {}])
+
+  const expectOwn = async (notes: string) => {
+    expect(await get(first, host)).toMatchObject({ notes, config: { keyId: shared.id } })
+    expect(await get(second, host)).toMatchObject({ notes, config: login })
+  }
+  await edit(first, { ...host, notes: 'edited' })
+  await sync(first, second)
+  await expectOwn('edited')
+  const before = (await get(first, host))!
+  await first.store.deleteItem(host.id)
+  await sync(first, second)
+  expect(await get(second, host)).toBeUndefined()
+  await edit(first, before)
+  await sync(first, second)
+  await expectOwn('edited')
+
+  // A device that syncs its credentials hears only of keys that it may have, also if somebody restores a host. What it
+  // chooses counts for all that have none of their own.
+  await first.store.deleteItem(made.id)
+  await sync(first, second)
+  await edit(second, made)
+  await edit(second, (await get(second, host))!)
+  await sync(second)
+  const third = await deviceOf(server.url, await signInAgain(server, first.person))
+  await sync(third)
+  expect(await get(third, host)).toMatchObject({ config: { keyId: shared.id } })
+  expect(Object(await get(third, made)).config).toEqual({})
+  const next = keyIn(vault)
+  await third.store.putItem(next)
+  await edit(third, { ...host, config: { keyId: next.id } })
+  await sync(third, first, second)
+  expect(await get(first, host)).toMatchObject({ config: { keyId: next.id } })
+  expect(await get(second, host)).toMatchObject({ config: login })
+
+  second.settings['sync.syncCredentials'] = true
+  await sync(second, third)
+  expect(await get(third, host)).toMatchObject({ config: login })
+})
+
+test('a password that is not synced is forgotten a month after others have deleted its host', async () => {
+  let now = Date.now()
+  const { first, second, vault } = await twoDevices({ clock: () => now, settings: { 'sync.syncCredentials': false } })
+  const host = hostIn(vault, { config: { password: 'hunter2' } })
+  await first.store.putItem(host)
+  await sync(first, second)
+  await second.store.deleteItem(host.id)
+  await sync(second, first)
+  const known = []
+  for (const days of [0, 29, 2, 2]) {
+    now += days * DAY_MS
+    await sync(first)
+    known.push(await first.store.secrets.get(`cred:${host.id}:password`))
+  }
+  expect(known).toEqual(['hunter2', 'hunter2', 'hunter2', null])
+})
+
 test('a device that keeps its passwords to itself does not delete those of others', async () => {
   const { first, second, vault } = await twoDevices()
   const proxy = { type: 'socks5', host: 'proxy.example.org', port: 1080, password: 'q' } as const
@@ -816,6 +887,16 @@ test('all passwords of a profile survive turning off the sync of credentials', a
   const shown = (await before.app.entities.listAll('host')).find(({ id }) => id === edited.id)!
   await before.app.entities.save({ ...shown, notes: 'ours' })
   expect(await before.engine.syncNow()).toMatchObject({ conflicts: 1, errors: [] })
+
+  // Another device deletes a host, and undoes that.
+  const deleted = (await get(second, untouched))!
+  await second.store.deleteItem(untouched.id)
+  await sync(second)
+  await before.engine.syncNow()
+  expect(await before.app.store.getItem(untouched.id)).toBeUndefined()
+  await edit(second, deleted)
+  await sync(second)
+  await before.engine.syncNow()
   await before.app.close()
 
   const { app, passwordOf } = await open()

@@ -5,7 +5,13 @@ import { claimNamedHosts } from '#store/claim-ids'
 import type { Store } from '#store/store'
 import type { WriteOptions } from '#store/types'
 import type { EngineContext } from './context.ts'
-import { isLocalOnlyByPolicy, withLocalCredentials, withoutPasswords } from './credentials.ts'
+import {
+  deleteLocalCredentials,
+  isLocalOnlyByPolicy,
+  keepDeletedCredentials,
+  withLocalCredentials,
+  withoutCredentials,
+} from './credentials.ts'
 import { Marks } from './marks.ts'
 import { clearQuarantine, type ItemKey } from './quarantine.ts'
 import { type Comparison, type Deletion, type Mark, relationOf } from './versions.ts'
@@ -47,26 +53,27 @@ export async function relationTo(
 export const isTwin = ({ entity: one }: ServedItem, { entity: other }: ServedItem): boolean =>
   one.seq === other.seq && one.updatedAt === other.updatedAt && isOtherWriting(one, other)
 
-/** The same version is sent with or without its passwords, as its author's settings are at that time. */
+/** The same version is sent with or without its credentials, as its author's settings are at that time. */
 const isOtherWriting = (one: Entity, other: Entity): boolean =>
-  !isSameWriting(withoutPasswords(one), withoutPasswords(other))
+  !isSameWriting(withoutCredentials(one), withoutCredentials(other))
 
 /** Stores versions from the server, together with the secrets that this device keeps. */
 export async function putFromServer(
-  { context, store, marks }: ItemWrite,
+  write: ItemWrite,
   vaults: ReadonlyMap<string, Vault>,
   served: readonly ServedVersion[],
 ): Promise<void> {
+  const { context, store, marks } = write
   const syncCredentials = context.syncCredentials()
   const entries = []
   for (const { revision, ...item } of served) {
-    const { entity } = item
+    const entity = await withLocalCredentials(write, item)
     await marks.note(entity, versionOf(item))
     const vault = vaults.get(entity.vaultId)
     const options: WriteOptions = { fromSync: { revision }, isWhole: true }
     if (vault && CREDENTIAL_TYPES.has(entity.type))
       options.localOnly = isLocalOnlyByPolicy(entity, vault, syncCredentials)
-    entries.push({ entity: await withLocalCredentials(store, item), options })
+    entries.push({ entity, options })
   }
   await store.putItems(entries)
   await claimNamedHosts(store)
@@ -90,6 +97,16 @@ export async function deleteFromSync(
 ): Promise<void> {
   for (const item of deletions) await marks.remove(item, item.deletion)
   await store.deleteItems(deletions.map(({ id, revision }) => ({ id, options: { fromSync: { revision } } })))
-  for (const { id } of deletions) await context.dropLocalTraces(store, id)
+  const shared = new Set((await store.listVaults()).flatMap(({ id, kind }) => (kind === 'team' ? id : [])))
+  for (const { id, vaultId } of deletions) {
+    await context.dropLogContent(store, id)
+    if (shared.has(vaultId)) await deleteLocalCredentials(store, id)
+  }
+  const own = deletions.filter(({ vaultId }) => !shared.has(vaultId))
+  await keepDeletedCredentials(
+    store,
+    own.map(({ id }) => id),
+    context.clock(),
+  )
   await clearQuarantine(store, deletions)
 }

@@ -1,75 +1,106 @@
-import { isSameWriting } from '#core-model/records/conflicts'
-import { combine } from '#core-model/records/merge'
-import type { Entity, Vault } from '#core-model/records/entities'
-import { isHistoryType } from '#core-model/records/history'
-import { hostKey } from '#core-model/records/host-key'
-import { recordName } from '#core-model/records/record-name'
-import { tagKey } from '#core-model/records/tags'
-import { sortForWrite } from '#services/write-order'
+import type { Vault } from '#core-model/records/entities'
+import { equalityKeys, replaceIds } from '#core-model/records/equality'
+import { typesThat } from '#core-model/records/record-types'
+import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
+import { CredentialSecrets } from '#services/credential-secrets'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import { pushInFlight } from './batch.ts'
 import type { EngineContext } from './context.ts'
+import { isConfigured, withLogin } from './credentials.ts'
 import { mergeJoinedSettings, noteJoinedSettings } from './joined-settings.ts'
+import { Marks } from './marks.ts'
 import { idList } from './quarantine.ts'
+import { type Login, loginOf } from './versions.ts'
 
 const JOINED = 'sync.joinedRecords'
+const ROUTINE_TYPES = typesThat('isRoutine')
 
 /** Called when a device joins an account or a folder, with the items that it brings along, as they were before. */
 export async function noteJoined(store: Store, items: readonly StoredRecord[]): Promise<void> {
   await noteJoinedSettings(store, items)
   // What was synced before may be there already, under the same id.
-  const fresh = items.filter(({ revision, seq, localOnly }) => revision === 0 && seq === undefined && !localOnly)
-  await store.meta.set(
-    JOINED,
-    fresh.map(({ id }) => id),
-  )
+  const fresh = items.filter((item) => item.revision === 0 && item.seq === undefined && canBeOne(item))
+  // Several vaults may join at once.
+  await store.meta.set(JOINED, [...idList(await store.meta.get(JOINED)), ...fresh.map(({ id }) => id)])
 }
 
 /**
- * Two computers may have imported the same file before they joined. What this one has brought along becomes one with
- * what was there before, if neither says anything that the other contradicts.
+ * Two computers may have imported the same file before they joined. What this one has brought along becomes one with an
+ * equal record that was there before. All others stay two, however alike: they may belong to two customers.
  */
-export async function mergeJoined(context: EngineContext): Promise<void> {
+export async function uniteJoined(context: EngineContext): Promise<void> {
   const { store, write } = context
   const joined = new Set(idList(await store.meta.get(JOINED)))
   // It may have arrived there.
   if (joined.size > 0 && !(await pushInFlight(store)))
     await write(async (inner) => {
-      for (const vault of await inner.listVaults())
-        if (vault.kind !== 'team') await mergeInto(inner, vault, joined, context.clock())
+      for (const vault of await inner.listVaults()) if (vault.kind !== 'team') await uniteIn(inner, vault, joined)
       await inner.meta.set(JOINED, null)
     })
   await mergeJoinedSettings(context)
 }
 
-async function mergeInto(store: Store, vault: Vault, joined: ReadonlySet<string>, now: number): Promise<void> {
-  const records = await store.listItems({ vaultId: vault.id })
-  const isOurs = ({ id }: StoredRecord) => joined.has(id)
-  const theirs = Map.groupBy(
-    records.filter((record) => !isOurs(record) && isMerged(record)),
-    keyOf,
-  )
-  if (theirs.size === 0) return
-  const newIds = new Map<string, string>()
+async function uniteIn(store: Store, { id: vaultId }: Vault, joined: ReadonlySet<string>): Promise<void> {
+  const marks = new Marks(store)
+  const records = await store.listItems({ vaultId })
+  const newIds = await equalsOf(store, marks, records, joined)
+  if (newIds.size === 0) return
   const gone: StoredRecord[] = []
-  for (const record of sortForWrite(records.filter(isOurs))) {
+  const logins = new Map<string, Login>()
+  for (const record of records) {
     await yieldIfOverdue()
-    const ours = withNewIds(record, newIds)
-    const namesakes = isMerged(ours) ? (theirs.get(keyOf(ours)) ?? []) : []
-    const same = namesakes.find((other) => mergedWith(ours, other))
-    if (same) {
-      const merged = mergedWith(ours, same)!
-      // Two of ours must not become one.
-      namesakes.splice(namesakes.indexOf(same), 1)
-      newIds.set(ours.id, same.id)
-      gone.push(record)
-      if (!isSameWriting(merged, same)) await store.putItem({ ...merged, updatedAt: Math.max(now, same.updatedAt + 1) })
-    } else if (ours !== record) await store.putItem(ours)
+    const text = JSON.stringify(record)
+    const changed = replaceIds(text, (id) => newIds.get(id) ?? id)
+    const same = newIds.get(record.id)
+    if (same === undefined) {
+      if (changed !== text) await store.putItem(JSON.parse(changed))
+      continue
+    }
+    gone.push(record)
+    const login = loginOf(JSON.parse(changed))
+    if (login && (await marks.of({ id: same, vaultId }))?.kept) logins.set(same, login)
   }
+  // Each computer has a key of its own for these, although the keys are equal.
+  await store.rewriteItems([...logins.keys()], (entity) =>
+    isConfigured(entity) ? withLogin(entity, logins.get(entity.id)!) : entity,
+  )
   await discard(store, gone)
   store.noteMoves(Object.fromEntries(newIds))
+}
+
+/** For the ids of joined records, those of the equal ones that the account or the folder had already. */
+async function equalsOf(
+  store: Store,
+  marks: Marks,
+  records: readonly StoredRecord[],
+  joined: ReadonlySet<string>,
+): Promise<Map<string, string>> {
+  const secrets = new CredentialSecrets({ store })
+  await secrets.load()
+  const candidates = new Map<string, StoredRecord>()
+  for (const record of secrets.mergeAll(records.filter(canBeOne))) {
+    // What stands for a login that stays elsewhere is the key of an equal one.
+    const kept = (await marks.of(record))?.kept
+    candidates.set(record.id, kept && isConfigured(record) ? withLogin(record, kept) : record)
+  }
+  const keyOf = equalityKeys((id) => candidates.get(id))
+  const isOurs = ({ id }: StoredRecord) => joined.has(id)
+  const theirs = new Map<string, string[]>()
+  for (const record of candidates.values()) {
+    await yieldIfOverdue()
+    if (!isOurs(record) && record.revision > 0)
+      theirs.set(keyOf(record), [...(theirs.get(keyOf(record)) ?? []), record.id])
+  }
+  const equals = new Map<string, string>()
+  for (const record of candidates.values()) {
+    await yieldIfOverdue()
+    // Each of theirs is taken once: two of ours must not become one.
+    const same = isOurs(record) ? theirs.get(keyOf(record))?.shift() : undefined
+    if (same !== undefined) equals.set(record.id, same)
+  }
+  return equals
 }
 
 /** Nobody else has to hear of the deletion of what was never sent. */
@@ -81,34 +112,11 @@ async function discard(store: Store, records: readonly StoredRecord[]): Promise<
   await store.deleteItems(sent.map(({ id }) => ({ id })))
 }
 
-const isMerged = ({ type }: Entity): boolean =>
-  !isHistoryType(type) && type !== 'session_log' && type !== 'synced_settings'
-
-/** Only records with the same key can be the same. Hosts are recognised as by an import. */
-function keyOf(record: Entity): string {
-  const name =
-    record.type === 'host' ? hostKey(record) : record.type === 'tag' ? tagKey(record.name) : recordName(record)
-  return `${record.type} ${name}`
-}
-
-function mergedWith(ours: Entity, theirs: Entity): Entity | undefined {
-  // A password is only for the user for whom it was saved.
-  const userOf = (record: Entity) => (record.type === 'personal_credential' && record.username) || ''
-  if (userOf(ours) !== userOf(theirs)) return undefined
-  const merged = combine(ours, theirs)
-  // Settings of a group act on all of its hosts, and the logins of a cloud's inventory are stored for one of the two.
-  if (merged?.type !== 'group') return merged
-  return !merged.cloudSync && isSameWriting({ ...merged, id: theirs.id }, theirs) ? merged : undefined
-}
-
-/** Ids are random, so that no other text is mistaken for one. */
-function withNewIds<Item extends Entity>(record: Item, newIds: ReadonlyMap<string, string>): Item {
-  if (newIds.size === 0) return record
-  let hasChanged = false
-  const changed: Item = JSON.parse(JSON.stringify(record), (_, value: unknown) => {
-    const id = typeof value === 'string' ? newIds.get(value) : undefined
-    hasChanged ||= id !== undefined
-    return id ?? value
-  })
-  return hasChanged ? changed : record
+/** Not what belongs to this device alone. */
+function canBeOne(record: StoredRecord): boolean {
+  const { type, localOnly } = record
+  const isLinked = localOnly && !CREDENTIAL_TYPES.has(type)
+  // The cloud logins of a group are stored for its id.
+  const isInventory = type === 'group' && record.cloudSync !== undefined
+  return !isLinked && !isInventory && !isBoundToDevice(record) && !ROUTINE_TYPES.has(type) && type !== 'synced_settings'
 }

@@ -5,6 +5,7 @@ import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from './context.ts'
 import {
   type Deletion,
+  loginOf,
   type Mark,
   markOf,
   nextVersion,
@@ -73,11 +74,14 @@ export class Marks {
   /** Called when the item is deleted, here or elsewhere. */
   async remove(item: Item, deletion?: Deletion): Promise<void> {
     const known = await this.of(item)
+    const found = await this.#store.getItem(item.id)
+    const stored = found?.vaultId === item.vaultId ? found : undefined
+    // Its deletion may arrive again.
+    const login = stored || !known?.deleted ? loginOf(stored) : known.login
     // What has been deleted is the newest version that this device knows.
-    if (deletion && relationOf(known, deletion) !== 'older') return this.note(item, deletion)
-    const stored = await this.#store.getItem(item.id)
-    const mark = known ?? (stored?.vaultId === item.vaultId && markOf(stored, item.vaultId))
-    if (mark && !mark.deleted) this.#set(await this.#shardOf(item.id), item.id, { ...mark, deleted: true })
+    if (deletion && relationOf(known, deletion) !== 'older') return this.note(item, { ...deletion, login })
+    const mark = known ?? (stored && markOf(stored, item.vaultId))
+    if (mark && !mark.deleted) this.#set(await this.#shardOf(item.id), item.id, { ...mark, deleted: true, login })
   }
 
   /**

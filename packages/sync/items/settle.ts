@@ -223,7 +223,7 @@ async function readConflict(write: ItemWrite, { answer, change, row }: Settling,
   const lastSynced = relation === 'newer' ? whole?.base : ours && (await settingsAtSignOut(store, ours))
   return {
     ours,
-    theirs: theirs && (await withLocalCredentials(store, theirs)),
+    theirs: theirs && (await withLocalCredentials(write, theirs)),
     relation,
     isSeen: isSeen && version !== undefined && relation === 'newer',
     base: change.base ?? lastSynced,

@@ -16,9 +16,9 @@ import { TrustState } from '../team-trust/state.ts'
 import { countAttention, viewTeams } from '../team-trust/views.ts'
 import { closedVaults } from './closed-vaults.ts'
 import type { EngineContext, EngineOptions, EngineTiming, SyncEngine } from './context.ts'
-import { detachAccount, dropTraces } from './detach.ts'
+import { detachAccount } from './detach.ts'
 import { forgetPushedKept, heldSummary, resolveHeld } from './held.ts'
-import { LogChunks, requeueWithheldLogs } from './log-chunks.ts'
+import { dropLogChunks, LogChunks, requeueWithheldLogs } from './log-chunks.ts'
 import { quarantined, SYNC_ROLLBACK } from './quarantine.ts'
 import { RealtimeListener } from './realtime.ts'
 import { refusedChanges } from './refused.ts'
@@ -123,7 +123,7 @@ class AccountSync implements SyncEngine {
       mayAddHosts: (teamId) => mayAddHosts(this.trust, teamId),
       mayCopyOut: (teamId) => mayCopyOut(this.trust, teamId),
       refreshVaults: (report) => this.#vaults.refresh(report),
-      dropLocalTraces: dropTraces,
+      dropLogContent: dropLogChunks,
     }
     this.#vaults = new VaultList({
       context: this.#context,

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { Id } from '#core-model/base'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { Entity } from '#core-model/records/entities'
 import { textHash } from '#core-model/records/stamps'
 import type { OutboxEntry } from '#store/side-tables'
@@ -16,12 +17,28 @@ export const Origin = z.object({
   past: z.array(Stamp),
   /** Passwords stay on the author's device. Without this, a missing password means that there is none. */
   withheld: z.boolean().optional(),
+  /**
+   * Stands for the login of a host that stays on the author's device, without revealing it: only an equal login has the
+   * same texts.
+   */
+  kept: z.record(z.string(), z.string().nullable()).optional().catch(undefined),
 })
 export type Origin = z.infer<typeof Origin>
+
+/** With what a host or a group logs in, apart from its secrets. */
+export type Login = Pick<ConfigOverrides, 'identityId' | 'keyId'>
+
+export function loginOf(entity: Entity | undefined): Login | undefined {
+  if (!entity || !('config' in entity)) return undefined
+  const { identityId, keyId } = entity.config
+  return { ...(identityId !== undefined && { identityId }), ...(keyId !== undefined && { keyId }) }
+}
 
 /** `past` is missing if an older version of the application wrote it. */
 export type Version = Readonly<Pick<Entity, 'updatedAt' | 'seq'>> & {
   past?: readonly Stamp[] | undefined
+  login?: Login | undefined
+  kept?: Origin['kept']
   /** This version is a deletion. */
   deleted?: true | undefined
 }
@@ -50,6 +67,12 @@ export interface Mark {
   gone?: readonly Stamp[]
   /** Other vaults may have an item with the same id. */
   vaultId?: string
+  /**
+   * While credentials are not synced, each device has its own login for a host. This is the one that the others know, or
+   * of a deleted host, the one that it had here.
+   */
+  login?: Login | undefined
+  kept?: Origin['kept']
 }
 
 /**
@@ -162,7 +185,7 @@ export function nextDeletion(
 
 /** The mark after a version was stored. */
 export function markOf(version: Version, vaultId?: string, before?: Mark): Mark {
-  const { updatedAt: at, seq, past, deleted } = version
+  const { updatedAt: at, seq, past, deleted, login, kept } = version
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
@@ -174,6 +197,8 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
     ...(deleted && { deleted }),
     ...(gone && { gone }),
     ...(vaultId && { vaultId }),
+    ...(login && { login }),
+    ...(kept && { kept }),
   }
 }
 

@@ -9,7 +9,7 @@ import type { LocalIds } from '#store/local-ids'
 import { withUnknownFieldsOf } from '#store/unknown-fields'
 import { toVelmarchError } from '../client/errors.ts'
 import type { EngineContext } from './context.ts'
-import { Deletion, Origin, type Version } from './versions.ts'
+import { Deletion, loginOf, Origin, type Version } from './versions.ts'
 
 /** An item from the server, after decryption. */
 export interface ServedItem {
@@ -35,6 +35,8 @@ export const versionOf = ({ entity, origin }: ServedItem): Version => ({
   updatedAt: entity.updatedAt,
   seq: entity.seq,
   past: origin?.past,
+  login: loginOf(entity),
+  kept: origin?.kept,
 })
 
 export function encodeItem(

@@ -82,7 +82,7 @@ const bulkFields = z.object({
   sshPort: Port.optional(),
 })
 /** Fields that the record has only since it left its group. */
-const clear = z.array(z.enum(['sshPort', 'telnetPort', 'hostChain', 'proxy']))
+const clear = z.array(z.enum(['sshPort', 'telnetPort', 'hostChain', 'proxy', 'username']))
 
 /** Reverses a move into a group, or a bulk edit. A field that no longer is as in `from` has been edited since, and stays. */
 export const InverseOp = z.discriminatedUnion('kind', [

@@ -1,5 +1,4 @@
-import { mapInSlices } from '#store/time-slice'
-import { parseInWorker } from '../../parse-in-worker.ts'
+import { joinParts, parseInWorker } from '../../parse-in-worker.ts'
 import type { Change } from '../edit.ts'
 import type { ConfigReader, LinkedHost, ParsedConfig } from '../linked.ts'
 
@@ -24,8 +23,7 @@ export async function readLinkedConfig(path: string, reader: ConfigReader): Prom
     { job: 'link', path },
     { read, glob: (pattern) => reader.glob(pattern) },
   )
-  const parts = await mapInSlices(hosts, (part): LinkedHost[] => JSON.parse(part))
-  return { ...config, files, hosts: parts.flat() }
+  return { ...config, files, hosts: await joinParts<LinkedHost>(hosts) }
 }
 
 /** Applies the changes to the text of the file. `refusal` is the reason if one of them could not be written. */

@@ -120,6 +120,7 @@ export function TailscaleImportDialog({ place, onClose }: HostsDialogProps<'tail
       {isAsking && vault && (
         <ConfirmSharing
           count={chosen.length}
+          hosts={[]}
           vaultName={vault.name}
           onConfirm={importing.submit}
           onClose={() => setAsking(false)}

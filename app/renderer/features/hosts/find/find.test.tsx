@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import type { TailscaleDeviceView } from '#contract/ipc/views/data'
 import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
+import { newId } from '#core-model/ids'
 import { groupIn, hostIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../../test/window/axe.ts'
 import { LOCKED } from '../../../../../test/window/frame.tsx'
@@ -46,7 +47,12 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
     'import.preview': () => ({
       previewId: 'p',
       draft,
-      conflicts: [{ draftId: 'd1', existingId: crypto.randomUUID(), dedupeKey: 'k' }],
+      conflicts: [PERSONAL, TEAM].map(({ id }, n) => ({
+        draftId: `d${n}`,
+        existingId: newId(),
+        vaultId: id,
+        groups: [],
+      })),
       extras: [],
     }),
     'import.commit': () => ({
@@ -61,9 +67,7 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
     title: 'Imported 3 hosts, skipped 1 already saved. 1 host could not be imported.',
     description: 'This key file was not imported: id_work',
   })
-  expect(main.asked('import.commit')).toMatchObject([
-    { choices: { perConflict: { d1: 'skip' }, targetVaultId: PERSONAL.id } },
-  ])
+  expect(main.asked('import.commit')).toMatchObject([{ choices: { perConflict: {}, targetVaultId: PERSONAL.id } }])
   const missing = lastToast()
 
   main.answers['import.commit'] = () => ({ created: { host: 1 }, updated: 0, skipped: 4, warnings: [] })

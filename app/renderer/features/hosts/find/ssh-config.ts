@@ -46,20 +46,22 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
     invoke('import.preview', { importId, kind: 'ssh_config', path }),
   )
   if (!preview) return undefined
-  const { previewId, draft, conflicts, extras } = preview
+  const { previewId, draft, extras } = preview
+  const conflicts = preview.conflicts.filter(({ vaultId }) => vaultId === vault.id)
   // The report's own count includes patterns and forwarding rules.
   const skipped = conflicts.length
   const count = draft.stats.hosts - skipped
   const sharing = isSharedVault(vault) && count > 0 ? { vaultName: vault.name, count } : undefined
   const known = new Set(conflicts.map(({ draftId }) => draftId))
   const hosts = draft.hosts?.filter(({ draftId }) => !known.has(draftId))
-  const isAsking = extras.length > 0 || sharing || hosts?.length
+  // What is saved already stays as it is, whatever the file would do.
+  const newExtras = count > 0 ? extras.filter(({ id }) => !known.has(id)) : []
+  const isAsking = newExtras.length > 0 || sharing || hosts?.length
   const invalid = draft.warnings.filter(({ details }) => memberOf(details, 'variant') === 'invalid').length
-  const allowed = isAsking ? await askToImport({ extras, sharing, hosts, warnings: draft.warnings }) : []
+  const allowed = isAsking ? await askToImport({ extras: newExtras, sharing, hosts, warnings: draft.warnings }) : []
   if (!allowed) return undefined
 
-  const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'skip' as const]))
-  const choices = { perConflict, targetVaultId: vault.id, extras: allowed }
+  const choices = { perConflict: {}, targetVaultId: vault.id, extras: allowed }
   const report = await withBusyToast(t('import.running'), () => invoke('import.commit', { previewId, choices }))
   return { ...report, skipped, refused: invalid + count - (report.created['host'] ?? 0) }
 }

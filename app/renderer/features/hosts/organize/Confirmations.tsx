@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Host } from '#core-model/hosts/hosts'
-import { counted } from '../../../i18n/i18n.ts'
+import { counted, i18n } from '../../../i18n/i18n.ts'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
 import { ConfirmDialog, type ConfirmDialogProps } from '../../../kit/layers/ConfirmDialog.tsx'
+import { useHostResolver } from '../../../state/host-resolver.ts'
 import { linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
 import type { ChosenHosts, HostsDialogProps } from '../screen/dialog-props.ts'
@@ -67,15 +68,23 @@ export function ConfirmConnectMany({ hosts, onClose }: HostsDialogProps<'connect
 }
 
 /** Sharing hosts with a team includes their keys and passwords. */
-export function ConfirmSharing({ count, vaultName, ...move }: Omit<HostsDialogProps<'confirmSharing'>, 'library'>) {
+export function ConfirmSharing(props: Omit<HostsDialogProps<'confirmSharing'>, 'library'>) {
+  const { count, hosts, vaultName, ...move } = props
   const { t } = useTranslation('hosts')
+  const { keys, resolve } = useHostResolver()
+  // One of them may open many other machines.
+  const names = new Set(hosts.flatMap((host) => keys.get(resolve(host).effectiveKeyId.value ?? '')?.label ?? []))
   return (
     <ConfirmLeaving
       {...move}
       title={t('confirm.shareTitle', { vault: vaultName })}
       description={t('confirm.shareDescription', { count })}
       confirmLabel={t('confirm.share')}
-    />
+    >
+      {names.size > 0 && (
+        <Notice>{t('confirm.shareKeys', { names: new Intl.ListFormat(i18n.language).format(names) })}</Notice>
+      )}
+    </ConfirmLeaving>
   )
 }
 
@@ -87,11 +96,12 @@ export function ConfirmMove({ count, ...move }: Omit<HostsDialogProps<'confirmMo
 
 interface ConfirmLeavingProps extends Pick<ConfirmDialogProps, 'title' | 'description' | 'confirmLabel' | 'onConfirm'> {
   jumpsLeft?: readonly Host[] | undefined
+  children?: ReactNode
   onClose: () => void
 }
 
 function ConfirmLeaving(props: ConfirmLeavingProps) {
-  const { title, description, confirmLabel, jumpsLeft, onConfirm, onClose } = props
+  const { title, description, confirmLabel, jumpsLeft, children, onConfirm, onClose } = props
   return (
     <ConfirmDialog
       open
@@ -104,6 +114,7 @@ function ConfirmLeaving(props: ConfirmLeavingProps) {
       }}
       onCancel={onClose}
     >
+      {children}
       <JumpHostsLeft hosts={jumpsLeft} />
     </ConfirmDialog>
   )

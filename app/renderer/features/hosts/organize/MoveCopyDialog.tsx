@@ -116,6 +116,7 @@ export function MoveCopyDialog({ hosts, hidden, mode, onDone, onClose }: HostsDi
       {isAsking && vault && (
         <ConfirmSharing
           count={hosts.length}
+          hosts={hosts}
           vaultName={vault.name}
           onConfirm={() => form.submit()}
           onClose={() => setAsking(false)}

@@ -171,12 +171,13 @@ function moveInto(screen: Screen, hosts: readonly Host[], target: Group | null):
 
   const targetName = groupPath(target?.id ?? null, screen.library.index) ?? i18n.t('hosts:select.noGroup')
   const move = () => void moveHosts(hosts, target, targetName)
-  const count = target ? hosts.filter(({ vaultId }) => vaultId !== target.vaultId).length : 0
-  if (!target || count === 0) return move()
+  const leaving = target ? hosts.filter(({ vaultId }) => vaultId !== target.vaultId) : []
+  if (!target || leaving.length === 0) return move()
   const jumpsLeft = jumpHostsLeft(hosts, { vaultId: target.vaultId, group: target }, screen.library)
-  const inputs = { count, jumpsLeft, onConfirm: move }
+  const inputs = { count: leaving.length, jumpsLeft, onConfirm: move }
   const teamVault = screen.vaults.find(({ id, teamId }) => id === target.vaultId && teamId !== null)
-  if (teamVault) openDialog(screen, { kind: 'confirmSharing', inputs: { ...inputs, vaultName: teamVault.name } })
+  if (teamVault)
+    openDialog(screen, { kind: 'confirmSharing', inputs: { ...inputs, hosts: leaving, vaultName: teamVault.name } })
   else if (jumpsLeft.length > 0) openDialog(screen, { kind: 'confirmMove', inputs })
   else move()
 }

@@ -39,7 +39,14 @@ interface DialogInputs {
   bulkEdit: ChosenHosts
   moveToGroup: ChosenHosts & { onMove: (hosts: readonly Host[], target: Group | null) => void }
   moveCopy: ChosenHosts & { mode: 'move' | 'copy'; onDone: () => void }
-  confirmSharing: { count: number; vaultName: string; jumpsLeft?: readonly Host[]; onConfirm: () => void }
+  confirmSharing: {
+    count: number
+    /** Those that are saved already, and may log in with a key. */
+    hosts: readonly Host[]
+    vaultName: string
+    jumpsLeft?: readonly Host[]
+    onConfirm: () => void
+  }
   confirmMove: { count: number; jumpsLeft: readonly Host[]; onConfirm: () => void }
   deleteHosts: ChosenHosts & { onDeleted: () => void }
   deleteGroup: { group: Group }

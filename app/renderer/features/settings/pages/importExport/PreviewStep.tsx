@@ -37,13 +37,14 @@ interface PreviewStepProps {
 
 export function PreviewStep(props: PreviewStepProps) {
   const { preview, targetVaultId, busy, canCancel, failure, onTargetVault, onAllow, onCommit, onCancel } = props
-  const { draft, conflicts, extras, outsideFiles = [], knownHostKeys = 0 } = preview
+  const { draft, extras, outsideFiles = [], knownHostKeys = 0 } = preview
   const { t } = useTranslation(['settings', 'common'])
   const id = useId()
   const vaults = useVaults().data ?? []
   const writable = vaults.filter(isEditable)
   const vault = writable.find((candidate) => candidate.id === targetVaultId) ?? writable[0]
   const isShared = isSharedVault(vault)
+  const conflicts = preview.conflicts.filter(({ vaultId }) => vaultId === vault?.id)
   const [choiceForAll, setChoiceForAll] = useState<ConflictChoice>('skip')
   const [exceptions, setExceptions] = useState<Record<string, ConflictChoice>>({})
   const [touchedKeys, setTouchedKeys] = useState(new Map<string, boolean>())
@@ -59,20 +60,28 @@ export function PreviewStep(props: PreviewStepProps) {
     const known = new Set(conflicts.map(({ draftId }) => draftId))
     return [...hosts.values()].filter(({ draftId }) => !known.has(draftId))
   }, [hosts, conflicts])
-  const nameOf = ({ draftId, dedupeKey }: Conflict) => {
-    const host = hosts.get(draftId)
-    return host ? [...new Set([host.label, readableAddress(host.address)])].join(' · ') : dedupeKey
+  const nameOf = ({ draftId, groups }: Conflict) => {
+    const { label = '', address = '' } = hosts.get(draftId) ?? {}
+    return [...new Set([label, readableAddress(address), groups.join(' › ')])].filter(Boolean).join(' · ')
   }
 
   // Gets the focus, because the button that led here is gone.
   const summary = useRef<HTMLParagraphElement>(null)
   useEffect(() => summary.current?.focus(), [])
 
+  const isNothing = draft.stats.hosts === 0 && extras.length >= knownHostKeys && allowed.length === 0
+
   function commit() {
     if (!vault) return
     onCommit({
       targetVaultId: vault.id,
-      perConflict: Object.fromEntries(conflicts.map((conflict) => [conflict.draftId, choiceOf(conflict)])),
+      // What is not named is skipped.
+      perConflict: Object.fromEntries(
+        conflicts.flatMap((conflict) => {
+          const choice = choiceOf(conflict)
+          return choice === 'skip' ? [] : [[conflict.draftId, choice]]
+        }),
+      ),
       extras: allowed,
       keys: Object.fromEntries(draft.keysToParse.map(({ draftId, path }) => [draftId, isTicked(path)])),
     })
@@ -90,6 +99,15 @@ export function PreviewStep(props: PreviewStepProps) {
               skipped: draft.stats.skipped,
             })}
       </p>
+      <Field label={t('importExport.targetVault')} htmlFor={id} help="import.targetVault">
+        <Select
+          id={id}
+          className="w-72 max-w-full"
+          options={vaults.map((each) => ({ value: each.id, label: each.name, disabled: !writable.includes(each) }))}
+          value={vault?.id}
+          onValueChange={onTargetVault}
+        />
+      </Field>
       <HostNames hosts={newHosts} />
       <Warnings label={t('importExport.warnings')} warnings={draft.warnings} />
       <Listing
@@ -146,18 +164,9 @@ export function PreviewStep(props: PreviewStepProps) {
         )}
       </Listing>
       <FileExtras extras={extras} allowed={allowed} onChange={setAllowed} />
-      <Field label={t('importExport.targetVault')} htmlFor={id} help="import.targetVault">
-        <Select
-          id={id}
-          className="w-72 max-w-full"
-          options={vaults.map((each) => ({ value: each.id, label: each.name, disabled: !writable.includes(each) }))}
-          value={vault?.id}
-          onValueChange={onTargetVault}
-        />
-      </Field>
       {failure}
       <div className="flex gap-2">
-        <Button variant="primary" busy={busy} disabled={!vault} onClick={commit}>
+        <Button variant="primary" busy={busy} disabled={!vault || isNothing} onClick={commit}>
           {t('importExport.commit')}
         </Button>
         <Button disabled={!canCancel} onClick={onCancel}>

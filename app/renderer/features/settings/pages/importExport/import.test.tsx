@@ -17,21 +17,20 @@ const REPORT = {
   warnings: [{ code: 'ELSE', message: 'db was not written' }],
 }
 
-function previewOf(conflicts: number, outsideFiles?: string[]): ImportPreviewView {
+/** The team has all hosts of the file already. */
+function previewOf(count: number, outsideFiles?: string[]): ImportPreviewView {
   const existingId = newId()
+  const hosts = Array.from({ length: count }, (_, n) => ({ draftId: `h${n}`, label: `web${n}`, address: '10.0.0.1' }))
   return {
     previewId: newId(),
     draft: {
       source: 'ssh_config',
-      stats: { hosts: conflicts, groups: 1, rules: 0, skipped: 0 },
+      stats: { hosts: count, groups: 1, rules: 0, skipped: 0 },
       warnings: [],
       keysToParse: ['a', 'b', 'b2'].map((draftId) => ({ draftId, path: `/keys/${draftId[0]}` })),
+      hosts,
     },
-    conflicts: Array.from({ length: conflicts }, (_, n) => ({
-      draftId: `h${n}`,
-      existingId,
-      dedupeKey: `web${n}|w|22`,
-    })),
+    conflicts: hosts.map(({ draftId }) => ({ draftId, existingId, vaultId: TEAM.id, groups: ['North', 'Web'] })),
     extras: [],
     outsideFiles,
   }
@@ -54,13 +53,14 @@ async function choose(name: string, option: string) {
   await page.getByRole('option', { name: option }).click()
 }
 
-test('of 20,000 conflicts a few are rendered and all are answered; a shared vault gets only the selected keys', async () => {
+test('only the hosts of the chosen vault are already saved: of 20,000, a few are rendered and all are answered', async () => {
   const main = await preview({ 'import.preview': () => previewOf(20_000), 'import.commit': () => REPORT })
-  await choose('web1|w|22', 'Replace')
-  await choose('20000 hosts are already saved', 'Duplicate')
-  expect(document.querySelectorAll('[role=listitem]').length).toBeLessThan(50)
+  await expect.element(page.getByRole('list', { name: '20000 hosts', exact: true })).toBeVisible()
   await expect.element(page.getByRole('checkbox', { name: '/keys/a' })).toBeChecked()
   await choose('Import into vault', 'Team')
+  await choose('web1 · 10.0.0.1 · North › Web', 'Replace')
+  await choose('20000 hosts are already saved', 'Duplicate')
+  expect(document.querySelectorAll('[role=listitem]').length).toBeLessThan(50)
   await page.getByRole('checkbox', { name: '/keys/b' }).click()
   await button('Import').click()
 
@@ -73,10 +73,11 @@ test('of 20,000 conflicts a few are rendered and all are answered; a shared vaul
 })
 
 test('allowed files stay allowed, and a failed preview keeps the previous one', async () => {
-  const previews = [previewOf(0, ['/etc/a']), previewOf(0, ['/etc/b'])]
+  const previews = [previewOf(0, ['/etc/a']), previewOf(1, ['/etc/b'])]
   const main = await preview({
     'import.preview': () => previews.shift() ?? Promise.reject(internalError('VALIDATION', 'Too large')),
   })
+  await expect.element(button('Import')).toBeDisabled()
   await button('Read these files too').click()
   await expect.element(page.getByText('/etc/b')).toBeVisible()
   await button('Read these files too').click()

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import type { ConflictChoice, ImportKind } from '#core-model/records/import-records'
+import { openProfile } from '../../../test/profile/profile.ts'
+import { groupIn, keyIn } from '../../../test/profile/records.ts'
+import { moveEntities, undoMove } from '../copy/copy.ts'
+import { moveToGroup } from '../host-edits.ts'
+
+const CUSTOMERS = { north: '192.0.2.1', south: '192.0.2.2' }
+
+const configOf = (customer: keyof typeof CUSTOMERS) => `
+  Host gate-${customer}
+    HostName ${CUSTOMERS[customer]}
+  Host web router
+    HostName 10.50.1.1
+    User root
+    IdentityFile ~/${customer}
+    ProxyJump gate-${customer}`
+
+test('two customers have the same names and addresses: whatever is imported, each host stays the machine that it was', async () => {
+  const profile = await openProfile(':memory:', {
+    parseKey: async ({ content }) => ({ ...keyIn(profile.personal), privateKey: content, fingerprintSha256: content }),
+  })
+  const { app, entities, personal, team } = profile
+  const importAll = async (kind: ImportKind, content: string, choice: ConflictChoice) => {
+    const readFile = async (path: string) => (/^~\/\w+$/.test(path) ? path : null)
+    const { previewId, conflicts } = await app.importer.preview(kind, { content }, { readFile })
+    const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, choice]))
+    return app.importer.commit(previewId, { perConflict, targetVaultId: personal.id })
+  }
+  const machines = async () => {
+    const hosts = (await entities.listAll('host')).toSorted((a, b) => a.label.localeCompare(b.label))
+    const contexts = await Promise.all(hosts.map(({ id }) => app.hosts.buildConnectContext(id)))
+    return contexts.map(({ hops, keys }, index) => {
+      return [hosts[index]!.label, hops[0]?.host.address, keys[0]?.privateKey, hosts[index]!.id]
+    })
+  }
+
+  for (const customer of ['north', 'south'] as const) await importAll('ssh_config', configOf(customer), 'skip')
+  const before = await machines()
+  expect(before.map((machine) => machine.slice(0, 3))).toEqual([
+    ['gate-north', undefined, undefined],
+    ['gate-south', undefined, undefined],
+    ['router', CUSTOMERS.north, '~/north'],
+    ['router', CUSTOMERS.south, '~/south'],
+    ['web', CUSTOMERS.north, '~/north'],
+    ['web', CUSTOMERS.south, '~/south'],
+  ])
+
+  const [heading, ...rows] = (await app.exporter.csv()).trimEnd().split('\r\n')
+  const [title, ...blocks] = (await app.exporter.sshConfig()).split('\n\n')
+  const sorted = groupIn(personal)
+  await entities.save(sorted)
+  await moveToGroup(
+    entities,
+    before.flatMap(([, way, , id]) => (way === CUSTOMERS.south ? id! : [])),
+    sorted.id,
+  )
+  for (const [kind, content] of [
+    ['csv', [heading, ...rows.toReversed()].join('\r\n')],
+    ['ssh_config', [title, ...blocks.toReversed()].join('\n\n')],
+  ] as const) {
+    expect(await importAll(kind, content, 'replace')).toMatchObject({ created: {}, updated: 6, warnings: [] })
+    expect(await machines()).toEqual(before)
+  }
+
+  const ids = before.map(([, , , id]) => id!)
+  const move = await moveEntities(entities, { ids, targetVaultId: team.id, linkMode: 'move-links' })
+  const withoutId = (all: typeof before) => new Set(all.map((machine) => machine.slice(0, 3).join()))
+  expect(withoutId(await machines())).toEqual(withoutId(before))
+  await undoMove(entities, move)
+  expect(await machines()).toEqual(before)
+})
