@@ -46,7 +46,7 @@ export function profileDeps(
     vaults: () => app().vaults.list(),
     policy: (scope) => app().policy.effectiveFor(scope),
     connectContext: (hostId) => app().hosts.buildConnectContext(hostId),
-    typedConnect: ({ address, configName = address }) => typedConnectOf(configName, home),
+    typedConnect: (hop) => typedConnectOf(hop, home),
     readKeyFiles: (paths) => readKeyFiles(paths, home),
     agentPath: () => connectAgentPath(app().settings.get()['ssh.agentSource'], agentEnvironment(app(), home)),
   }

@@ -41,7 +41,7 @@ async function start(agentPath: string, keyFile?: string, config = '') {
   mkdirSync(join(home, '.ssh'), { recursive: true })
   writeFileSync(join(home, '.ssh/config'), config)
   if (keyFile) copyFileSync(join(server.folder, 'login_ed25519'), join(home, '.ssh', keyFile))
-  const typedConnect = ({ address }: { address: string }) => typedConnectOf(address, home)
+  const typedConnect = (hop: { address: string }) => typedConnectOf(hop, home)
   const pool = new ConnectionPool({ ...layer.deps, typedConnect, agentPath: () => agentPath })
   return { ...layer, pool }
 }
