@@ -21,8 +21,8 @@ export async function addUsualLogin(
     const { auth, endpoint } = spec.hops[index]!
     // An address that was typed has them already.
     const isSaved = hostId !== null || (host !== null && index === hops.length - 1)
-    const hasLogin = auth.password !== undefined || auth.keys?.some(({ isUsual }) => !isUsual)
-    if (!isSaved || hasLogin || isSharedVault(findVault(vaults, vaultId))) continue
+    const hasKey = auth.keys?.some(({ isUsual }) => !isUsual)
+    if (!isSaved || hasKey || isSharedVault(findVault(vaults, vaultId))) continue
     // An imported host has kept the name that the person's ssh config knows it by.
     const { keys, identitiesOnly } = await ports.typedConnect({ address: endpoint.host, configName: label })
     auth.keys ??= keys
