@@ -31,6 +31,8 @@ const CERT: CertInfo = {
   extensions: [],
   expired: false,
 }
+/** "[web]:2222", as OpenSSH hashes it. */
+const HASHED = '|1|MDEyMzQ1Njc4OTAxMjM0NTY3ODk=|8SnSQy4Zfmy++bYFKM5n3r9YSrA='
 const AUTHORITY = { publicKey: 'CA00', marker: 'cert-authority', hostPattern: '*' } as const
 
 interface Case {
@@ -63,6 +65,7 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
   ],
   ['a team that is strict is not asked past', { shared: 'edit', isStrict: true }, 'strict-team', []],
   ['a changed key takes the place of the old', { mine: [{}], changed: yes }, 'replaced', ['[web]:2222 NEW0']],
+  ['also under a hashed name', { mine: [{ hostPattern: HASHED }], changed: yes }, 'replaced', [`${HASHED} NEW0`]],
   ['and is never taken once', { mine: [{}], changed: { ...yes, replace: false } }, 'rejected', ['[web]:2222 OLD0']],
   ['a wider pattern stays', { mine: [{ hostPattern: '*' }], changed: yes }, 'replaced', ['* OLD0', '[web]:2222 NEW0']],
   ["a team's record stays", { shared: 'edit', teams: [{}], changed: yes }, 'replaced', ['[web]:2222 NEW0']],

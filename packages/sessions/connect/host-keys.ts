@@ -10,6 +10,7 @@ import {
   type KnownMachine,
   matchKnownHost,
   sameKey,
+  splitKnownHost,
 } from '#core-model/hosts/known-hosts'
 import { createLogger } from '#core-model/logger'
 import { personalVault } from '#core-model/records/personal-vault'
@@ -184,9 +185,11 @@ export class HostKeyPolicy {
     const payload = { ...question, oldFingerprintSha256: old.fingerprintSha256 }
     const { accept, replace = true } = await this.#ports.prompts.request('hostkey-changed', payload, signal)
     if (!accept || !replace || !question.canReplace || !vault) return 'rejected'
+    const { alias } = question
+    const isHashed = old.hostPattern.startsWith('|') && splitKnownHost(alias).way.length === 0
     // A pattern that also matches other hosts is still valid for those.
-    const isOnlyThisHost = old.vaultId === vault.id && old.hostPattern.toLowerCase() === question.alias.toLowerCase()
-    await this.#save(question, vault, isOnlyThisHost ? old : undefined)
+    const isOnlyThisHost = isHashed || old.hostPattern.toLowerCase() === alias.toLowerCase()
+    await this.#save(question, vault, isOnlyThisHost && old.vaultId === vault.id ? old : undefined)
     return 'replaced'
   }
 
