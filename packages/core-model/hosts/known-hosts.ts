@@ -24,7 +24,7 @@ export interface KnownMachine {
  */
 export function knownKeysOf(entries: readonly KnownHost[], { host, port, alias }: KnownMachine): KnownHost[] {
   const trusted = entries.filter(({ marker }) => marker === 'none')
-  const ofWay = trusted.filter(({ hostPattern }) => isBehindOthers(hostPattern, host, port) && hostPattern === alias)
+  const ofWay = alias.includes(WAY_MARK) ? trusted.filter(({ hostPattern }) => hostPattern === alias) : []
   return ofWay.length > 0 ? ofWay : trusted.filter(({ hostPattern }) => hostPatternMatches(hostPattern, host, port))
 }
 
