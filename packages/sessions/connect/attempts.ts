@@ -136,6 +136,8 @@ export class Attempts {
 
   /** Waits while others log in to the same first hop. */
   async #takeTurn(attempt: Attempt): Promise<void> {
+    // If the server has to be dialled again, the first login is over.
+    attempt.endTurn?.()
     const { host, port } = attempt.built.spec.hops[0]!.endpoint
     const server = `${host}:${port}`
     const others = () => [...this.#logins].filter((login) => login.server === server)
