@@ -1,11 +1,18 @@
+import type { EntityType } from '#core-model/base'
+import { isPrivateHost } from '#core-model/ai/ai-endpoint'
+import { bracketAddress } from '#core-model/hosts/host-address'
+import type { Host } from '#core-model/hosts/hosts'
+import { addressOf, machineOf } from '#core-model/hosts/machine'
+import { hostResolver } from '#core-model/hosts/resolve-host'
 import type { Vault } from '#core-model/records/entities'
 import { equalityKeys, replaceIds } from '#core-model/records/equality'
 import { typesThat } from '#core-model/records/record-types'
+import { defaultSettings } from '#core-model/settings/settings'
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
 import { CredentialSecrets } from '#services/credential-secrets'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
-import type { StoredRecord } from '#store/types'
+import type { RecordOf, StoredRecord } from '#store/types'
 import { pushInFlight } from './batch.ts'
 import type { EngineContext } from './context.ts'
 import { isConfigured, withLogin } from './credentials.ts'
@@ -85,7 +92,7 @@ async function equalsOf(
     const kept = (await marks.of(record))?.kept
     candidates.set(record.id, kept && isConfigured(record) ? withLogin(record, kept) : record)
   }
-  const keyOf = equalityKeys((id) => candidates.get(id))
+  const keyOf = equalityKeys((id) => candidates.get(id), jumpHostPlaces([...candidates.values()]))
   const isOurs = ({ id }: StoredRecord) => joined.has(id)
   const theirs = new Map<string, string[]>()
   for (const record of candidates.values()) {
@@ -101,6 +108,29 @@ async function equalsOf(
     if (same !== undefined) equals.set(record.id, same)
   }
   return equals
+}
+
+/**
+ * Where a jump host leads, and with what it logs in. A password tells apart only machines whose address many networks
+ * have: it is often saved on one computer alone.
+ */
+function jumpHostPlaces(records: readonly StoredRecord[]): (jumpHost: Host) => string | undefined {
+  const indexOf = <Type extends EntityType>(type: Type): Map<string, RecordOf<Type>> => {
+    const ofType = records.filter((record): record is RecordOf<Type> => record.type === type)
+    return new Map(ofType.map((record) => [record.id, record]))
+  }
+  const [hosts, groups, keysById] = [indexOf('host'), indexOf('group'), indexOf('key')]
+  const context = { groupsById: groups, identitiesById: indexOf('identity'), keysById, defaults: defaultSettings() }
+  const resolve = hostResolver(context)
+  return (jumpHost) => {
+    const { port, username, way } = machineOf(jumpHost, { hosts, groups, resolve })
+    if (way === null) return undefined
+    const { effectiveKeyId, effectivePassword } = resolve(jumpHost)
+    const address = addressOf(jumpHost)
+    const isUnique = /[.:]/.test(address) && !isPrivateHost(bracketAddress(address))
+    const password = isUnique ? null : effectivePassword.value
+    return JSON.stringify([address, port, username, way, effectiveKeyId.value, password])
+  }
 }
 
 /** Nobody else has to hear of the deletion of what was never sent. */
