@@ -70,3 +70,30 @@ test('two customers have the same names and addresses: whatever is imported, eac
   await undoMove(entities, move)
   expect(await machines()).toEqual(before)
 })
+
+test.each([
+  ['a company without groups', '', ['192.0.2.1']],
+  ['one of two customers', 'North', []],
+])('the next list of %s changes the hosts that it means, and no others', async (_, group, oldGates) => {
+  const { app, personal } = await openProfile()
+  const importList = async (from: string, username: string, gate: string, others: string[] = []) => {
+    const rows = [gate, ...others].map((address) => `gate,${address},root,${from},`)
+    const content = ['label,address,username,group,jump', ...rows, `web,10.50.1.1,${username},${from},root@${gate}`]
+    const { previewId, conflicts } = await app.importer.preview('csv', { content: content.join('\n') })
+    const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'replace' as const]))
+    return app.importer.commit(previewId, { perConflict, targetVaultId: personal.id })
+  }
+  const machines = async () => {
+    const hosts = (await app.entities.listAll('host')).filter(({ label }) => label === 'web')
+    const contexts = await Promise.all(hosts.map(({ id }) => app.hosts.buildConnectContext(id)))
+    return contexts.map(({ resolved, hops }) => [resolved.effectiveUsername.value, hops[0]?.host.address])
+  }
+
+  await importList(group, 'root', '192.0.2.1')
+  await importList(group && 'South', 'root', '198.51.100.1')
+  await importList(group, 'ann', '192.0.2.9', oldGates)
+  expect(await machines()).toEqual([
+    ['ann', '192.0.2.9'],
+    ['root', '198.51.100.1'],
+  ])
+})
