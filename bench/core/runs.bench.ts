@@ -78,7 +78,7 @@ async function runOnAll(): Promise<number> {
     },
   })
   const start = performance.now()
-  await runs.start({ title: '', hostIds: hosts.map(({ id }) => id), command: async () => 'true' })
+  await runs.start({ title: '', hostIds: hosts.map(({ id }) => id), script: async () => 'true' })
   await promise
   return performance.now() - start
 }

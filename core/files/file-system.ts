@@ -21,6 +21,8 @@ export type Changes = Partial<Pick<Facts, 'size' | 'mode' | 'mtime' | 'uid' | 'g
 export interface Child {
   name: string
   facts: Facts
+  /** The number of its names, if the server tells it. */
+  links?: number
 }
 
 /**
@@ -91,8 +93,8 @@ export interface FileSystem {
    */
   overwrite(from: string, to: string): Promise<boolean>
   /**
-   * Whether it is known that a new file, which has the owner, group and mode of an old one, lacks nothing that hangs on
-   * the old one: access lists, attributes, a label, other links or mounts.
+   * Whether a new file, which has the owner, group and mode of an old one, lacks nothing that is seen to hang on the old
+   * one: access lists, attributes, a label, other links or mounts.
    */
   isAlike(part: string, path: string): Promise<boolean>
   /** Of the first `size` bytes, in hex, computed where the file is stored. Undefined if that is not possible. */

@@ -18,20 +18,21 @@ export function likenessScript(files: readonly [part: string, path: string][]): 
   // The folder separates the answers, since a missing file has none. The attributes of a file that this account cannot
   // read are hidden.
   const names = files.map(([part, path]) => `${word(path)} ${word(part)} /`)
-  return `{ set -- ${names.join(' ')}; [ -r /proc/1/mountinfo ] || exit 0; mounts=$(printf %b "$(${MOUNTS})")
+  return `{ set -- ${names.join(' ')}; mounts=$(printf %b "$(${MOUNTS})")
 for f; do case "$mounts" in *"/\${f##*/} "*) printf m ;; *) [ -r "$f" ] && printf - || printf r ;; esac; done
 echo; echo @; ${MARKS}; echo @; stat -c '%A %h %C' -- "$@"; true; } 2>/dev/null`
 }
 
-/** Whether it is known that nothing hangs on either file, but for a label that both have. */
-export function readLikeness(output: string, count: number): boolean[] {
+/**
+ * Whether nothing hangs on either file, but for a label that both have. What the system has no program for counts as
+ * nothing. Undefined if not even the links could be counted.
+ */
+export function readLikeness(output: string, count: number): (boolean | undefined)[] {
   const [flags = '', ...lists] = output.split('@\n')
   const [marks = [], links = []] = lists.map((list) => list.split(/^d.*\n/m))
-  return Array.from(
-    { length: count },
-    (_, index) =>
-      flags[3 * index] === '-' &&
-      /^(?:-.{9}[ .]\n){2}$/.test(marks[index] ?? '') &&
-      /^\S+ 1 (.*)\n\S+ 1 \1\n$/.test(links[index] ?? ''),
-  )
+  return Array.from({ length: count }, (_, index) => {
+    const [flag = '-', mark, link] = [flags[3 * index], marks[index], links[index]]
+    if (flag !== '-' || (mark && !/^(?:-.{9}[ .]\n){2}$/.test(mark))) return false
+    return link ? /^\S+ 1 (.*)\n\S+ 1 \1\n$/.test(link) : undefined
+  })
 }

@@ -110,7 +110,8 @@ export const localFiles: FileSystem = {
   isAlike: inGroups(async (files) => {
     const script = `export LC_ALL=C; ${likenessScript(files)}`
     const answer = await shells.runScript(script, LIKENESS).catch(() => undefined)
-    return readLikeness(answer?.stdout ?? '', files.length)
+    const alike = readLikeness(answer?.stdout ?? '', files.length)
+    return Promise.all(files.map(async ([, path], index) => alike[index] ?? (await lstat(path)).nlink === 1))
   }),
   async sha256(path, size, signal) {
     const hash = createHash('sha256')

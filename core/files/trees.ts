@@ -1,3 +1,4 @@
+import { unlessMissing } from '#core-model/errors'
 import type { Params } from '#rpc/methods'
 import { type Changes, type Facts, fileError, type FileSystem, PERMISSION_BITS, typeOf } from './file-system.ts'
 import { ownPath, type Visitor, walker } from './walk.ts'
@@ -25,7 +26,9 @@ export async function remove(
     const removedThere = await files.folders?.remove(root, signal, onRemoved)
     if (removedThere !== undefined) return removedThere
   }
-  await (request.recursive ? walker(files, signal)(root, facts, { leave }) : leave(root, facts))
+  // Others may delete some of it meanwhile.
+  const leaveFound: Visitor['leave'] = (path, found) => unlessMissing(leave(path, found))
+  await (request.recursive ? walker(files, signal)(root, facts, { leave: leaveFound }) : leave(root, facts))
   return removed
 }
 

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { unlessMissing } from '#core-model/errors'
 import { type Facts, type FileSystem, typeOf } from './file-system.ts'
 import { Lister } from './listing.ts'
 
@@ -28,7 +29,7 @@ export function walker(files: FileSystem, signal: AbortSignal, mostEntries = MOS
       await forEachAtOnce(level, signal, async ({ path, facts }) => {
         await enter?.(path, facts)
         if (typeOf(facts) !== 'dir') return
-        for (const child of await lister.list(path, root)) {
+        for (const child of (await unlessMissing(lister.list(path, root))) ?? []) {
           below.push({ path: files.paths.join(path, child.name), facts: child.facts })
         }
       })

@@ -2,7 +2,7 @@ import pLimit from 'p-limit'
 import { newId } from '#core-model/ids'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { RpcError } from '#rpc/errors'
-import type { FileSystem } from '../files/file-system.ts'
+import { type FileSystem, hasKind } from '../files/file-system.ts'
 import { likenessScript, readLikeness } from '../files/likeness.ts'
 import { word } from '../files/script-word.ts'
 import { inGroups } from '../in-groups.ts'
@@ -50,9 +50,15 @@ export class HostShell {
     return files.map((_, index) => output[index] === 'y')
   })
 
-  readonly isAlike: FileSystem['isAlike'] = inGroups(async (files) =>
-    readLikeness(String(await this.#try(likenessScript(files))), files.length),
-  )
+  /** As in `FileSystem`. Undefined where the account may not run commands. */
+  readonly isAlike: (part: string, path: string) => Promise<boolean | undefined> = inGroups(async (files) => {
+    const asked = this.#inTurn(() => this.#run(likenessScript(files), {}, this.#closed))
+    const output = await asked.catch((error: unknown) => {
+      // Otherwise the host might tell more a moment later.
+      return hasKind(error, 'SFTP_FAILURE') ? '' : undefined
+    })
+    return output === undefined ? files.map(() => false) : readLikeness(String(output), files.length)
+  })
 
   /** What the host says when a new file of this size is written into a folder. Undefined if nothing speaks against it. */
   readonly complaint = async (folder: string, bytes: number): Promise<string | undefined> => {

@@ -150,7 +150,7 @@ test('a used-up quota is called so, though the protocol has no word for it', asy
   await expect(file.write(0, Buffer.of(1))).rejects.toMatchObject({ details: { variant: 'EDQUOT' } })
 })
 
-test('where no file can be replaced, no drop leaves it missing, and the next replacement clears up', async () => {
+test('where no file can be replaced, no drop leaves it missing', async () => {
   const renames: [path: string, repliesBefore: number][] = []
   const removed: string[] = []
   let replies = 0
@@ -171,5 +171,5 @@ test('where no file can be replaced, no drop leaves it missing, and the next rep
     ['/old', 1],
     ['/new', 1],
   ])
-  expect(removed).toEqual(['/old.velmarchold', '/old.velmarchold'])
+  expect(removed).toEqual([expect.stringMatching(/^\/new\.[0-9a-f-]{36}$/)])
 })

@@ -15,6 +15,8 @@ import {
   typeOf,
 } from '../files/file-system.ts'
 import { pathBytes, pathText } from '../files/names.ts'
+import { forEachAtOnce } from '../files/walk.ts'
+import { inGroups } from '../in-groups.ts'
 import type { SshReader } from '../ssh/wire.ts'
 import type { Reply, SftpClient } from './client.ts'
 import type { HostShell } from './host-shell.ts'
@@ -57,7 +59,6 @@ type Commands = Pick<HostShell, 'sha256' | 'overwrite' | 'isAlike' | 'complaint'
 export class RemoteFiles implements FileSystem {
   readonly paths = posix
   readonly sha256: FileSystem['sha256']
-  readonly isAlike: FileSystem['isAlike']
   home = ''
   chunkBytes = CHUNK_BYTES.safe
   folders?: FolderCommands
@@ -83,7 +84,6 @@ export class RemoteFiles implements FileSystem {
     this.#extensions = extensions
     this.#commands = commands
     this.sha256 = commands.sha256
-    this.isAlike = commands.isAlike
   }
 
   stat(path: string): Promise<Facts> {
@@ -246,9 +246,7 @@ export class RemoteFiles implements FileSystem {
       if (!hasKind(error, 'SFTP_EXISTS') || typeOf(await this.lstat(to)) === 'dir') throw error
       // The old file is deleted only once the new one is in its place. Both are renamed by one packet, since a drop in
       // between would leave no file of this name.
-      const aside = `${to}.velmarchold`
-      // Left by a drop. The file of this name has replaced it.
-      await unlessMissing(this.unlink(aside))
+      const aside = `${from}.${newId()}`
       const [old, replaced] = await Promise.allSettled([this.rename(to, aside), this.rename(from, to)])
       if (old.status === 'rejected') throw old.reason
       if (replaced.status === 'rejected') {
@@ -275,6 +273,22 @@ export class RemoteFiles implements FileSystem {
       await this.change(path, changes)
     }
   }
+
+  async isAlike(part: string, path: string): Promise<boolean> {
+    return (await this.#commands.isAlike(part, path)) ?? this.#hasOneName(path)
+  }
+
+  readonly #hasOneName = inGroups(async (paths: [string][]) => {
+    const linked = new Set<string>()
+    const folders = [...new Set(paths.map(([path]) => posix.dirname(path)))]
+    await forEachAtOnce(folders, new AbortController().signal, (folder) =>
+      this.list(folder, (batch) => {
+        for (const { name, links = 1 } of batch) if (links > 1) linked.add(posix.join(folder, name))
+        // Some folders may be written, but not listed.
+      }).catch(() => {}),
+    )
+    return paths.map(([path]) => !linked.has(path))
+  })
 
   async overwrite(from: string, to: string): Promise<boolean> {
     const isCopied = this.#extensions.has(COPY_DATA) && (await this.#copyData(from, to).catch(() => false))

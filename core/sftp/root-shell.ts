@@ -34,7 +34,7 @@ export class RootShell implements FolderCommands {
 
   readonly remove: FolderCommands['remove'] = (path, signal, onRemoved) => {
     // Ends at the first failure, whose path comes last.
-    const remove = `-depth \\( -delete -printf . -o -fprintf /dev/stderr '\\0%p' -quit \\)`
+    const remove = `-ignore_readdir_race -depth \\( -delete -printf . -o -fprintf /dev/stderr '\\0%p' -quit \\)`
     return this.#find(path, `${word(path)} ${remove}`, signal, onRemoved)
   }
 

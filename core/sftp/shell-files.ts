@@ -159,8 +159,9 @@ export class ShellFiles implements FileSystem {
   }
 
   async replace(from: string, to: string): Promise<void> {
-    // `mv` would move the file into an existing folder.
-    await this.#move(from, to, `[ -d ${arg(to)} ] && echo File exists >&2 && exit 1; mv -f ${arg(from)} ${arg(to)}`)
+    // `mv` would move the file into an existing folder, also behind a link.
+    const clear = `if [ -d ${arg(to)} ]; then [ -h ${arg(to)} ] || { echo File exists >&2; exit 1; }; rm -f ${arg(to)}; fi`
+    await this.#move(from, to, `${clear}; mv -f ${arg(from)} ${arg(to)}`)
   }
 
   async #move(from: string, to: string, script: string): Promise<void> {
@@ -194,8 +195,8 @@ export class ShellFiles implements FileSystem {
     return this.#shell.overwrite(from, to)
   }
 
-  isAlike(part: string, path: string): Promise<boolean> {
-    return this.#shell.isAlike(part, path)
+  async isAlike(part: string, path: string): Promise<boolean> {
+    return (await this.#shell.isAlike(part, path)) ?? true
   }
 
   async #run(path: string, script: string, stdin?: Buffer): Promise<Buffer> {

@@ -1,7 +1,7 @@
 import type { Duplex } from 'node:stream'
 import { RpcError, toRpcError } from '#rpc/errors'
 import type { JsonRpcPeer } from '#rpc/peer'
-import type { ConnectSpec, HopSpec } from '#rpc/types'
+import type { ConnectSpec, HopSpec, KeyMaterial } from '#rpc/types'
 import { knockAt } from '../sockets/knock.ts'
 import { TimeLimit } from '../time-limit.ts'
 import { agentIdentities, forwardedAgent, systemAgentPath } from './agent.ts'
@@ -77,9 +77,11 @@ function atHop(error: RpcError, hop: number, label: string): RpcError {
 function keySources({ auth }: HopSpec, callbacks: KeyCallbacks): KeySources {
   const agentPath = auth.useSystemAgent ? (auth.agentPath ?? systemAgentPath()) : undefined
   const agentKeys = async () => (agentPath ? agentIdentities(agentPath, SYSTEM_AGENT, callbacks.signal) : [])
+  const sourcesOf = (keys: KeyMaterial[] = []) =>
+    keys.map((material) => () => identitiesOf(material, callbacks, agentKeys))
   return {
-    own: (auth.keys ?? []).map((material) => () => identitiesOf(material, callbacks, agentKeys)),
-    agent: [agentKeys],
+    own: sourcesOf(auth.keys?.filter(({ isUsual }) => !isUsual)),
+    usual: [...sourcesOf(auth.keys?.filter(({ isUsual }) => isUsual)), agentKeys],
   }
 }
 

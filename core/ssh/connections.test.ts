@@ -34,6 +34,30 @@ test('a shell runs, and keeps its connection from being closed', async () => {
   await expect(core.methods['conn.close']({ connId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
+asRoot('letters with accents reach bash on a host that sets no language', async () => {
+  const [own, bash] = await Promise.all([
+    startCore({ LANG: 'C.UTF-8' }),
+    startSshServer({ shell: '/bin/bash', config: ['AcceptEnv LANG'] }),
+  ])
+  onTestFinished(() => {
+    own.close()
+    return bash.stop()
+  })
+  own.setReverseHandler('hostkey.verify', () => ({ accept: true }))
+  const { connId } = await own.methods['conn.open']({ hops: [hopTo(bash)] })
+  const { sid } = await own.methods['shell.open']({ connId, ...SIZE })
+  const stream = own.stream(sid)
+  const { until } = readStream(stream)
+  await until('$ ')
+  // Bash takes several characters at once for a paste.
+  stream.write('echo "<f')
+  await until('<f')
+  stream.write('ü')
+  await until(/<f[^]/)
+  stream.write('r>"\r')
+  expect(await until(/\r<.*>/)).toContain('\r<für>')
+})
+
 asRoot('a login uses the saved password, or asks for one', async () => {
   const { username } = server
   const saved = { ...hopTo(server), auth: { username, password: TEST_PASSWORD, allowPrompt: false } }

@@ -144,7 +144,7 @@ export function openHop(request: HopRequest): Promise<Hop> {
         callbacks.verifyHostKey(presented).then(({ accept, isUnexpected }) => {
           if (isUnexpected) {
             isExpected = false
-            login.forgetPassword()
+            login.distrust()
           }
           if (accept) done(true)
           else fail(new RpcError('HOSTKEY_REJECTED', 'The host key was not accepted'))

@@ -34,8 +34,8 @@ export interface LoginCallbacks {
 export interface KeySources {
   /** What the host is meant to be logged in to with. */
   own: (() => Promise<Identity[]>)[]
-  /** Holds any number of keys, most of them for other hosts. */
-  agent: (() => Promise<Identity[]>)[]
+  /** What is tried at every host. An agent holds any number of keys, most of them for other hosts. */
+  usual: (() => Promise<Identity[]>)[]
 }
 
 interface Try {
@@ -71,17 +71,17 @@ export class Login {
   readonly #prefs: HopSpec['algorithms']
   readonly #callbacks: LoginCallbacks
   readonly #ownKeys: AsyncIterator<Identity, undefined>
-  readonly #agentKeys: AsyncIterator<Identity, undefined>
+  #usualKeys: AsyncIterator<Identity, undefined>
   readonly #offered = new Set<string>()
   #password: string | undefined
   #canInteract = true
   #isSavedRefused = false
 
-  constructor({ auth: spec, algorithms }: HopSpec, { own, agent }: KeySources, callbacks: LoginCallbacks) {
+  constructor({ auth: spec, algorithms }: HopSpec, { own, usual }: KeySources, callbacks: LoginCallbacks) {
     this.#spec = spec
     this.#prefs = algorithms
     this.#ownKeys = this.#read(own)
-    this.#agentKeys = this.#read(agent)
+    this.#usualKeys = this.#read(usual)
     this.#callbacks = callbacks
     this.#password = spec.password
   }
@@ -90,9 +90,10 @@ export class Login {
     return this.#spec.username
   }
 
-  /** The person is asked instead. */
-  forgetPassword(): void {
+  /** The machine may not be the host. Beyond the host's own key, the person decides what it gets. */
+  distrust(): void {
     this.#password = undefined
+    this.#usualKeys = this.#read([])
   }
 
   async next(): Promise<AnyAuthMethod | false> {
@@ -211,14 +212,14 @@ export class Login {
     return password
   }
 
-  /** The host's own login comes before the keys of the agent, which could use up the attempts that a server allows. */
+  /** The host's own login comes before the usual keys, which could use up the attempts that a server allows. */
   async #nextIdentity(): Promise<Identity | undefined> {
     const own = await this.#ownKeys.next()
     if (own.value) return own.value
     const canAsk = this.#spec.allowPrompt && this.#offered.size >= MOST_KEYS_BEFORE_QUESTION
     const takesPassword = this.#accepts('password') || (this.#accepts('keyboard-interactive') && this.#canInteract)
     if (takesPassword && (this.#password !== undefined || canAsk)) return undefined
-    return (await this.#agentKeys.next()).value
+    return (await this.#usualKeys.next()).value
   }
 
   async *#read(sources: KeySources['own']): AsyncGenerator<Identity, undefined> {

@@ -11,13 +11,21 @@ import type { Streams } from './streams.ts'
  */
 const UTF8_MODES = Buffer.of(42, 0, 0, 0, 1, 0)
 
+/**
+ * Sent as ssh does. On a host that sets no language, bash takes the bytes of "ü" for two commands, and the second one
+ * brings up the oldest line of its history.
+ */
+const { LANG = '' } = process.env
+const LANGUAGE: Record<string, string> = /utf-?8/i.test(LANG) ? { LANG } : {}
+
 export function shells(connections: Connections, streams: Streams): Area {
   return {
     methods: {
       'shell.open': async ({ connId, termType, cols, rows, env = {}, charsetHint = 'UTF-8' }, { signal }) => {
         const connection = connections.get(connId)
-        const modes = /^utf-?8$/i.test(charsetHint) ? UTF8_MODES : null
-        const shell = { kind: 'shell', termType, cols, rows, modes, env } as const
+        const isUtf8 = /^utf-?8$/i.test(charsetHint)
+        const modes = isUtf8 ? UTF8_MODES : null
+        const shell = { kind: 'shell', termType, cols, rows, modes, env: { ...(isUtf8 && LANGUAGE), ...env } } as const
         const channel = await startSession(connection.client, shell, signal, 0)
         return { sid: streamOf(connection, channel, streams) }
       },

@@ -3,6 +3,7 @@ import {
   existsSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   symlinkSync,
   truncateSync,
@@ -93,7 +94,7 @@ test('a link that somebody puts in place of an upload does not give away its tar
   const seen: string[] = []
   const server = await startChangingServer(sshd, (type, path) => {
     if (type !== Request.SETSTAT && type !== Request.FSETSTAT && path !== 'lsetstat@openssh.com') return
-    const part = `${to}/site/page.velmarchpart`
+    const part = `${to}/site/page.0123456789ab.velmarchpart`
     if (seen.push(path) === 1) replace(part, `${to}/private/key`)
     else replace(`${to}/site`, `${to}/private`)
   })
@@ -101,6 +102,7 @@ test('a link that somebody puts in place of an upload does not give away its tar
     src: { target: { kind: 'local' }, paths: [`${from}/site`] },
     dst: { target: await filesOf(core, server), dir: to },
     conflict: 'replace',
+    mark: '0123456789ab',
     preserveMode: true,
   })
   expect(await done).toMatchObject({ status: 'failed' })
@@ -125,18 +127,30 @@ test('a link that somebody puts into a tree whose permissions are changed does n
   expect(statSync(`${folder}/private/key`).mode & 0o777).toBe(0o600)
 })
 
+test('a folder is deleted, whatever somebody else deletes in it meanwhile', async () => {
+  const folder = makeFolder(sshd)
+  execFileSync('sh', ['-c', 'mkdir -p tree/a/b tree/c; touch tree/a/b/file tree/file tree/other'], { cwd: folder })
+  const server = await startChangingServer(sshd, (type, path) => {
+    if (type === Request.OPENDIR && path.endsWith('/tree/c')) rmSync(path, { recursive: true })
+    if (type === Request.REMOVE) rmSync(path)
+  })
+  await core.methods['fs.remove']({ target: await filesOf(core, server), path: `${folder}/tree`, recursive: true })
+  expect(existsSync(`${folder}/tree`)).toBe(false)
+})
+
 test('the new content of a private file is private while it arrives', async () => {
   const [from, to] = [makeFolder(sshd), makeFolder(sshd)]
   writeFileSync(`${from}/key`, 'new', { mode: 0o644 })
   writeFileSync(`${to}/key`, 'old', { mode: 0o600 })
   const modes: number[] = []
   const server = await startChangingServer(sshd, (type) => {
-    if (type === Request.WRITE) modes.push(statSync(`${to}/key.velmarchpart`).mode & 0o777)
+    if (type === Request.WRITE) modes.push(statSync(`${to}/key.0123456789ab.velmarchpart`).mode & 0o777)
   })
   const { done } = await startTransfer(core, {
     src: { target: { kind: 'local' }, paths: [`${from}/key`] },
     dst: { target: await filesOf(core, server), dir: to },
     conflict: 'replace',
+    mark: '0123456789ab',
   })
   expect([await done, modes]).toMatchObject([{ status: 'ok' }, [0o600]])
 })

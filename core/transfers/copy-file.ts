@@ -8,7 +8,16 @@ import { shownName } from '../files/names.ts'
 import type { Pace } from './pace.ts'
 import type { Ends, Item, Place } from './plan.ts'
 import { pump } from './pump.ts'
-import { claimPart, COPIED_BITS, createPart, releasePart, replaceContent, resemble } from './put-in-place.ts'
+import {
+  COPIED_BITS,
+  createPart,
+  neededPath,
+  partPath,
+  pour,
+  resemble,
+  takePlace,
+  writeItself,
+} from './put-in-place.ts'
 
 /** Files in /sys claim the size of a memory page, and are shorter. */
 const LARGEST_PAGE_BYTES = 64 * 1024
@@ -17,14 +26,15 @@ const MOST_COMPARED_BYTES = 64 * 1024 * 1024
 const OTHERS_MAY_WRITE = 0o022
 
 export type Check = NonNullable<Params<'xfer.done'>['verified']>
-export type CopyOptions = Pick<Params<'xfer.start'>, 'preserveMode' | 'resume' | 'partPath' | 'checksum' | 'verify'>
+export type CopyOptions = Pick<Params<'xfer.start'>, 'preserveMode' | 'resume' | 'checksum' | 'verify'>
 
 export interface CopyContext extends Ends {
   options: CopyOptions
+  mark: string
   pace: Pace
   /** Stops the copy. Without it, the file is copied to its end. */
   signal?: AbortSignal
-  /** Called after each write. From the first call on, the part file belongs to this copy. */
+  /** Called after each write. Begins anew where the content has to be sent again. */
   onWritten: (position: number) => void
   /** Called once the part file is complete. */
   onFilled: () => void
@@ -41,8 +51,9 @@ export async function copyFile(item: Item, place: Place, context: CopyContext): 
 
 async function copyOver(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
   const { dst, options } = context
-  const part = (item.part ??= claimPart(dst, place.path, options.partPath))
-  const begun = options.resume || item.written !== undefined ? await unlessMissing(dst.lstat(part)) : undefined
+  const mayBeBegun = options.resume || item.part !== undefined
+  const part = (item.part ??= partPath(dst, place.path, context.mark))
+  const begun = mayBeBegun ? await unlessMissing(dst.lstat(part)) : undefined
   const from = begun && typeOf(begun) === 'file' && begun.size <= item.facts.size ? begun.size : 0
   let filled = await fill(item, place, from, context)
   // The part file began another file, or an older version of this one.
@@ -52,9 +63,24 @@ async function copyOver(item: Item, place: Place, context: CopyContext): Promise
   context.onFilled()
   const { path, existing } = place
   const replaced = replacedBy(place)
-  if (replaced) await replaceContent(dst, item.part, path, replaced, filled.isResembling, dateOf(item, options))
-  else await (existing ? dst.replace(item.part, path) : dst.rename(item.part, path))
+  if (!replaced) await (existing ? dst.replace(item.part, path) : dst.rename(item.part, path))
+  else if (!(await takePlace(dst, item.part, path, replaced, filled.isResembling)))
+    await rewrite(item, path, replaced, context)
+  else if (options.resume) await unlessMissing(dst.unlink(neededPath(item.part)))
   return filled.check
+}
+
+async function rewrite(item: Item, path: string, existing: Facts, context: CopyContext): Promise<void> {
+  const { src, dst, signal, onWritten } = context
+  signal?.throwIfAborted()
+  const needed = neededPath(item.part!)
+  if (item.part !== needed) await dst.replace(item.part!, needed)
+  item.part = needed
+  // Unless it has changed, sending it twice is quicker than fetching it back.
+  const now = await src.stat(item.from).catch(() => undefined)
+  const isSame = now?.size === item.facts.size && now.mtime === item.facts.mtime
+  const write = isSame && dst !== localFiles ? () => pour(dst, src.open(item.from, 'read'), path, onWritten) : undefined
+  await writeItself(dst, needed, path, existing, dateOf(item, context.options), write)
 }
 
 async function fill(
@@ -70,7 +96,7 @@ async function fill(
   const onWritten = (position: number): void => context.onWritten((written = position))
   if (from > 0) onWritten(from)
   const filled = await withFile(src.open(item.from, 'read'), (source) =>
-    withFile(from > 0 ? dst.open(item.part!, 'continue') : create(dst, item, place), async (part) => {
+    withFile(from > 0 ? dst.open(item.part!, 'continue') : create(dst, item, place, context.mark), async (part) => {
       onWritten(written)
       // Asked for along with the writes.
       const made = replaced && part.stat().catch(() => undefined)
@@ -105,8 +131,7 @@ async function fill(
     }),
   )
   if (filled === 'differs') return 'differs'
-  // Always checked: a copy from another computer may have replaced our part file. Some servers know the size only once
-  // the file is closed.
+  // Always checked: somebody may have replaced the part file. Some servers know the size only once the file is closed.
   const isWhole = (found: Facts | undefined): boolean => found?.size === written && typeOf(found) === 'file'
   if (!isWhole(await filled.found) && !isWhole(await dst.lstat(item.part!))) return 'differs'
   return { check: filled.check, isResembling: (await filled.isResembling) === true }
@@ -167,11 +192,8 @@ async function verify(item: Item, source: OpenFile, size: number, context: CopyC
   return (await source.stat()).size >= size ? 'size' : 'differs'
 }
 
-function create(files: FileSystem, item: Item, place: Place): Promise<OpenFile> {
-  const partOf = (wanted: string): string => {
-    if (item.part) releasePart(item.part)
-    return (item.part = claimPart(files, wanted))
-  }
+function create(files: FileSystem, item: Item, place: Place, mark: string): Promise<OpenFile> {
+  const partOf = (wanted: string): string => (item.part = partPath(files, wanted, mark))
   // A file that is replaced may be more private than its new content.
   return createPart(files, place.path, place.existing !== undefined, partOf, replacedBy(place) ? 0 : item.facts.mode)
 }

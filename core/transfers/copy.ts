@@ -1,4 +1,5 @@
 import { unlessMissing } from '#core-model/errors'
+import { newMark } from '#core-model/ids'
 import { aboutFile, RpcError } from '#rpc/errors'
 import type { Result } from '#rpc/methods'
 import type { LeftOut } from '#rpc/types'
@@ -8,6 +9,7 @@ import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
 import { forEachAtOnce } from '../files/walk.ts'
 import { type Check, copiedMode, copyFile, type CopyOptions } from './copy-file.ts'
+import { discardBegun } from './discard.ts'
 import { Pace } from './pace.ts'
 import {
   type Ends,
@@ -20,7 +22,7 @@ import {
   sizeOf,
   type Source,
 } from './plan.ts'
-import { COPIED_BITS, discardPart, isPartInUse, PART_SUFFIX, partStem, releasePart } from './put-in-place.ts'
+import { COPIED_BITS, isFull, isNeeded, partPath, writeItself } from './put-in-place.ts'
 
 /**
  * Small files mostly wait for replies. With half as many, copying takes a fifth longer; with more, the host would run
@@ -48,6 +50,9 @@ export type OnClash = (
 export interface CopyRequest extends CopyOptions {
   sources: readonly Source[]
   dir: string
+  /** Is in the names of all that the copy begins. `resume` goes on from what has the same. */
+  mark?: string | undefined
+  elsewhere?: readonly string[] | undefined
 }
 
 /**
@@ -72,28 +77,37 @@ export class Copy {
   #isDirThere = Promise.resolve(false)
   /** Why the first path was left out. */
   #firstError: RpcError | undefined
+  /** What it writes behind links and under new names, where nobody else would look for the files that it begins. */
+  readonly elsewhere: Set<string>
   readonly #request: CopyRequest
+  readonly #mark: string
   readonly #onClash: OnClash
   readonly #pace = new Pace()
   /** Files that are being copied, in the order in which they were started. */
   readonly #begun = new Set<Item>()
-  /** The part file of an earlier attempt, until one of the files goes on from it. */
-  #earlierPart: string | undefined
+  /** Whether an earlier attempt may have left files that it had begun. Their originals may be gone. */
+  #hasOlder: boolean
   /** Something has happened for which `run` may be waiting. */
   #wake = (): void => {}
 
   constructor(ends: Ends, request: CopyRequest, onClash: OnClash) {
     this.ends = ends
     this.#request = request
-    this.#earlierPart = request.partPath
+    this.#mark = request.mark ?? newMark()
+    this.#hasOlder = request.resume === true
+    this.elsewhere = new Set(request.elsewhere)
     this.#onClash = onClash
     this.plan = new Plan(ends, request.sources, request.dir, (path, error) => this.#leaveOut(path, error))
   }
 
-  /** The part file that would remain if the copy ended now. */
-  get partPath(): string | undefined {
-    for (const { part, written } of this.#begun) if (written !== undefined) return part
-    return this.#earlierPart
+  /** Whether part files may remain if the copy ends now. */
+  get hasRemains(): boolean {
+    return this.#hasOlder || this.#begun.size > 0
+  }
+
+  /** Whether existing files are incomplete, but will soon be whole. */
+  get isRewriting(): boolean {
+    return [...this.#begun].some(({ part = '', incomplete }) => isNeeded(part) && !incomplete)
   }
 
   /** Set if anything was left out. */
@@ -137,20 +151,14 @@ export class Copy {
     await planning
     failed.signal.throwIfAborted()
     if (items.some(({ isDone }) => !isDone)) signal.throwIfAborted()
-    // Its original is gone, or is not copied.
-    await this.#discardEarlierPart()
+    await this.#discardOlder()
     if (this.#request.preserveMode) await this.#finishFolders()
   }
 
-  /** Ends the copy for good. Removes the part files, except for `keep`. Of those that cannot be reached, `partPath` has one. */
-  async discardParts(keep?: string): Promise<void> {
-    await Promise.all([...this.#begun].map((item) => this.#discardPart(item, keep)))
-    if (this.#earlierPart !== keep) await this.#discardEarlierPart().catch(() => {})
-  }
-
-  /** Ends the copy for good, and leaves the part files to a later one. */
-  release(): void {
-    for (const item of this.#begun) this.#release(item)
+  /** Ends the copy for good, and removes all part files that can be reached. */
+  async discardParts(): Promise<void> {
+    await Promise.all([...this.#begun].map((item) => this.#discardPart(item)))
+    await this.#discardOlder()
   }
 
   /** Ends when both have, also after a failure: two runs at once would spoil the plan. */
@@ -167,12 +175,11 @@ export class Copy {
 
   /** A large file, which fills the connection, is copied alone. */
   #mustWait(item: Item, running: ReadonlySet<Item>): boolean {
-    const unsuffixed = item.name.endsWith(PART_SUFFIX) && item.name.slice(0, -PART_SUFFIX.length)
     let [files, bytes] = [0, sizeOf(item)]
     for (const other of running) {
       // Two items of a request may have the same destination, and so may everything in them.
-      const usesName = other.name === item.name || other.name === unsuffixed
-      if (other === item.into || (usesName && this.#folderOf(other) === this.#folderOf(item))) return true
+      const isSame = other.name === item.name && this.#folderOf(other) === this.#folderOf(item)
+      if (other === item.into || isSame) return true
       if (other.isFilled) continue
       files++
       bytes += sizeOf(other)
@@ -188,16 +195,21 @@ export class Copy {
 
   async #copyItem(item: Item, halt: AbortSignal): Promise<void> {
     try {
-      if (await this.#hasArrived(item)) item.place = 'finished'
+      const { place: before } = item
+      // It may have been put in place before a pause, though the reply was lost with its channel.
+      if (!isFolder(item) && isPlace(before) && !before.existing && (await this.#isFinished(item, before.path)))
+        item.place = 'finished'
       const place = (item.place ??= await this.#placeOf(item))
       // If it cannot be made, the whole copy fails.
       if (!(await this.#isDirThere)) return
       if (place instanceof RpcError) throw place
-      item.isBegun = !isFolder(item)
+      const isElsewhere = isPlace(place) && place.path !== this.ends.dst.paths.join(this.#folderOf(item)!, item.name)
+      if (isElsewhere) this.elsewhere.add(place.path)
       if (!isPlace(place)) this.bytesDone += sizeOf(item) - (item.written ?? 0)
       else if (isFolder(item)) await this.#makeFolder(item, place)
       else if (typeOf(item.facts) === 'file') await this.#copyFile(item, place, halt)
       else await this.#copyLink(item, place)
+      if (isElsewhere && !isFolder(item)) this.elsewhere.delete(place.path)
       if (!isFolder(item)) this[place === 'skipped' ? 'skipped' : 'filesDone']++
     } catch (error) {
       if (hasKind(error, 'SFTP_EXISTS') && isPlace(item.place) && !item.place.existing) {
@@ -215,12 +227,6 @@ export class Copy {
     item.isDone = true
   }
 
-  /** Whether the file was put in place before a pause, but the reply was lost with its channel. */
-  async #hasArrived(item: Item): Promise<boolean> {
-    const { isBegun, place } = item
-    return isBegun === true && isPlace(place) && !place.existing && (await this.#isFinished(item, place.path))
-  }
-
   async #placeOf(item: Item): Promise<NonNullable<Item['place']>> {
     const { src, dst } = this.ends
     const { into, facts } = item
@@ -236,7 +242,9 @@ export class Copy {
     if (this.#request.resume && (await this.#isFinished(item, path))) return 'finished'
     const action = await this.#onClash(item, path, existing)
     if (action === 'skip') return 'skipped'
-    if (action === 'keepBoth') return { path: await this.#freeName(path) }
+    // Nor may another item that is still to be copied want the name.
+    const isWanted = (free: string): boolean => this.plan.names.has(dst.paths.basename(free))
+    if (action === 'keepBoth') return { path: await freeName(dst, path, isWanted) }
     // Copying a file onto itself gains nothing, and a link would be replaced by its target.
     if (src === dst && item.from === path) return 'skipped'
     if (isFolderThere) throw fileError('SFTP_EXISTS', path, 'A folder is not replaced by a file', 'folder')
@@ -283,12 +291,6 @@ export class Copy {
     return paths.join((await unlessMissing(dst.realpath(folder))) ?? folder, paths.basename(target))
   }
 
-  /** A name that is neither taken nor wanted by another item that is still to be copied. */
-  #freeName(path: string): Promise<string> {
-    const { dst } = this.ends
-    return freeName(dst, path, (candidate) => this.plan.names.has(dst.paths.basename(candidate)))
-  }
-
   async #makeFolder({ facts }: Item, { path, existing }: Place): Promise<void> {
     const { dst } = this.ends
     if (existing && typeOf(existing) === 'dir') return
@@ -296,29 +298,30 @@ export class Copy {
     await dst.mkdir(path, (facts.mode & COPIED_BITS) | OWNER_MAY_FILL)
   }
 
-  async #copyLink({ from }: Item, { path, existing }: Place): Promise<void> {
+  async #copyLink(item: Item, { path, existing }: Place): Promise<void> {
     const { src, dst } = this.ends
-    const target = await src.readlink(from)
+    const target = await src.readlink(item.from)
     if (!existing) return dst.symlink(target, path)
     if (dst.paths.resolve(dst.paths.dirname(path), target) === path)
       throw fileError('SFTP_EXISTS', path, 'A file is not replaced by a link to itself', 'link')
     // The link is created first: if the file system has no links, the existing file must stay.
-    const partPath = partStem(dst, path) + PART_SUFFIX
-    await unlessMissing(dst.unlink(partPath))
-    await dst.symlink(target, partPath).catch((error: unknown) => {
-      throw aboutFile(error, partPath, path)
+    const part = (item.part = partPath(dst, path, this.#mark))
+    this.#begun.add(item)
+    await unlessMissing(dst.unlink(part))
+    await dst.symlink(target, part).catch((error: unknown) => {
+      throw aboutFile(error, part, path)
     })
-    await unlessMissing(dst.unlink(path))
-    await dst.rename(partPath, path)
+    await dst.replace(part, path)
+    this.#begun.delete(item)
   }
 
   async #copyFile(item: Item, place: Place, halt: AbortSignal): Promise<void> {
     const size = sizeOf(item)
     this.currentPath = item.from
     item.isFilled = false
+    item.incomplete = undefined
     this.#begun.add(item)
     const onWritten = (position: number): void => {
-      if (item.part === this.#earlierPart) this.#earlierPart = undefined
       this.bytesDone += position - (item.written ?? 0)
       this.bytesMoved += Math.max(0, position - (item.written ?? position))
       item.written = position
@@ -330,8 +333,9 @@ export class Copy {
     const check = await copyFile(item, place, {
       ...this.ends,
       options: this.#request,
+      mark: this.#mark,
       pace: this.#pace,
-      // Small files are always finished, so that a pause leaves one part file at most.
+      // Small files are always finished, so that a pause leaves few part files.
       signal: size > this.#pace.aheadBytes ? halt : undefined,
       onWritten,
       onFilled: () => {
@@ -340,32 +344,34 @@ export class Copy {
       },
       onMixed: () => this.mixed.length < MOST_NAMED && this.mixed.push(shownName(item.from)),
     })
-    this.#release(item)
+    this.#begun.delete(item)
     if (this.verified !== 'size') this.verified = check ?? this.verified
   }
 
-  async #discardPart(item: Item, keep?: string): Promise<void> {
-    const { part, written, incomplete } = item
-    if (incomplete) this.#leaveOut(item.from, incomplete)
-    const remove = (): Promise<boolean> =>
-      unlessMissing(this.ends.dst.unlink(part!)).then(
-        () => true,
-        () => false,
-      )
-    const isGone = !incomplete && part !== keep && (written === undefined || (await remove()))
-    this.#release(item)
-    if (!isGone) this.#begun.add(item)
-  }
-
-  async #discardEarlierPart(): Promise<void> {
-    const part = this.#earlierPart
-    if (part !== undefined && !isPartInUse(part)) await discardPart(this.ends.dst, part)
-    this.#earlierPart = undefined
-  }
-
-  #release(item: Item): void {
+  async #discardPart(item: Item): Promise<void> {
+    const { part, written, incomplete, place } = item
+    const { dst } = this.ends
+    if (part === undefined) return
+    const existing = isNeeded(part) && isPlace(place) && place.existing
+    try {
+      await (existing ? writeItself(dst, part, place.path, existing) : unlessMissing(dst.unlink(part)))
+    } catch (error) {
+      if (incomplete) this.#leaveOut(item.from, incomplete)
+      // An account that may not create it may not delete it either.
+      if (incomplete || written !== undefined || !isOfOneFile(error)) return
+    }
     this.#begun.delete(item)
-    if (item.part !== undefined) releasePart(item.part)
+  }
+
+  async #discardOlder(): Promise<void> {
+    if (!this.#hasOlder) return
+    const { src, dst } = this.ends
+    const { sources, dir } = this.#request
+    const paths = sources.map(({ path, name }) => dst.paths.join(dir, name ?? src.paths.basename(path)))
+    this.#hasOlder = await discardBegun(dst, [...paths, ...this.elsewhere], this.#mark).then(
+      () => false,
+      () => true,
+    )
   }
 
   #leaveOut(path: string, error: RpcError): void {
@@ -412,8 +418,4 @@ function isPlace(place: Item['place']): place is Place {
 function isRefusal({ place, written = Infinity, facts }: Item, error: RpcError): boolean {
   if (isFull(error)) return true
   return hasKind(error, 'SFTP_FAILURE') && isPlace(place) && error.details?.path === place.path && written < facts.size
-}
-
-export function isFull({ details }: RpcError): boolean {
-  return details?.variant === 'ENOSPC' || details?.variant === 'EDQUOT'
 }

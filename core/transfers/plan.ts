@@ -38,14 +38,11 @@ export interface Item {
   readonly name: string
   /** Set once it is decided, and kept during a pause. An error says why the item is left out. */
   place?: Place | 'skipped' | 'finished' | RpcError
-  /** The path of its part file, which no other copy uses. */
+  /** The path of its part file, once that may exist. */
   part?: string
-  /** How many bytes are written, once the part file belongs to this copy. */
   written?: number
-  /** Set if only the part file has all of the content: see `replaceContent`. */
-  incomplete?: RpcError
-  /** Whether copying it has begun. A lost channel may have taken the reply with it. */
-  isBegun?: boolean
+  /** Set if only the part file has all of the content: see `writeItself`. */
+  incomplete?: RpcError | undefined
   /** The part file is complete. */
   isFilled?: boolean
   isDone?: true
@@ -72,8 +69,6 @@ export class Plan {
   /** What the request names, and then the folders, whose content is listed in this order. */
   readonly #found: (Source | Item)[]
   #followed = 0
-  /** Copied last, since the part file of "a" would replace a file "a.velmarchpart" that was copied before it. */
-  #last: Item[] = []
 
   constructor(
     { src }: Ends,
@@ -88,7 +83,7 @@ export class Plan {
   }
 
   get isComplete(): boolean {
-    return this.#followed === this.#found.length && this.#last.length === 0
+    return this.#followed === this.#found.length
   }
 
   /** Calls `onItems` whenever there are new ones. After an error or an abort, it can be called again to go on. */
@@ -102,11 +97,6 @@ export class Plan {
       for (const answer of answers) {
         if ('error' in answer) this.#onUnreadable(answer.path, answer.error)
         else for (const item of answer.items) this.#add(item, ends.dst)
-      }
-      if (this.#followed === this.#found.length) {
-        const suffixesOf = ({ from }: Item): number => from.split(PART_SUFFIX).length
-        for (const item of this.#last.toSorted((a, b) => suffixesOf(a) - suffixesOf(b))) this.items.push(item)
-        this.#last = []
       }
       onItems()
     }
@@ -122,8 +112,7 @@ export class Plan {
     this.totalBytes += sizeOf(item)
     if (isFolder(item)) this.#found.push(item)
     else this.totalFiles++
-    if (item.from.includes(PART_SUFFIX)) this.#last.push(item)
-    else this.items.push(item)
+    this.items.push(item)
   }
 
   async #follow(

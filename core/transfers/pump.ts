@@ -18,14 +18,14 @@ export interface PumpOptions {
 }
 
 /**
- * Copies a file to its end. Reads run ahead, but a piece is written only after all pieces before it, so that an
+ * Copies a file to its end, and returns that. Reads run ahead, but a piece is written only after all pieces before it, so that an
  * interrupted part file is always an exact beginning of the source:
  *
  *   read 0 -> write 0 -> written 0
  *   read 1 -----> write 1 -> written 1
  *   read 2 ----------> write 2 -> written 2
  */
-export async function pump(options: PumpOptions): Promise<void> {
+export async function pump(options: PumpOptions): Promise<number> {
   const { source, part, size, leastChunk, largestChunk, pace, signal, onWritten } = options
   const pieces: { start: number; written: Promise<number> }[] = []
   let next = options.from
@@ -70,6 +70,7 @@ export async function pump(options: PumpOptions): Promise<void> {
     await Promise.allSettled(pieces.map(({ written }) => written))
   }
   if (next <= end) signal?.throwIfAborted()
+  return end
 }
 
 /** Rejects with the error of the earlier one if both fail, and only after both have settled. */

@@ -4,9 +4,9 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../test/system/folder.ts'
 import type { FileSystem } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
-import { replaceContent } from './put-in-place.ts'
+import { writeItself } from './put-in-place.ts'
 
-test('a power cut leaves the old or the new text of a file that is written itself', async () => {
+test('a power cut leaves all of the new text of a file that is written itself', async () => {
   const folder = temporaryFolder()
   const [path, part] = [join(folder, 'config'), join(folder, 'part')]
   writeFileSync(path, 'old')
@@ -22,8 +22,7 @@ test('a power cut leaves the old or the new text of a file that is written itsel
     },
     unlink: (name) => localFiles.unlink(name).then(() => void steps.push(`delete ${basename(name)}`)),
   }
-  await replaceContent(files, part, path, await files.stat(path), true)
+  await writeItself(files, part, path, await files.stat(path))
   expect(readFileSync(join(folder, 'linked'), 'utf8')).toBe('new')
-  const old = 'config.velmarchbackup'
-  expect(steps).toEqual([`keep ${old}`, 'keep config', `delete ${old}`, 'delete part'])
+  expect(steps).toEqual(['keep part', 'keep config', 'delete part'])
 })

@@ -7,8 +7,9 @@ import type { JsonRpcPeer } from '#rpc/peer'
 import type { ConflictPolicy, FsTarget } from '#rpc/types'
 import { describe } from '../files/entries.ts'
 import type { FilesOf } from '../files/files.ts'
-import { Copy, isFull, type OnClash } from './copy.ts'
+import { Copy, type OnClash } from './copy.ts'
 import type { Ends } from './plan.ts'
+import { isFull } from './put-in-place.ts'
 
 /** Each report goes to every window. */
 const PROGRESS_MS = 250
@@ -19,7 +20,7 @@ const CANCEL_MS = 3000
 
 /** A copy that the application can control. Reports its progress. */
 export class Transfer {
-  readonly xferId = newId()
+  readonly xferId: string
   readonly #app: JsonRpcPeer
   readonly #filesOf: FilesOf
   #targets: Record<keyof Ends, FsTarget>
@@ -40,7 +41,8 @@ export class Transfer {
   constructor(app: JsonRpcPeer, filesOf: FilesOf, request: Params<'xfer.start'>, onEnd: () => void) {
     this.#app = app
     this.#filesOf = filesOf
-    const { src, dst, outlivesChannels = false, ...options } = request
+    const { src, dst, xferId = newId(), outlivesChannels = false, ...options } = request
+    this.xferId = xferId
     this.#targets = { src: src.target, dst: dst.target }
     this.#outlivesChannels = outlivesChannels
     const sources = src.paths.map((path) => ({ path }))
@@ -68,14 +70,10 @@ export class Transfer {
     if (this.#ended.signal.aborted) return
     const cancelled = new RpcError('TRANSFER_CANCELLED', 'The transfer was cancelled')
     this.#stop(cancelled)
-    if (keepPart) this.#copy.release()
-    else await Promise.race([this.#pass.then(() => this.#copy.discardParts()), delay(CANCEL_MS)])
-    // A later copy goes on from it, or deletes it.
-    this.#finish({
-      status: error ? 'failed' : 'cancelled',
-      error: error ?? cancelled.toData(),
-      partPath: this.#copy.partPath,
-    })
+    const discarded = keepPart ? undefined : this.#pass.then(() => this.#copy.discardParts())
+    await Promise.race([discarded, delay(CANCEL_MS)])
+    if (this.#copy.isRewriting) await discarded
+    this.#finish({ status: error ? 'failed' : 'cancelled', error: error ?? cancelled.toData() })
   }
 
   /** Throws if a channel has closed. */
@@ -120,10 +118,10 @@ export class Transfer {
     this.#report()
     this.#stop(error)
     // A disk that has run full may stop everything else on its machine.
-    await this.#copy.discardParts(isFull(error) ? undefined : this.#copy.partPath)
+    if (isFull(error)) await this.#copy.discardParts()
     const isOfFiles = /^(?:SFTP|TRANSFER)_/.test(error.kind)
     const reported = isOfFiles ? error : new RpcError('TRANSFER_FAILED', error.message, { cause: error.toData() })
-    this.#finish({ status: 'failed', error: reported.toData(), partPath: this.#copy.partPath })
+    this.#finish({ status: 'failed', error: reported.toData() })
   }
 
   #stop(reason?: RpcError): void {
@@ -132,21 +130,22 @@ export class Transfer {
     clearInterval(this.#timer)
   }
 
-  #finish(outcome: Omit<Params<'xfer.done'>, 'xferId' | 'skipped' | 'leftOut' | 'mixed'>): void {
+  #finish(outcome: Omit<Params<'xfer.done'>, 'xferId' | 'skipped' | 'leftOut' | 'mixed' | 'hasRemains'>): void {
     this.#onEnd()
-    const { skipped, leftOut, mixed } = this.#copy
+    const { skipped, leftOut, mixed, hasRemains } = this.#copy
     this.#app.notify('xfer.done', {
       xferId: this.xferId,
       skipped,
       ...(leftOut.count > 0 && { leftOut }),
       ...(mixed.length > 0 && { mixed }),
+      ...(hasRemains && { hasRemains }),
       ...outcome,
     })
   }
 
   #report(): void {
     if (this.#ended.signal.aborted) return
-    const { bytesDone, bytesMoved, filesDone, currentPath, partPath, plan } = this.#copy
+    const { bytesDone, bytesMoved, filesDone, currentPath, elsewhere, plan } = this.#copy
     const isPaused = this.#halt.signal.aborted
     const at = performance.now()
     this.#samples = [...this.#samples.slice(-RATE_REPORTS), { at, bytes: bytesMoved }]
@@ -168,7 +167,7 @@ export class Transfer {
       currentPath,
       rateBps,
       etaMs,
-      partPath,
+      ...(elsewhere.size > 0 && { elsewhere: [...elsewhere] }),
       ...(isPaused && { paused: true }),
       ...(this.#isCutOff && { isCutOff: true }),
     })

@@ -23,6 +23,8 @@ import { Pace } from './pace.ts'
 
 const LOCAL = { kind: 'local' } as const
 const LARGE = randomBytes(24_000_000)
+const MARK = '0123456789ab'
+const PART = `.${MARK}.velmarchpart`
 type Request = Params<'xfer.start'>
 
 let core: CoreClient
@@ -50,6 +52,7 @@ const request = (src: FsTarget, dst: FsTarget, names: string[], more?: Partial<R
   src: { target: src, paths: names.map((name) => `${from}/${name}`) },
   dst: { target: dst, dir: to },
   conflict: 'ask',
+  mark: MARK,
   ...more,
 })
 const upload = async (names: string[], more?: Partial<Request>): Promise<Params<'xfer.done'>> =>
@@ -138,6 +141,35 @@ test('two sources with the same name are both kept, and neither gets the name of
   expect(contents(to)).toEqual({ a: 'one', 'a (2)': 'two', 'a (1)': 'three' })
 })
 
+test.each([
+  ['with a shell', {}],
+  ['with SFTP alone', { config: ['ForceCommand internal-sftp -P copy-data'] }],
+])('a folder whose copy is cut off and given up has whole files, and nothing else, %s', async (_, options) => {
+  const host = await startSshServer({ ...options, sharedWith: server })
+  const line = await startSlowLine(host.port, 500_000)
+  onTestFinished(async () => {
+    line.stop()
+    await host.stop()
+  })
+  const [old, fresh] = ['old'.repeat(3000), 'new'.repeat(3000)]
+  prepare(from, `mkdir -p site/in; for n in $(seq 300); do printf ${fresh} > site/in/$n; done`)
+  prepare(
+    to,
+    `mkdir -p site/in; for n in $(seq 300) 1.velmarchpart 1.velmarchbackup; do printf ${old} > site/in/$n; done`,
+  )
+  const names = Object.keys(contents(`${to}/site/in`))
+  const dst = { target: await filesOf(core, { ...host, port: line.port }), dir: to }
+  const { done } = await startTransfer(core, request(LOCAL, remote, ['site'], { dst, conflict: 'replace' }))
+  await expect.poll(() => readFileSync(`${to}/site/in/1`, 'utf8'), { timeout: 20_000 }).toBe(fresh)
+  host.dropConnections()
+  expect(await done).toMatchObject({ hasRemains: true })
+  expect(readdirSync(`${to}/site/in`).length).toBeGreaterThan(names.length)
+  await core.methods['xfer.discard']({ target: remote, paths: [`${to}/site`], mark: MARK })
+  const left = contents(`${to}/site/in`)
+  expect(Object.keys(left)).toEqual(names)
+  expect(new Set(Object.values(left))).toEqual(new Set([old, fresh]))
+})
+
 test('a file that is named like the part file of another is copied too, and so are the longest names', async () => {
   const long = 'é'.repeat(127)
   prepare(from, `printf whole | tee a ${long}a ${long}b; printf left > a.velmarchpart`)
@@ -146,11 +178,9 @@ test('a file that is named like the part file of another is copied too, and so a
   expect(contents(to)).toEqual(contents(from))
 })
 
-test('a folder is copied without what other copies have begun in it, which an earlier attempt may have sent', async () => {
+test('a folder is copied without what other copies have begun in it', async () => {
   prepare(from, 'mkdir dir; printf whole > dir/a; printf half > dir/b.velmarchpart')
-  prepare(to, 'mkdir dir; printf ha > dir/b.velmarchpart.velmarchpart')
-  const options = { resume: true, partPath: `${to}/dir/b.velmarchpart.velmarchpart` }
-  expect(await upload(['dir'], options)).toMatchObject({ status: 'ok', skipped: 0 })
+  expect(await upload(['dir'])).toMatchObject({ status: 'ok', skipped: 0 })
   expect(contents(`${to}/dir`)).toEqual({ a: 'whole' })
 })
 
@@ -161,7 +191,7 @@ test('what a host sends follows no link out of the destination, and no folder is
   prepare(outside, 'echo old > rc')
   prepare(
     to,
-    `ln -s ${outside} dir; ln -s dir/profile profile; ln -s ${outside}/laid file.velmarchpart; ln -s ${outside}/rc rc`,
+    `ln -s ${outside} dir; ln -s dir/profile profile; ln -s ${outside}/laid file${PART}; ln -s ${outside}/rc rc`,
   )
   const download = async (names: string[]): Promise<Params<'xfer.done'>> =>
     (await startTransfer(core, request(remote, LOCAL, names, { conflict: 'replace', resume: true }))).done
@@ -219,12 +249,15 @@ describe.each([
   })
 })
 
+const SEEN_BY_SFTP = ['link', 'bits', 'locked', 'plain']
+const HANGING = ['list', 'note', 'label', 'bo und', 'in', ...SEEN_BY_SFTP]
 asRoot.each([
-  ['by SFTP', {}],
-  ['by SFTP alone', { config: ['ForceCommand internal-sftp'] }],
-  ['by commands', WITHOUT_SFTP],
-  ['on this computer', undefined],
-])('a replaced file keeps all that hangs on it, and is never half where nothing does, %s', async (way, options) => {
+  ['by SFTP', HANGING, {}],
+  ['by SFTP alone', SEEN_BY_SFTP, { config: ['ForceCommand internal-sftp'] }],
+  ['by commands', HANGING, WITHOUT_SFTP],
+  ['on this computer', HANGING, undefined],
+])('a replaced file keeps all that is seen to hang on it, and is never half where nothing is, %s', async (...row) => {
+  const [, names, options] = row
   const host = options && (await startSshServer({ ...options, sharedWith: server }))
   onTestFinished(async () => host?.stop())
   prepare(from, 'mkdir in; echo new | tee list note label link bits "bo und" locked in/herits plain')
@@ -248,16 +281,13 @@ asRoot.each([
   const before = look()
   const { ino } = statSync(`${to}/plain`)
   const dst = { target: host ? await filesOf(core, host) : LOCAL, dir: to }
-  const names = ['list', 'note', 'label', 'link', 'bits', 'bo und', 'locked', 'plain', 'in']
   expect(await upload(names, { dst, conflict: 'replace' })).toMatchObject({ status: 'ok' })
   expect(look()).toBe(before)
-  expect([...names.slice(0, -1), 'other', 'in/herits'].map((name) => readFileSync(`${to}/${name}`, 'utf8'))).toEqual(
-    Array.from({ length: 10 }, () => 'new\n'),
-  )
-  // Only commands can tell that nothing hangs on it.
-  expect(statSync(`${to}/plain`).ino === ino).toBe(way === 'by SFTP alone')
+  const files = [...names, 'other'].map((name) => (name === 'in' ? 'in/herits' : name))
+  expect(files.map((name) => readFileSync(`${to}/${name}`, 'utf8'))).toEqual(files.map(() => 'new\n'))
+  expect(statSync(`${to}/plain`).ino).not.toBe(ino)
   container.stdin.end('\n')
-  expect(await output.next()).toMatchObject({ value: 'new' })
+  expect(await output.next()).toMatchObject({ value: names === HANGING ? 'new' : 'old' })
 })
 
 asRoot('an administrator also keeps the attributes that the login may not see', async () => {
@@ -276,7 +306,9 @@ test('two copies to one folder at the same time do not disturb each other', asyn
   writeFileSync(`${from}/large`, LARGE)
   const again = await filesOf(core, server)
   const ends = await Promise.all(
-    [remote, again].map((target) => upload(['large'], { dst: { target, dir: to }, conflict: 'replace' })),
+    [remote, again].map((target) =>
+      upload(['large'], { dst: { target, dir: to }, conflict: 'replace', mark: undefined }),
+    ),
   )
   expect(ends).toMatchObject([{ status: 'ok' }, { status: 'ok' }])
   expect([readdirSync(to), readFileSync(`${to}/large`).equals(LARGE)]).toEqual([['large'], true])
@@ -345,7 +377,7 @@ test('a file that is much larger than reported can be cancelled', async () => {
   onTestFinished(line.stop)
   const host = await filesOf(core, { ...server, port: line.port })
   const { xferId, done } = await startTransfer(core, request(host, LOCAL, ['log']))
-  await expect.poll(() => readdirSync(to)).toContain('log.velmarchpart')
+  await expect.poll(() => readdirSync(to)).toContain(`log${PART}`)
   await core.methods['xfer.cancel']({ xferId })
   await done
   await expect.poll(() => readdirSync(to)).toEqual(['log'])
@@ -358,7 +390,7 @@ test.each([
   ['is not continued unasked', 'first', {}, 'first and second', undefined],
 ])('a part file %s', async (_, part, options, result, verified) => {
   prepare(from, 'printf "first and second" > file')
-  prepare(to, `printf "${part.toUpperCase()}" > file.velmarchpart`)
+  prepare(to, `printf "${part.toUpperCase()}" > file${PART}`)
   const outcome = await upload(['file'], options)
   expect([outcome.status, outcome.verified, contents(to)]).toEqual(['ok', verified, { file: result }])
 })
@@ -370,10 +402,10 @@ test('a destination that runs out of space keeps an exact beginning of the file'
   })
   onTestFinished(full.stop)
   writeFileSync(`${from}/large`, LARGE)
-  const partPath = `${to}/large.velmarchpart`
+  const part = `${to}/large${PART}`
   const outcome = await upload(['large'], { dst: { target: await filesOf(core, full), dir: to } })
-  expect(outcome).toMatchObject({ status: 'failed', error: { kind: 'SFTP_FAILURE' }, partPath })
-  const begun = readFileSync(partPath)
+  expect(outcome).toMatchObject({ status: 'failed', error: { kind: 'SFTP_FAILURE' }, hasRemains: true })
+  const begun = readFileSync(part)
   expect([readdirSync(to).length, begun.length > 0, begun.equals(LARGE.subarray(0, begun.length))]).toEqual([
     1,
     true,
@@ -414,21 +446,20 @@ describe('a file that only its owner may replace, without commands on the host,'
     expect(readFileSync(`${to}/page`).equals(content)).toBe(true)
   })
 
-  asRoot('has its new and its old content beside it after each drop, which is said', async () => {
-    const part = `${to}/page.velmarchpart`
+  asRoot('has all of its new content beside it after each drop, which is said', async () => {
+    const part = `${to}/page.${MARK}.needed.velmarchpart`
     for (let drop = 0; drop < 2; drop++) {
       const { done, host } = await begin()
       host.dropConnections()
-      const old = `${to}/page.velmarchbackup`
-      const error = { kind: 'TRANSFER_INCOMPLETE', details: { path: `${to}/page`, part, old } }
-      expect(await done).toMatchObject({ status: 'failed', error, partPath: part })
-      expect([readFileSync(part).equals(content), readFileSync(old, 'utf8')]).toEqual([true, 'old'])
+      const error = { kind: 'TRANSFER_INCOMPLETE', details: { path: `${to}/page`, part } }
+      expect(await done).toMatchObject({ status: 'failed', error, hasRemains: true })
+      expect(readFileSync(part).equals(content)).toBe(true)
     }
     expect(await upload(['page'], { resume: true, conflict: 'replace' })).toMatchObject({ status: 'ok' })
     expect([readdirSync(to), readFileSync(`${to}/page`).equals(content)]).toEqual([['page'], true])
   })
 
-  asRoot('has its old content again once a copy that was cancelled after a drop is given up', async () => {
+  asRoot('is whole again once a copy that was cancelled after a drop is discarded', async () => {
     const { xferId, done, host } = await begin({ outlivesChannels: true })
     const isCutOff = new Promise<void>((resolve) =>
       onTestFinished(core.onNotification('xfer.progress', (note) => note.isCutOff && resolve())),
@@ -436,11 +467,10 @@ describe('a file that only its owner may replace, without commands on the host,'
     host.dropConnections()
     await isCutOff
     await core.methods['xfer.cancel']({ xferId })
-    const partPath = `${to}/page.velmarchpart`
     const leftOut = { count: 1, files: [{ error: { kind: 'TRANSFER_INCOMPLETE' } }] }
-    expect(await done).toMatchObject({ status: 'cancelled', partPath, leftOut })
-    await core.methods['xfer.discard']({ target: remote, partPath })
-    expect(contents(to)).toEqual({ page: 'old' })
+    expect(await done).toMatchObject({ status: 'cancelled', hasRemains: true, leftOut })
+    await core.methods['xfer.discard']({ target: remote, paths: [`${to}/page`], mark: MARK })
+    expect([readdirSync(to), readFileSync(`${to}/page`).equals(content)]).toEqual([['page'], true])
   })
 })
 
@@ -458,21 +488,17 @@ asRoot.each([
 asRoot.each([
   ['on a host', () => remote],
   ['on this computer', () => LOCAL],
-])(
-  'a file that has to be written itself has its old content again if the disk runs full meanwhile, %s',
-  async (_, end) => {
-    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m,mode=777', 'tmpfs', to])
-    onTestFinished(() => void execFileSync('umount', ['-l', to]))
-    // There is space for the new content and twice the old, but not for twice the new and the old.
-    writeFileSync(`${from}/page`, LARGE.subarray(0, 480_000))
-    writeFileSync(`${to}/page`, LARGE.subarray(0, 100_000))
-    execFileSync('sh', ['-c', `chown ${server.username} page; setfacl -m u:daemon:r page`], { cwd: to })
-    const outcome = await upload(['page'], { dst: { target: end(), dir: to }, conflict: 'replace' })
-    expect(outcome).toMatchObject({ status: 'failed', error: { details: { variant: 'ENOSPC' } } })
-    expect(readdirSync(to)).toEqual(['page'])
-    expect(readFileSync(`${to}/page`).equals(LARGE.subarray(0, 100_000))).toBe(true)
-  },
-)
+])('a file that has to be written itself is whole though the disk runs full meanwhile, %s', async (_, end) => {
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m,mode=777', 'tmpfs', to])
+  onTestFinished(() => void execFileSync('umount', ['-l', to]))
+  // There is no space for twice the new content.
+  writeFileSync(`${from}/page`, LARGE.subarray(0, 600_000))
+  writeFileSync(`${to}/page`, LARGE.subarray(0, 100_000))
+  execFileSync('sh', ['-c', `chown ${server.username} page; setfacl -m u:daemon:r page`], { cwd: to })
+  const outcome = await upload(['page'], { dst: { target: end(), dir: to }, conflict: 'replace' })
+  expect([outcome.status, readdirSync(to)]).toEqual(['ok', ['page']])
+  expect(readFileSync(`${to}/page`).equals(LARGE.subarray(0, 600_000))).toBe(true)
+})
 
 test('a host without SFTP can upload, download and resume', async () => {
   const router = await startSshServer({ ...WITHOUT_SFTP, sharedWith: server })
@@ -481,7 +507,7 @@ test('a host without SFTP can upload, download and resume', async () => {
   const host = { kind: 'sftp', sftpId } as const
   writeFileSync(`${from}/large`, LARGE.subarray(0, 700_000))
   prepare(from, 'mkdir dir; echo small > dir/small; chmod 710 dir/small')
-  prepare(to, `head -c 400000 ${from}/large > large.velmarchpart`)
+  prepare(to, `head -c 400000 ${from}/large > large${PART}`)
   const options = { resume: true, checksum: true, preserveMode: true }
   const { done } = await startTransfer(core, request(host, host, ['large', 'dir'], options))
   expect([transport, await done]).toMatchObject(['scp', { status: 'ok', verified: 'sha256' }])
@@ -502,7 +528,7 @@ test('a file copied into its own folder gets a new name', async () => {
 describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
   const along = (host: FsTarget, more?: Partial<Request>): Request =>
     way === 'up' ? request(LOCAL, host, ['large'], more) : request(host, LOCAL, ['large'], more)
-  const part = (): string => `${to}/large.velmarchpart`
+  const part = (): string => `${to}/large${PART}`
   const reported = (
     client: CoreClient,
     isWanted: (snapshot: Params<'xfer.progress'>) => unknown,
@@ -521,10 +547,7 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
     onTestFinished(line.stop)
     const target = await filesOf(client, { ...host, port: line.port })
     const transfer = await startTransfer(client, along(target))
-    expect(await reported(client, ({ bytesDone }) => bytesDone)).toMatchObject({
-      partPath: part(),
-      totalBytes: LARGE.length,
-    })
+    expect(await reported(client, ({ bytesDone }) => bytesDone)).toMatchObject({ totalBytes: LARGE.length })
     return { ...transfer, sftpId: target.sftpId }
   }
 
@@ -552,12 +575,12 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
     await expectResumed()
   })
 
-  test('a connection that breaks fails the transfer and names the part file', async () => {
+  test('a connection that breaks fails the transfer, which leaves its part file', async () => {
     const frail = await startSshServer({ sharedWith: server })
     onTestFinished(frail.stop)
     const { done } = await begin(core, frail)
     frail.dropConnections()
-    expect(await done).toMatchObject({ status: 'failed', error: { kind: 'TRANSFER_FAILED' }, partPath: part() })
+    expect(await done).toMatchObject({ status: 'failed', error: { kind: 'TRANSFER_FAILED' }, hasRemains: true })
     await expectResumed()
   })
 
@@ -565,7 +588,7 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
     const { xferId, sftpId, done } = await begin(core)
     const paused = reported(core, ({ paused }) => paused)
     await core.methods['xfer.pause']({ xferId })
-    expect(await paused).toMatchObject({ partPath: part(), rateBps: 0, etaMs: null })
+    expect(await paused).toMatchObject({ rateBps: 0, etaMs: null })
     await core.methods['sftp.close']({ sftpId })
     await core.methods['xfer.resume']({ xferId, [way === 'up' ? 'dst' : 'src']: remote })
     expect(await done).toMatchObject({ status: 'ok', verified: 'size' })
@@ -606,12 +629,12 @@ test('an upload to a far server takes more channels, and leaves an exact beginni
   const far = await filesOf(core, { ...frail, port: line.port })
   const { done } = await startTransfer(core, request(LOCAL, far, ['large']))
   await expect.poll(() => frail.log().match(/subsystem 'sftp'/g), { timeout: 10_000 }).toHaveLength(3)
-  const part = `${to}/large.velmarchpart`
+  const part = `${to}/large${PART}`
   await expect.poll(() => statSync(part).size, { timeout: 20_000 }).toBeGreaterThan(35_000_000)
   frail.dropConnections()
-  expect(await done).toMatchObject({ status: 'failed', partPath: part })
+  expect(await done).toMatchObject({ status: 'failed', hasRemains: true })
   const begun = readFileSync(part)
-  expect([readdirSync(to), begun.equals(content.subarray(0, begun.length))]).toEqual([['large.velmarchpart'], true])
+  expect([readdirSync(to), begun.equals(content.subarray(0, begun.length))]).toEqual([[`large${PART}`], true])
   expect(await upload(['large'], { resume: true })).toMatchObject({ status: 'ok' })
   expect([readdirSync(to), readFileSync(`${to}/large`).equals(content)]).toEqual([['large'], true])
 })

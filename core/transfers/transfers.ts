@@ -8,7 +8,8 @@ import { fileError, type FileSystem } from '../files/file-system.ts'
 import type { FilesOf } from '../files/files.ts'
 import { ownPath } from '../files/walk.ts'
 import { Copy } from './copy.ts'
-import { createPart, discardPart, replaceContent, resemble } from './put-in-place.ts'
+import { discardBegun } from './discard.ts'
+import { createPart, resemble, takePlace, writeItself } from './put-in-place.ts'
 import { Transfer } from './transfer.ts'
 
 export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
@@ -30,7 +31,7 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
       'xfer.pause': ({ xferId }) => get(xferId).pause(),
       'xfer.resume': ({ xferId, ...targets }) => get(xferId).resume(targets),
       'xfer.cancel': ({ xferId, ...how }) => void get(xferId).cancel(how),
-      'xfer.discard': ({ target, partPath }) => discardPart(filesOf(target), partPath),
+      'xfer.discard': ({ target, paths, mark }) => discardBegun(filesOf(target), paths, mark),
       async 'fs.part'({ target, path, name }) {
         const files = filesOf(target)
         // A rename would also replace a file that we may not write.
@@ -52,7 +53,8 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
         const isResembling = await withFile(files.open(part, 'continue'), async (file) =>
           resemble(file, await file.stat(), existing),
         )
-        await replaceContent(files, part, real, existing, isResembling)
+        if (!(await takePlace(files, part, real, existing, isResembling)))
+          await writeItself(files, part, real, existing)
       },
       'fs.duplicate': async ({ target, path }, { signal }) => ({
         path: await duplicate(filesOf(target), path, signal),

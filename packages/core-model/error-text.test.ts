@@ -4,7 +4,7 @@ import { errorText, errorWithText } from './error-text.ts'
 test.each([
   [{ code: 'SFTP_PERMISSION_DENIED', details: { path: '/a\n' } }, 'Permission denied: /a\\x0a'],
   [{ code: 1, kind: 'COMMAND_SIGNAL', details: { signal: 'KILL' } }, 'The command was ended by the signal KILL.'],
-  [{ code: 'VALIDATION', details: { variant: 'place', names: ['$NAME'] } }, /^\$NAME of this host cannot/],
+  [{ code: 'VALIDATION', details: { variant: 'place', names: ['$NAME'], host: 'web' } }, /^\$NAME of web cannot/],
   [{ code: 'SFTP_FAILURE', details: { path: '/a', variant: 'EDQUOT' } }, 'Your disk quota is used up: /a'],
   [{ code: 'SFTP_PERMISSION_DENIED' }, 'as reported'],
   [
@@ -13,7 +13,6 @@ test.each([
       details: {
         path: '/a',
         part: '/b',
-        old: '/c',
         cause: { kind: 'SFTP_FAILURE', details: { path: '/a', variant: 'ENOSPC' } },
       },
     },

@@ -149,6 +149,8 @@ export const ERROR_TEXT = {
   IMPORT_noSessions: "SecureCRT XML export has no 'Sessions' key; nothing imported",
   IMPORT_notWritten: "'{{name}}' not imported: {{reason}}",
   IMPORT_outside: 'Not read: {{path}} is outside your home folder',
+  IMPORT_patternForward:
+    "{{name}} '{{value}}' is only added to hosts that its block names, not to others that a pattern matches",
   IMPORT_port: "Invalid port '{{port}}' for host '{{host}}'; defaulting to {{usual}}",
   IMPORT_protocol: "Session '{{name}}' uses {{protocol}}, not SSH; imported using SSH defaults",
   IMPORT_publicKey: 'Invalid public key for {{host}}',
@@ -302,8 +304,8 @@ export const ERROR_TEXT = {
   TIMEOUT_updates: 'Update check timed out',
   TOTP_INVALID: 'The code is wrong, or was used already',
   TRANSFER_FAILED_leftOut: '{{count}} files or folders were not copied.',
-  TRANSFER_INCOMPLETE:
-    '{{path}} is incomplete: {{reason}}. All of its new content is in {{part}}, all of the old in {{old}}',
+  TRANSFER_INCOMPLETE: '{{path}} is incomplete: {{reason}}. All of its new content is in {{part}}',
+  TRANSFER_INCOMPLETE_elsewhere: 'A file is incomplete. All of its new content is in {{part}}',
   UNAUTHORIZED: 'Log in again',
   UNAVAILABLE_ca: 'The CA could not be asked for its provisioners: check its address and that it is running',
   // The message is English. In other languages, a sentence introduces it.
@@ -330,7 +332,7 @@ export const ERROR_TEXT = {
   VALIDATION_charset: "The host's charset lacks a character",
   VALIDATION_cloudKeys: 'This group has no credentials for its cloud account yet. Enter them in its settings.',
   VALIDATION_control:
-    '{{names}} of this host has a control character in it, which a terminal would act on. Rename it to use it in a snippet.',
+    '{{names}} of {{host}} has a control character in it, which a terminal would act on. Rename it to use it in a snippet.',
   VALIDATION_device: 'Choose a file, not a device',
   VALIDATION_emailCode: 'The code is wrong or has expired',
   VALIDATION_fileMoved: 'The file changed while it was being read',
@@ -356,11 +358,13 @@ export const ERROR_TEXT = {
   VALIDATION_passphrase: 'The app lock passphrase must be at least 8 characters and not only digits',
   VALIDATION_pin: 'The PIN must be at least 4 characters',
   VALIDATION_place:
-    '{{names}} of this host cannot be put in safely where the script has it. Move it, or use a plain name.',
+    '{{names}} of {{host}} cannot be put in safely where the script has it. Move it, or use a plain name.',
   VALIDATION_publicHalf: 'This key has nothing to derive a public key from',
   VALIDATION_publicKeyLine: 'This is not a plain OpenSSH public key line (type, key and optional comment)',
   VALIDATION_puttyRegistry:
     'PuTTY keeps its sessions in the Windows registry; on this system, import a .reg file exported on Windows',
+  VALIDATION_reader:
+    '“{{command}}” might run a part of {{names}} of {{host}}, or take it for an option. Use a plain name, or only pass it to other commands.',
   VALIDATION_ruleAlone: 'A forwarding rule can only move together with its host',
   VALIDATION_samlCertificate: 'A signing certificate cannot be read',
   VALIDATION_samlComplex: 'The metadata is too complex',
@@ -368,7 +372,7 @@ export const ERROR_TEXT = {
   VALIDATION_samlHttps: 'The address must use https',
   VALIDATION_samlMetadata: 'The metadata describes no identity provider',
   VALIDATION_shell:
-    '{{names}} of this host has characters that its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in there. Use a plain name.',
+    '{{names}} of {{host}} has characters that its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in there. Use a plain name.',
   VALIDATION_snippetLines: 'A snippet variable value cannot contain a line break: {{names}}',
   VALIDATION_snippetsFile: 'The file is not a Velmarch snippets file',
   VALIDATION_snippetsNewer: 'This snippets file was made by a newer version of Velmarch',

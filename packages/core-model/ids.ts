@@ -31,6 +31,11 @@ export function newId(): string {
   return `${time.slice(0, 8)}-${time.slice(8)}-${high}-${middle}-${low}`
 }
 
+/** Marks what somebody has made, in its name. Short, so that people can still read that. */
+export function newMark(): string {
+  return newId().slice(-12)
+}
+
 /** Random numbers for many ids at once. Requesting them one by one took a tenth of the time of a large import. */
 const pool = new Uint32Array(3 * 256)
 let taken = pool.length

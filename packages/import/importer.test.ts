@@ -118,7 +118,7 @@ test('known_hosts', async () => {
     ['[gw]:2222', 2222, 'ssh-ed25519', 'AAAA', 'none', 'laptop key'],
     ['*.corp', 22, 'ssh-rsa', 'BBBB', 'cert-authority'],
   ])
-  expect(warnings).toMatchObject([4, 5].map((line) => ({ line, message: 'Malformed known_hosts line' })))
+  expect(warnings).toMatchObject([4, 5, 6].map((line) => ({ line, message: 'Malformed known_hosts line' })))
 })
 
 test('MobaXterm', async () => {
@@ -213,6 +213,7 @@ test('ssh_config', async () => {
     warnings: [
       "2: Include 'gone' matched no files",
       expect.stringMatching(/^3: Host pattern '\*.prod' contains wildcards/),
+      expect.stringMatching(/^7: LocalForward '8080 localhost:80' is only added to hosts that its block names/),
       "8: RemoteForward '0 localhost:22' is not supported; ignored",
       "9: SetEnv 'LC_*' is not supported; ignored",
       '14: 1 Match block is not supported and ignored; hosts may be missing settings from it',
@@ -276,13 +277,17 @@ test.each<[command: string, via: string, proxy?: object]>([
 })
 
 test('a Match block that only ssh can check costs a host its way, unless an earlier line has settled it', async () => {
-  const content = 'Host a b\nHost b\nProxyJump none\nMatch originalhost a,b exec true\nProxyJump a\nHost c'
-  const { hosts } = await parse('ssh_config', content)
+  const jump = 'Host a b\nHost b\nProxyJump none\nMatch originalhost a,b exec true\nProxyJump a\nHost c'
+  const content = `${jump}\nHost d\nMatch originalhost d exec true\nHostName there`
+  const { hosts, warnings } = await parse('ssh_config', content)
   expect(hosts.map(({ label, chainDraftIds }) => [label, chainDraftIds])).toEqual([
     ['a', ['lost']],
     ['b', []],
     ['c', []],
+    ['d', ['lost']],
   ])
+  const ways = warnings.flatMap(({ message }) => /“.*”/.exec(message)?.[0] ?? [])
+  expect(ways).toEqual(['“Match … ProxyJump a”', '“Match … HostName there”'])
 })
 
 test('an Include of itself or with many wildcards does not run forever', async () => {

@@ -66,6 +66,8 @@ export const KeyMaterial = z.strictObject({
   hardwareKeyId: NonEmptyText.optional(),
   /** The key can be used for the login, but a forwarded agent never offers it. */
   noForward: z.boolean().optional(),
+  /** Nobody has chosen it for this host. */
+  isUsual: z.boolean().optional(),
 })
 
 export const AgentPath = z.string().min(1).max(4096)

@@ -2,7 +2,13 @@ import { createHmac } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { KnownHost, Tag } from '#core-model/hosts/hosts'
-import { bareKey, hostPatternMatches, knownHostPatternFor, sameKey } from '#core-model/hosts/known-hosts'
+import {
+  bareKey,
+  hostPatternMatches,
+  knownHostPatternFor,
+  sameKey,
+  splitKnownHost,
+} from '#core-model/hosts/known-hosts'
 import type { Entity } from '#core-model/records/entities'
 import type { FileExtra } from '#core-model/records/file-extras'
 import type { ImportDraft } from '#core-model/records/import-records'
@@ -13,7 +19,11 @@ import { hostKeyIdentity, type KnownHostDraft, sshFingerprintSha256 } from './kn
 
 // Decides for every import and restore what a file from somebody else may not do unasked.
 
-export async function extrasOfDraft(entities: EntityService, draft: ImportDraft): Promise<FileExtra[]> {
+export async function extrasOfDraft(
+  entities: EntityService,
+  draft: ImportDraft,
+  isOwn?: boolean,
+): Promise<FileExtra[]> {
   const levels = [
     ...draft.groups.map((group) => ({ ...group, id: group.draftId, parentId: group.parentDraftId })),
     ...draft.hosts.map((host) => ({ ...host, id: host.draftId, parentId: host.parentDraftId, name: host.label })),
@@ -22,7 +32,7 @@ export async function extrasOfDraft(entities: EntityService, draft: ImportDraft)
   return [
     ...forwardingExtras(levels),
     ...(await tagExtras(entities, tagged, ({ name }) => tagKey(name))),
-    ...(await extrasOfHostKeys(entities, draft.knownHosts)),
+    ...(await extrasOfHostKeys(entities, draft.knownHosts, isOwn)),
   ]
 }
 
@@ -41,12 +51,21 @@ export function withoutDraftExtras(draft: ImportDraft, refused: readonly FileExt
   }
 }
 
-/** Identified by their content, since the file may be read again before the entries are saved. */
-export const extrasOfHostKeys = (entities: EntityService, drafts: readonly KnownHostDraft[]): Promise<FileExtra[]> =>
-  hostKeyExtras(
+/**
+ * Identified by their content, since the file may be read again before the entries are saved. `isOwn` means the file that
+ * the person's `ssh` trusts already.
+ */
+export async function extrasOfHostKeys(
+  entities: EntityService,
+  drafts: readonly KnownHostDraft[],
+  isOwn?: boolean,
+): Promise<FileExtra[]> {
+  const extras = await hostKeyExtras(
     entities,
     drafts.map((draft) => ({ ...draft, id: hostKeyIdentity(draft) })),
   )
+  return isOwn ? extras.filter(({ kind }) => kind !== 'newHostKey') : extras
+}
 
 export function withoutHostKeyExtras(
   drafts: readonly KnownHostDraft[],
@@ -198,7 +217,7 @@ async function hostKeyExtras(
   const isExpected = (host: string): boolean =>
     isHashed(host)
       ? !brought && hosts.length === 0
-      : namesIn(host).every((name) => !ownAddresses.has(addressIn(name)) && (broughtNames?.has(name) ?? true))
+      : machinesIn(host).every((name) => !ownAddresses.has(addressIn(name)) && (broughtNames?.has(name) ?? true))
   const savedByKey = Map.groupBy(saved, ({ publicKey }) => bareKey(publicKey))
   const trusted = new SavedKeys(saved, hosts)
   const extras: FileExtra[] = []
@@ -283,6 +302,9 @@ const namesIn = (hostPattern: string): string[] =>
     .toLowerCase()
     .split(',')
     .map((name) => name.trim())
+
+/** Without the way to them. */
+const machinesIn = (hostPattern: string): string[] => namesIn(hostPattern).map((name) => splitKnownHost(name).name)
 
 /** `name` is written as in a host field, with its port. */
 const covers = (hostPattern: string, name: string): boolean => hostPatternMatches(hostPattern, name, 22, nativeHmac)

@@ -27,14 +27,25 @@ test('entries are stored once, with the fingerprint that ssh-keygen prints', asy
 test('a file makes no key trusted for a host that the person has, unless that is allowed', async () => {
   const { app, entities, personal, save } = await openProfile()
   const importFile = (name: string, allowed?: string[]) =>
-    app.knownHosts.importFile(`${name} ssh-ed25519 ${publicKey}\n`, personal.id, allowed)
+    app.knownHosts.importFile(`${name} ssh-ed25519 ${publicKey}\n`, personal.id, { allowed })
   expect(await importFile('web')).toMatchObject({ created: { known_host: 1 } })
   await save(hostIn(personal, { address: 'Bank', config: { sshPort: 2222 } }))
-  for (const name of ['other,[bank]:2222', '|1|AAAA|AAAA']) {
+  for (const name of ['other,[bank]:2222', 'gate>[bank]:2222', '|1|AAAA|AAAA']) {
     const { extras = [] } = await importFile(name)
     expect(extras).toMatchObject([{ kind: 'newHostKey', host: name }])
+    expect(await importFile(name)).toMatchObject({ others: 0 })
     expect(await importFile(name, [])).toMatchObject({ created: {} })
     expect(await importFile(name, [extras[0]!.id])).toMatchObject({ created: { known_host: 1 } })
   }
-  expect(await entities.listAll('known_host')).toHaveLength(3)
+  expect(await entities.listAll('known_host')).toHaveLength(4)
+})
+
+test("the person's own file is imported at once, but for what contradicts a saved key", async () => {
+  const { app, personal, save } = await openProfile()
+  await save(hostIn(personal, { address: 'bank' }), hostIn(personal, { address: 'shop' }))
+  const importOwn = (file: string) => app.knownHosts.importFile(file, personal.id, { isOwn: true })
+  const [bank, shop] = ['bank', 'shop'].map((name) => `${name} ssh-ed25519 ${publicKey}\n`) as [string, string]
+  expect(await importOwn(bank)).toMatchObject({ created: { known_host: 1 } })
+  const other = bank.replace('MFK', 'MFA')
+  expect(await importOwn(other + shop)).toMatchObject({ created: {}, extras: [{ kind: 'hostKey' }], others: 1 })
 })

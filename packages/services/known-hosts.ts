@@ -25,18 +25,21 @@ export class KnownHostService {
 
   /**
    * If the file has entries that need the person's permission, and `allowed` does not answer for them, nothing is saved
-   * and the report has these entries.
+   * and the report has these entries, and the number of the others that are new.
    */
   async importFile(
     content: string,
     vaultId: string,
-    allowed?: readonly string[],
-    signal?: AbortSignal,
-  ): Promise<ImportReport & { extras?: FileExtra[] }> {
+    { allowed, isOwn, signal }: { allowed?: readonly string[]; isOwn?: boolean; signal?: AbortSignal } = {},
+  ): Promise<ImportReport & { extras?: FileExtra[]; others?: number }> {
     assertWritable(await getVault(this.#entities.context, vaultId))
     const draft = await this.#importer.parse('known_hosts', { content }, async () => null, signal)
-    const extras = await extrasOfHostKeys(this.#entities, draft.knownHosts)
-    if (!allowed && extras.length > 0) return { created: {}, updated: 0, skipped: 0, warnings: [], extras }
+    const extras = await extrasOfHostKeys(this.#entities, draft.knownHosts, isOwn)
+    if (!allowed && extras.length > 0) {
+      const saved = new Set((await this.#entities.list('known_host', vaultId)).map(hostKeyIdentity))
+      const others = withoutHostKeyExtras(draft.knownHosts, extras).filter((one) => !saved.has(hostKeyIdentity(one)))
+      return { created: {}, updated: 0, skipped: 0, warnings: [], extras, others: others.length }
+    }
     signal?.throwIfAborted()
     const refused = extras.filter(({ id }) => !allowed?.includes(id))
     const entries = withoutHostKeyExtras(draft.knownHosts, refused)

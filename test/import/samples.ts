@@ -28,6 +28,7 @@ odd,odd.example,rdp,abc
 @cert-authority *.corp ssh-rsa BBBB
 @revoked ssh-rsa CCCC
 [gw]:99999 ssh-rsa DDDD
+Host web other
 `,
   mobaxterm: `[Bookmarks]
 SubRep=ignored

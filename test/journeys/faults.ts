@@ -132,12 +132,10 @@ export async function startFaultRun({ hasCable = false } = {}) {
     if (fault === 'core killed') await openAll()
     await assertAllWorks()
     const sftpId = await openFiles()
-    const isKept = (await invoke('xfer.unfinished.list')).some(({ id }) => id === first.xferId)
-    const way =
-      outcome === 'ok' ? 'untouched' : fault !== 'core killed' ? 'retried' : isKept ? 'resumed' : 'begun again'
+    const [kept] = await invoke('xfer.unfinished.list')
+    const way = outcome === 'ok' ? 'untouched' : fault !== 'core killed' ? 'retried' : kept ? 'resumed' : 'begun again'
     if (way === 'retried') assert.equal(await outcomeOf(await invoke('xfer.retry', first)), 'ok')
-    if (way === 'resumed')
-      assert.equal(await outcomeOf(await invoke('xfer.unfinished.resume', { id: first.xferId })), 'ok')
+    if (way === 'resumed') assert.equal(await outcomeOf(await invoke('xfer.unfinished.resume', { id: kept!.id })), 'ok')
     if (way === 'begun again') assert.equal(await outcomeOf(await begin(sftpId)), 'ok')
     assert.deepEqual(readdirSync(join(dir, 'tree')).toSorted(), [...files.keys()].toSorted())
     assert([...files.keys()].every(isWhole), 'the copy differs')

@@ -98,7 +98,9 @@ test('an upload is paused, loses its connection, and continues where it stopped'
   await row('www').waitFor()
   await row('big').click()
   await button('Upload').click()
-  await expect.poll(() => statSync(join(home, 'big.velmarchpart')).size).toBeGreaterThan(0)
+  await expect
+    .poll(() => readdirSync(home).some((name) => name.startsWith('big.') && statSync(join(home, name)).size > 0))
+    .toBe(true)
   await button('Pause').click()
   await button('Resume').click()
   await button('Pause').waitFor()

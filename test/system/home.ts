@@ -13,5 +13,7 @@ export default function useEmptyHome(): () => void {
   // Without this folder, fish reads all manual pages of the machine in the background.
   mkdirSync(join(home, '.local/share/fish/generated_completions'), { recursive: true })
   process.env['HOME'] = home
+  // The keys of the person's agent would log in where a test expects a question.
+  delete process.env['SSH_AUTH_SOCK']
   return () => rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
 }

@@ -43,9 +43,14 @@ async function setUp() {
     folder,
   })
 
-  async function cli(args: string[], env: Record<string, string> = { VELMARCH_TOKEN: token }, signal?: AbortSignal) {
+  async function cli(
+    args: string[],
+    env: Record<string, string> = { VELMARCH_TOKEN: token },
+    { signal, input = '' }: { signal?: AbortSignal; input?: string } = {},
+  ) {
     const child = spawn(COMMAND, args, { env: { PATH: process.env['PATH'], VELMARCH_CLI_DIR: cliDir, ...env } })
     signal?.addEventListener('abort', () => child.kill('SIGINT'))
+    child.stdin.end(input)
     const [stdout, stderr, status] = await Promise.all([
       text(child.stdout),
       text(child.stderr),
@@ -89,6 +94,13 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
     stderr: expect.stringMatching(/no variable waht\. It has: what/),
     status: 1,
   })
+
+  const secret = join(temporaryFolder(), 'secret')
+  writeFileSync(secret, 'a b\n')
+  const runWith = (source: string) =>
+    cli(['run', 'say it', '--hosts', 'web0', '--var-file', `what=${source}`], undefined, { input: 'c d\n' })
+  expect(await runWith(secret)).toMatchObject({ stdout: 'a b\nagain\r\n', status: 0 })
+  expect(await runWith('-')).toMatchObject({ stdout: 'c d\nagain\r\n', status: 0 })
 
   const remote = makeFolder(server)
   writeFileSync(join(remote, 'a file'), 'from there')
@@ -165,7 +177,7 @@ test('Ctrl+C skips the hosts whose turn has not come', async () => {
   await entities.save(snippetIn(await vaults.personal(), { name: 'Wait', script }))
 
   const interrupt = new AbortController()
-  const ran = cli(['run', 'Wait', '--hosts', ids.join()], { VELMARCH_TOKEN: token }, interrupt.signal)
+  const ran = cli(['run', 'Wait', '--hosts', ids.join()], { VELMARCH_TOKEN: token }, { signal: interrupt.signal })
   await main.until('fleet.run.state', (run) => run.hosts[0]!.status === 'running')
   interrupt.abort()
   expect(await ran).toMatchObject({ stdout: '', stderr: '' })

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import type { UnfinishedXfer } from '#contract/ipc/views/transfers'
 import { addTrustedHost, type TestContainer } from '../../../test/main/container.ts'
 import { type Echo, startEcho } from '../../../test/servers/echo.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
@@ -58,10 +59,12 @@ async function busyApplication() {
   }
   const expectResumable = async ({ invoke, until }: TestContainer) => {
     const place = { kind: 'host', hostId: host.id, label: host.label }
-    expect(await invoke('xfer.unfinished.list')).toMatchObject([{ id: xferId, dst: { place, dir }, ageDays: 0 }])
-    await expect(invoke('xfer.unfinished.resume', { id: xferId })).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
+    const unfinished = await invoke('xfer.unfinished.list')
+    expect(unfinished).toMatchObject([{ dst: { place, dir }, ageDays: 0 }])
+    const [{ id }] = unfinished as [UnfinishedXfer]
+    await expect(invoke('xfer.unfinished.resume', { id })).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
     await invoke('sftp.open', { hostId: host.id })
-    const next = await invoke('xfer.unfinished.resume', { id: xferId })
+    const next = await invoke('xfer.unfinished.resume', { id })
     const done = await until('xfer.done', (note) => note.xferId === next.xferId)
     // Only a file that was continued is checked.
     expect(done).toMatchObject({ status: 'ok', verified: 'sha256' })

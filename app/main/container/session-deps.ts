@@ -34,6 +34,7 @@ export function profileDeps(
       addCommand: (run) => app().history.addCommand(run),
       addConnection: (made) => app().history.addConnection(made),
       commandsOf: (vaultId, hostId) => app().history.commandsOf(vaultId, hostId),
+      lastConnected: () => app().history.lastConnected(),
     },
     meta: {
       get: (key) => deviceMeta(app().store).get(key),

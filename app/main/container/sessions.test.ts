@@ -245,7 +245,7 @@ test('Enter that is pressed right after a text was inserted runs it', async () =
   onTestFinished(bash.stop)
   const { sessionId, type, shows, text } = await open(await addHost({}, bash))
   await eventually(() => text().includes(`${bash.username}@`))
-  void main.invoke('session.type', { sessionId, row: '', text: 'echo in""serted', run: false })
+  void main.invoke('session.type', { sessionId, row: '', text: 'echo in""serted', run: false, goal: 'view' })
   await type('\r')
   await shows('inserted')
 })

@@ -234,6 +234,7 @@ export class SessionLayer {
         events.emit('sftp.state', { sftpId, isOpen: false, isReturning: manager.sftps.isReturning(sftpId) })
       }),
       manager.sftps.onReturned((sftpId) => events.emit('sftp.state', { sftpId, isOpen: true })),
+      manager.transfers.onSwept((count) => events.emit('xfer.swept', { count })),
       manager.forwards.onStatus((status) => events.emit('fwd.state', status)),
       manager.connections.auth.onUnsaved((label) => events.emitFocused('auth.unsaved', { label })),
       core.onNotification('auth.touch', (touch) => {

@@ -193,7 +193,7 @@ asRoot('a file that a drop left half written is sent again without a question', 
   await eventually(() => fs.statSync(path).size !== 3)
   host.dropConnections()
   await eventually(() => desktop.dialogs.length > 0)
-  expect(desktop.dialogs).toMatchObject([{ detail: expect.stringContaining(`${path}.velmarchbackup`) }])
+  expect(desktop.dialogs).toMatchObject([{ detail: expect.stringContaining(`${path} is incomplete`) }])
 
   line.open()
   await openFiles(hostId)

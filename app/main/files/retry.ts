@@ -19,16 +19,18 @@ export async function resumeTransfer(sessions: SessionManager, xferId: string): 
   })
 }
 
-/** Goes on with a transfer of which a part file is left. */
+/** Goes on with what an earlier run of the application has left. */
 export async function resumeUnfinished(sessions: SessionManager, id: string) {
   const { transfers } = sessions
-  return startConnected(sessions, await transfers.closedHostsOfUnfinished(id), () => transfers.resumeUnfinished(id))
+  return startConnected(sessions, await transfers.closedHostsOfUnfinished(id, false), () =>
+    transfers.resumeUnfinished(id),
+  )
 }
 
-/** Deletes that part file. */
+/** Deletes that. */
 export async function discardUnfinished(sessions: SessionManager, id: string): Promise<void> {
   const { transfers } = sessions
-  const close = await openHosts(sessions, await transfers.closedHostsOfUnfinished(id))
+  const close = await openHosts(sessions, await transfers.closedHostsOfUnfinished(id, true))
   await transfers.discardUnfinished(id).finally(close)
 }
 

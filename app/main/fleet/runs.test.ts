@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect } from 'vitest'
@@ -80,6 +81,24 @@ test('each host gets its own values in its own shell, is reported, and can be ru
 
   await invoke('fleet.run.forget', { runId })
   await expect(output(closed)).rejects.toMatchObject({ code: 'NOT_FOUND', details: { id: runId } })
+})
+
+test('no typed value is on the process list of a host, and the script has no input', async () => {
+  const { invoke, snippet, ended, addHosts } = await setUp()
+  const hostIds = await addHosts(['bash', 'zsh', 'fish'])
+  const homes = servers.slice(0, 3).map(homeOf)
+  const snippetId = await snippet(
+    `sh -c 'touch listed; until [ -e seen ]; do sleep 0.05; done'; cat; echo {{pw}}; exit 4`,
+  )
+  const pw = newId()
+  const run = invoke('fleet.run.start', { snippetId, values: { pw }, hostIds })
+  await eventually(() => homes.every((home) => existsSync(join(home, 'listed'))))
+  const commands = execFileSync('ps', ['-ewwo', 'args'], { encoding: 'utf8' })
+  expect(commands.match(/touch listed; until/g)).toHaveLength(3)
+  expect(commands).not.toContain(pw)
+  for (const home of homes) writeFileSync(join(home, 'seen'), '')
+  const { hosts } = await ended(run)
+  expect(hosts).toMatchObject(Array(3).fill({ exitCode: 4, preview: [pw] }))
 })
 
 test('four hosts run at a time; cancelling lets them finish and starts no more', async () => {
@@ -172,7 +191,7 @@ test('only the newest runs are kept', async () => {
     emit: (view) => view.running || ends.push(view),
   })
   const run = async () => {
-    const { runId } = await runs.start({ title: '', hostIds: [newId()], command: async () => 'true' })
+    const { runId } = await runs.start({ title: '', hostIds: [newId()], script: async () => 'true' })
     return eventually(() => ends.find((view) => view.runId === runId))
   }
   const [{ runId }, second] = [await run(), await run()]

@@ -16,6 +16,16 @@ import { FleetJob, type FleetPorts, waitingHosts } from './job.ts'
 const FLEET_RUN_MAX_OUTPUT = 65_536
 
 const RUN_PARALLEL = 4
+
+/**
+ * By login shell, what runs the script that it reads. As an argument, a script with a password would be on the host's
+ * process list. The script itself gets no input.
+ */
+const RUN_INPUT = {
+  posix: 'eval "$(cat)" </dev/null',
+  fish: 'read -lz script; eval $script </dev/null',
+}
+
 /** Each may hold the output of hundreds of hosts. */
 const FINISHED_KEPT = 20
 const NOT_RUN = { exitCode: null, durationMs: null, preview: [], truncated: false }
@@ -34,8 +44,8 @@ type Printed = Pick<Result<'exec.run'>, 'stdout' | 'stderr'>
 interface RunRequest {
   title: string
   hostIds: string[]
-  /** Called when it is the host's turn, and again at every rerun. `loginShell` runs a command on the host. */
-  command: (hostId: string, loginShell: () => Promise<LoginShell>) => Promise<string>
+  /** Called when it is the host's turn, and again at every rerun. */
+  script: (hostId: string, login: LoginShell) => Promise<string>
   output?: FullOutput | undefined
 }
 
@@ -139,7 +149,7 @@ export class FleetRuns {
   }
 
   async #runOn(
-    { job, request: { command: commandFor, output: full }, output }: Run,
+    { job, request: { script: scriptFor, output: full }, output }: Run,
     host: Host,
     signal: AbortSignal,
     closing: AbortSignal,
@@ -150,14 +160,15 @@ export class FleetRuns {
       connections,
       hostId,
       async (connection) => {
-        const command = await commandFor(hostId, () => osDetect.requireLoginShell(connection))
-        if (command.trim() === '') throw internalError('VALIDATION', 'Nothing to run')
+        const login = await osDetect.requireLoginShell(connection)
+        const script = await scriptFor(hostId, login)
+        if (script.trim() === '') throw internalError('VALIDATION', 'Nothing to run')
         throwIfCancelled(signal)
         const startedAt = performance.now()
         job.update(host, { status: 'running', runningSince: Date.now() })
         this.#ports.onBegun()
         const request = {
-          command,
+          ...(login ? { command: RUN_INPUT[login], stdin: script } : { command: script }),
           execId: execIdOf(job.view.runId, hostId),
           maxOutputBytes: full?.maxBytes ?? FLEET_RUN_MAX_OUTPUT,
           keepEnd: true,

@@ -4,12 +4,14 @@ import type { TagRule } from '#core-model/hosts/hosts'
 import { hostsForTagRule } from '#core-model/records/tags'
 import type { VelmarchApp } from '#services/app'
 import type { AppContainer } from '../container/container.ts'
+import { newHostsFor } from '../fleet/new-hosts.ts'
 import type { Router } from '../ipc/router.ts'
 
 /** Copies one file to or from many hosts. */
 export function registerFleetHandlers(router: Router, container: AppContainer): void {
   const { push, pull } = container.files
 
+  router.handle('fleet.newHosts', (rule) => newHostsFor(container.app, rule))
   router.handle('push.start', async (input) =>
     push.start({ ...input, hostIds: await fleetHosts(container.app, input) }),
   )

@@ -6,7 +6,7 @@ import { expandHome } from '../disk/read-chosen.ts'
 import { writeChosenFile } from '../disk/write-chosen.ts'
 import { loginName } from '../import/login-name.ts'
 import { previewImport } from '../import/preview.ts'
-import { readText } from '../import/readers.ts'
+import { isOwnKnownHosts, readText } from '../import/readers.ts'
 import { runTool } from '../import/run-tool.ts'
 import type { Router } from '../ipc/router.ts'
 
@@ -27,7 +27,8 @@ export function registerImportHandlers(router: Router, container: AppContainer):
     imports.run(importId, async (signal) => {
       const { knownHosts, vaults } = container.app
       const text = await unlessCancelled(readText(expandHome(path, home), platform), signal)
-      return knownHosts.importFile(text, vaultId ?? (await vaults.personal()).id, extras, signal)
+      const options = { allowed: extras, isOwn: isOwnKnownHosts(path, home), signal }
+      return knownHosts.importFile(text, vaultId ?? (await vaults.personal()).id, options)
     }),
   )
   router.handle('tailscale.devices', async (input) => ({

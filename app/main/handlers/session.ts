@@ -1,7 +1,7 @@
 import { telnetWarnedMetaKey } from '#core-model/records/approvals'
 import { restorePane } from '#sessions/typing/restore-pane'
 import { typeSavedPassword, wantedPassword } from '#sessions/typing/saved-password'
-import { typeAtPrompt } from '#sessions/typing/typist'
+import { typeAtPrompt, typeInView } from '#sessions/typing/typist'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
@@ -45,9 +45,10 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
     return { problem: session ? (session.keyboard.typingProblem({ row }) ?? null) : 'disconnected' }
   })
   // Without waiting for anything first: a key that follows at once must not overtake the text.
-  router.handle('session.type', ({ sessionId, ...typing }) => {
+  router.handle('session.type', ({ sessionId, goal, ...typing }) => {
     const session = container.liveSessions?.find(sessionId)
-    return session ? typeAtPrompt(session, typing) : { problem: 'disconnected', hasBegun: false }
+    if (!session) return { problem: 'disconnected', hasBegun: false }
+    return goal === 'prompt' ? typeAtPrompt(session, typing) : typeInView(session, { ...typing, goal })
   })
   router.handle('session.savedPassword', async ({ sessionId }) => {
     const session = (await container.sessions()).find(sessionId)

@@ -67,7 +67,8 @@ async function keysOf(
   for (const path of areNamed ? identityFiles : DEFAULT_IDENTITIES) {
     const key = await readKey(path, certificateFiles, home)
     if (!key && areNamed) logger.warn('an IdentityFile could not be read', { host: alias, path })
-    if (key && (areNamed || isWantedUnnamed(key.privateKey))) keys.push(key)
+    if (key && areNamed) keys.push(key)
+    else if (key && isWantedUnnamed(key.privateKey)) keys.push({ ...key, isUsual: true })
   }
   return keys
 }

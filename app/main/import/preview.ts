@@ -7,7 +7,7 @@ import type { ImportInput } from '#services/context'
 import type { ProfileContext } from '../context/context.ts'
 import { expandHome } from '../disk/read-chosen.ts'
 import { readPuttySessions } from './putty-registry.ts'
-import { guardedImportReader, type ImportGuard, readIniFolder, readText } from './readers.ts'
+import { guardedImportReader, type ImportGuard, isOwnKnownHosts, readIniFolder, readText } from './readers.ts'
 
 type Request = InvokeInput<'import.preview'>
 
@@ -24,7 +24,8 @@ export async function previewImport(
   const guard = guardedImportReader({ home, platform, importPath, allow })
   const input = { ...(await readSource(request, importPath, platform, signal)), path, mapping, glob: guard.glob }
   const { readFile, outside } = guard
-  return withUnread(await app.importer.preview(kind, input, { readFile, outside, signal }), guard)
+  const isOwn = path !== undefined && isOwnKnownHosts(path, home)
+  return withUnread(await app.importer.preview(kind, input, { readFile, outside, isOwn, signal }), guard)
 }
 
 async function readSource(

@@ -29,6 +29,10 @@ export interface ImportGuard {
   refused: Set<string>
 }
 
+/** Whether it is the file that the person's `ssh` trusts. */
+export const isOwnKnownHosts = (path: string, home: string): boolean =>
+  resolve(expandHome(path, home)) === join(home, '.ssh', 'known_hosts')
+
 export async function readText(path: string, platform: string): Promise<string> {
   if (isDeviceName(path, platform)) throw errorWithText('VALIDATION_device')
   return decodeText(await readChosenFile(path, IMPORT_TEXT_MAX_BYTES))

@@ -49,8 +49,9 @@ export function createShellDeps(options: MainProcessOptions, parts: Parts): Shel
     openExternal: async (url) => desktop.openExternal(assertExternalUrl(url)),
     async showOpenDialog(senderId, { directory, multiSelections, startIn, ...request }) {
       // Dialogs hide the .ssh folder, so nobody would find it from another one.
-      const start = startIn === 'ssh' ? join(homedir(), '.ssh') : startIn && desktop.folder(startIn)
-      const defaultPath = request.defaultPath ?? start
+      const ssh = join(homedir(), '.ssh')
+      const start = { ssh, knownHosts: join(ssh, 'known_hosts'), downloads: desktop.folder('downloads') }
+      const defaultPath = request.defaultPath ?? (startIn && start[startIn])
       const look = { title: 'Velmarch', ...request, defaultPath, folder: directory, multiple: multiSelections }
       const paths = await desktop.openDialog(look, windows.ownerWindow(senderId))
       return { canceled: paths.length === 0, paths }

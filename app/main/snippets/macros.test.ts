@@ -82,6 +82,22 @@ test('a password that sudo refuses is typed only once, and the macro stops', asy
   expect(text()).toMatch(/Sorry, try again\.\s+\[sudo\] password for \S+: $/)
 })
 
+test('a macro goes on to a question for another secret, but types nothing into one that it does not wait for', async () => {
+  const { start, end } = await setUp()
+  const begin = `send ask() { read -rsp "$1: " new; echo; }; ask "Current password"; ask "New password"; echo "now $new"
+wait for "Current password: "
+send secret identity "Ops admin"`
+  const run = async (steps: string) => end(await start(`${begin}\n${steps}`, { new: 'changed' }))
+  expect(await run('wait for "New password: "\nsend {{new}}\nwait for "now changed"')).toMatchObject({ state: 'done' })
+  expect(await run('send ls')).toMatchObject({ state: 'failed', failure: { code: 'not-at-prompt', line: 4 } })
+})
+
+test('an answer that ends like the typed line is not taken for its echo', async () => {
+  const { run } = await setUp()
+  const ask = 'send read -p "Restart nginx? "; echo "Service nginx restarted successfully"'
+  expect(await run(`${ask}\nwait for "nginx? "\nsend y\nwait for "nginx" 5s`)).toMatchObject({ state: 'done' })
+})
+
 const MISSING = new RpcError('SNIPPET_VAR_MISSING', 'Missing snippet variables: word', { names: ['word'] }).toData()
 
 test('a macro recognizes an existing prompt, and stops at a step that cannot be done', async () => {

@@ -9,7 +9,6 @@ import {
   withLoginShell,
 } from '#core-model/snippets/snippet-template'
 import type { Snippet } from '#core-model/snippets/snippets'
-import { isSafeUnquoted } from '#core-model/text/shell-quoting'
 import type { VelmarchApp } from '#services/app'
 import { toErrorData } from '#sessions/connect/errors'
 import { MacroRunner } from '#sessions/macros/runner'
@@ -78,14 +77,14 @@ export class SnippetService {
    * values may come from anywhere, so each is inserted as one word and never becomes a command.
    */
   runOnHosts({ name, script }: Snippet, values: Values, hostIds: string[], output?: FullOutput): Promise<FleetRunView> {
-    const quotesValues = output !== undefined
-    const needsShell = builtinsIn(script).length > 0 || (quotesValues && !Object.values(values).every(isSafeUnquoted))
     return this.fleetRuns.start({
       title: name,
       hostIds,
       output,
-      command: async (hostId, loginShell) =>
-        renderSnippet(script, values, await this.builtins(hostId, script, loginShell, needsShell), { quotesValues }),
+      script: async (hostId, login) => {
+        const builtins = withLoginShell((await builtinsOf(this.#context.app, hostId)) ?? {}, login)
+        return renderSnippet(script, values, builtins, { quotesValues: output !== undefined })
+      },
     })
   }
 
@@ -132,9 +131,8 @@ export class SnippetService {
     hostId: string | null | undefined,
     script: string,
     loginShell: () => Promise<LoginShell>,
-    needsShell = builtinsIn(script).length > 0,
   ): Promise<SnippetBuiltins> {
-    const builtins = hostId && needsShell && (await builtinsOf(this.#context.app, hostId))
+    const builtins = hostId && builtinsIn(script).length > 0 && (await builtinsOf(this.#context.app, hostId))
     return builtins ? withLoginShell(builtins, await loginShell()) : {}
   }
 }

@@ -1,10 +1,13 @@
+import { skipToken, useQuery } from '@tanstack/react-query'
 import { useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { HelpId } from '#core-model/help/field-help'
 import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
 import { hostKeywords } from '#core-model/hosts/host-search'
 import type { Host, Tag, TagRule } from '#core-model/hosts/hosts'
+import { invoke } from '../bridge.ts'
 import { byLabel, byName } from '../format/collate.ts'
+import { cn } from '../kit/cn.ts'
 import { Chip } from '../kit/controls/Chip.tsx'
 import { MultiPicker } from '../kit/controls/MultiPicker.tsx'
 import { SegmentedControl } from '../kit/controls/SegmentedControl.tsx'
@@ -51,11 +54,19 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
   const ticked = useMemo(() => (value.mode === 'hosts' ? [...value.hostIds] : []), [value])
 
   const picked = useMemo(() => fleetHosts(value, hosts, tags), [value, hosts, tags])
-  const names = [
-    ...picked.slice(0, NAMED_MAX).map(({ label }) => label),
-    ...(picked.length > NAMED_MAX ? ['…'] : []),
-  ].join(', ')
   const isByRule = value.mode === 'tags'
+  const { data: newIds = [] } = useQuery({
+    // Asked again after every change of a host, and when the dialog opens: a run makes them known.
+    queryKey: ['entities', 'host', 'new', isByRule && value.rule],
+    queryFn: isByRule && value.rule.tagIds.length > 0 ? () => invoke('fleet.newHosts', value.rule) : skipToken,
+    staleTime: 0,
+  })
+  const [added, known] = [true, false].map((isNew) => picked.filter(({ id }) => newIds.includes(id) === isNew))
+  const names = [
+    ...added!.map(({ label }) => t('fleet.newHost', { host: label })),
+    ...known!.slice(0, NAMED_MAX).map(({ label }) => label),
+    ...(known!.length > NAMED_MAX ? ['…'] : []),
+  ].join(', ')
 
   function switchTo(mode: FleetTargets['mode']): void {
     if (mode === value.mode) return
@@ -78,7 +89,7 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
         />
       )}
       {/* Also names those that a search has hidden from the list. */}
-      <p role="status" className="truncate text-sm text-muted">
+      <p role="status" className={cn('text-sm text-muted', newIds.length > 0 ? 'wrap-anywhere' : 'truncate')}>
         {picked.length > 0
           ? t(isByRule ? 'fleet.ruleNow' : 'fleet.picked', { count: picked.length, hosts: names })
           : t(isByRule ? 'fleet.ruleNone' : 'fleet.pickedNone')}

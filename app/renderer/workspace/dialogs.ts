@@ -3,6 +3,7 @@ import type { ImportPreviewView } from '#contract/ipc/views/data'
 import type { SnippetApproval } from '#contract/ipc/views/fleet'
 import type { QuickTarget } from '#core-model/connect/session-request'
 import type { FileExtra } from '#core-model/records/file-extras'
+import type { TypingProblem } from '#core-model/terminal/prompt'
 import { i18n } from '../i18n/i18n.ts'
 import { acceptUnlessBusy } from '../kit/layers/keyboard.ts'
 
@@ -18,8 +19,9 @@ export type WorkspaceDialog =
   | { kind: 'saveSnippet'; script: string }
   | { kind: 'sharedSnippet'; name: string; script: string; approval: SnippetApproval; proceed: () => void }
   | { kind: 'telnetWarning'; hostId: string; label: string; proceed: () => void }
-  /** `isOwn`: the text is a saved one, and does not come from the clipboard. */
-  | { kind: 'paste'; paneId: string; text: string; lineCount: number; byteLength: number; isOwn?: true }
+  /** `insert` is set for a saved text, which does not come from the clipboard. */
+  | { kind: 'paste'; paneId: string; text: string; lineCount: number; byteLength: number; insert?: () => void }
+  | { kind: 'typeAnyway'; paneId: string; text: string; problem: TypingProblem; proceed: () => void }
   /** `bracketed`: the program accepts several lines as one paste. */
   | {
       kind: 'aiInsert'
@@ -44,6 +46,8 @@ export type WorkspaceDialog =
       hosts?: ImportPreviewView['draft']['hosts']
       warnings?: ImportPreviewView['draft']['warnings']
       extras: readonly FileExtra[]
+      /** The file has nothing else. */
+      isOnlyExtras?: boolean
       sharing?: { vaultName: string; count: number }
       answer: (allowed: string[] | undefined) => void
     }
@@ -95,7 +99,7 @@ export function closeDialogsOf(paneId: string): void {
   for (const dialog of dialogs) if ('paneId' in dialog && dialog.paneId === paneId) closeDialog(dialog)
 }
 
-const ABOUT_SHELL: readonly WorkspaceDialog['kind'][] = ['osc52', 'paste', 'aiInsert', 'upload']
+const ABOUT_SHELL: readonly WorkspaceDialog['kind'][] = ['osc52', 'paste', 'typeAnyway', 'aiInsert', 'upload']
 
 /** For a shell that has ended. An answer would reach the next one in the pane, which has not asked. */
 export function closeQuestionsOfShell(paneId: string): void {

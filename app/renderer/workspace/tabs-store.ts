@@ -9,7 +9,7 @@ import type { Pane, Panes } from './panes.ts'
 
 export interface Tab {
   id: string
-  /** Derived from the panes, unless the person has set a custom one. */
+  /** That of its template or derived from the panes, unless the person has set a custom one. */
   title: string
   customTitle: boolean
   layout: Layout
@@ -154,7 +154,8 @@ export function placePane(pane: Pane, { tabId, split, newWorkspace }: Placement 
 function finalize(tab: Tab, panes: Panes): Tab {
   const [first, ...others] = leafIds(tab.layout) as [string, ...string[]]
   const focusedPaneId = others.includes(tab.focusedPaneId) ? tab.focusedPaneId : first
-  const automatic = `${panes[first]?.title ?? ''}${others.length > 0 ? ` +${others.length}` : ''}`
+  const names = `${panes[first]?.title ?? ''}${others.length > 0 ? ` +${others.length}` : ''}`
+  const automatic = tab.template?.name ?? names
   const title = tab.customTitle ? tab.title : automatic
   return focusedPaneId === tab.focusedPaneId && title === tab.title ? tab : { ...tab, focusedPaneId, title }
 }

@@ -14,6 +14,8 @@ A host or a snippet is named by its name or its id.
 Options
   --hosts HOST[,HOST]   Where to run; may be given again. Name a host with a comma by its id
   --var NAME=VALUE      Fill in a variable of the snippet, as one word; may be given again
+  --var-file NAME=FILE  The same with a value from a file, or from standard input if FILE is -: for passwords, since
+                        other users of this computer can read what stands on a command line
   --overwrite           Replace a file that is there already; without it, that file stays and the copy fails
   --token-file FILE     Read the token from a file that only you can read
   --version             Print the version

@@ -1,5 +1,6 @@
 import { readFileSync, realpathSync, statSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { text as readAll } from 'node:stream/consumers'
 import { parseArgs } from 'node:util'
 import { ask } from './ask.js'
 import { FAILED, Failure, messageOf, WRONG_USAGE } from './failure.js'
@@ -31,7 +32,7 @@ const COMMANDS = {
     const [snippet] = expectOperands(operands, 1, usage)
     const hosts = (options.hosts ?? []).flatMap((list) => list.split(',')).filter((host) => host !== '')
     if (hosts.length === 0) throw wrong(`Name the hosts: velmarch-cli ${usage}`)
-    const args = { snippet, hosts, vars: variables(options.var ?? []) }
+    const args = { snippet, hosts, vars: await variables(options) }
     const { hosts: results } = await withWaitingNotice(ask(tokenOf(options), 'snippet.run', args))
     for (const result of results) report(result, results.length > 1)
   },
@@ -97,6 +98,7 @@ function readArguments() {
       options: {
         hosts: { type: 'string', multiple: true },
         var: { type: 'string', multiple: true },
+        'var-file': { type: 'string', multiple: true },
         overwrite: { type: 'boolean' },
         'token-file': { type: 'string' },
         help: { type: 'boolean', short: 'h' },
@@ -152,15 +154,37 @@ function readToken(file) {
   return token
 }
 
-/** @param {string[]} given */
-function variables(given) {
-  return Object.fromEntries(
-    given.map((text) => {
-      const [name = '', ...value] = text.split('=')
-      if (value.length === 0) throw wrong(`--var takes NAME=VALUE, not ${text}`)
-      return [name, value.join('=')]
-    }),
-  )
+/** @param {Options} options */
+async function variables({ var: given = [], 'var-file': files = [] }) {
+  const texts = given.map((text) => named(text, '--var takes NAME=VALUE'))
+  const sources = files.map((text) => named(text, '--var-file takes NAME=FILE'))
+  if (sources.filter(([, file]) => file === '-').length > 1) throw wrong('Only one value can come from standard input')
+  const values = await Promise.all(sources.map(([, file]) => valueIn(file)))
+  return Object.fromEntries([...texts, ...sources.map(([name], at) => [name, values[at]])])
+}
+
+/**
+ * @param {string} text
+ * @param {string} usage
+ * @returns {[name: string, value: string]}
+ */
+function named(text, usage) {
+  const at = text.indexOf('=')
+  if (at < 0) throw wrong(`${usage}, not ${text}`)
+  return [text.slice(0, at), text.slice(at + 1)]
+}
+
+/**
+ * Other users of the computer can read the arguments of a command, so a password comes this way.
+ * @param {string} file
+ */
+async function valueIn(file) {
+  try {
+    const value = file === '-' ? await readAll(process.stdin) : readFileSync(file, 'utf8')
+    return value.replace(/\r?\n$/, '')
+  } catch (error) {
+    throw new Failure(WRONG_USAGE, `The value cannot be read: ${messageOf(error)}`)
+  }
 }
 
 /**

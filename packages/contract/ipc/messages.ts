@@ -108,6 +108,8 @@ const events = {
   'fs.removing': coreNotifications['fs.removing'].params,
   'xfer.progress': coreNotifications['xfer.progress'].params,
   'xfer.done': coreNotifications['xfer.done'].params,
+  /** How many unfinished transfers have left their list by themselves. */
+  'xfer.swept': z.object({ count: UInt }),
   'fwd.state': FwdStatus,
   'push.state': PushView,
   'pull.state': PullView,

@@ -39,7 +39,9 @@ const PromptPayloadSchemas = {
     asksForUsername: z.boolean().optional(),
     canSave: z.boolean(),
     jump,
-    /** After a wrong password: the remaining attempts, including this one. */
+    /** The password that was typed before was wrong. */
+    isRetry: z.boolean().optional(),
+    /** After a wrong password: the remaining attempts, including this one, as far as they are known. */
     attemptsLeft: z.int().min(1).optional(),
     /** Whether sudo asks for the password on the host, instead of the login. */
     sudo: z.boolean().optional(),

@@ -56,6 +56,7 @@ test('a malicious pattern does not slow down matching', () => {
   expect(globMatches(`${'*a'.repeat(5000)}*b`, 'a'.repeat(10_000))).toBe(false)
 })
 
+const WEB1 = { host: 'web1', port: 22, alias: 'web1' }
 const entry = (publicKey: string, more: Partial<KnownHost> = {}): KnownHost => ({
   id: '0190a1b2-0000-7000-8000-000000000000',
   vaultId: '0190a1b2-0000-7000-8000-000000000001',
@@ -81,6 +82,6 @@ test.each<[string, string, KnownHost[]]>([
   ['a revoked key', 'revoked', [entry('key'), entry(' key=\n', { marker: 'revoked', hostPattern: 'web2' })]],
   ['a revoked authority', 'revoked', [entry('key'), entry('ca', { marker: 'revoked', hostPattern: 'web2' })]],
 ])('%s is a %s', (_, status, entries) => {
-  const match = matchKnownHost(entries, 'web1', 22, 'ssh-ed25519', 'key', { caPublicKey: 'ca' })
+  const match = matchKnownHost(entries, WEB1, 'ssh-ed25519', 'key', { caPublicKey: 'ca' })
   expect(match).toMatchObject(status === 'unknown' ? { status } : { status, entry: expect.anything() })
 })

@@ -2,12 +2,47 @@ import { hmac } from '@noble/hashes/hmac.js'
 import { sha1 } from '@noble/hashes/legacy.js'
 import { fromB64, toB64, utf8 } from '../bytes.ts'
 import { globMatches } from '../text/glob.ts'
+import { bracketAddress } from './host-address.ts'
 import type { KnownHost } from './hosts.ts'
+import type { ProxySpec } from './proxy.ts'
 
 export type KnownHostMatch =
-  | { status: 'match'; entry: KnownHost; caMatch?: true }
+  | { status: 'match'; entry: KnownHost; caMatch?: true; isBorrowed?: true }
   | { status: 'mismatch' | 'revoked'; entry: KnownHost }
   | { status: 'unknown' }
+
+/** `alias` is the name that its keys are saved under, which has the way there. */
+export interface KnownMachine {
+  host: string
+  port: number
+  alias: string
+}
+
+/** The keys that were saved for a machine. */
+export interface KnownKeys {
+  /** It has to present one of these. */
+  expected: KnownHost[]
+  /** Saved for its address, but not for the way there: each may be its own, or that of another machine. */
+  borrowed: KnownHost[]
+}
+
+/**
+ * Behind another jump host, a private address is another machine. Only a way without keys of its own is compared with
+ * those of the address alone, as earlier versions and `ssh` save them. Once another way has shown one of these, they
+ * belong to the machine there.
+ */
+export function knownKeysOf(entries: readonly KnownHost[], { host, port, alias }: KnownMachine): KnownKeys {
+  const trusted = entries.filter(({ marker }) => marker === 'none')
+  const byAddress = trusted.filter(({ hostPattern }) => hostPatternMatches(hostPattern, host, port))
+  const byWay = trusted.filter(({ hostPattern }) => isBehindOthers(hostPattern, host, port))
+  const isDirect = !alias.includes(WAY_MARK)
+  const own = isDirect
+    ? byAddress
+    : byWay.filter(({ hostPattern }) => hostPattern.toLowerCase() === alias.toLowerCase())
+  if (own.length > 0) return { expected: own, borrowed: [] }
+  const isElsewhere = byAddress.some(({ publicKey }) => byWay.some((other) => sameKey(other.publicKey, publicKey)))
+  return { expected: isElsewhere ? [] : byAddress, borrowed: [...byAddress, ...byWay] }
+}
 
 /**
  * Checks a presented host key against the known hosts. `caPublicKey` is the trusted authority that signed its
@@ -15,8 +50,7 @@ export type KnownHostMatch =
  */
 export function matchKnownHost(
   entries: readonly KnownHost[],
-  host: string,
-  port: number,
+  machine: KnownMachine,
   keyType: string,
   keyBlob: string,
   { caPublicKey }: { caPublicKey?: string } = {},
@@ -28,13 +62,19 @@ export function matchKnownHost(
   const revoked = entries.find((entry) => entry.marker === 'revoked' && (isPresented(entry) || isAuthority(entry)))
   if (revoked) return { status: 'revoked', entry: revoked }
 
-  const candidates = entries.filter((entry) => hostPatternMatches(entry.hostPattern, host, port))
-  const plain = candidates.filter((entry) => entry.marker === 'none')
-  const known = plain.find(isPresented)
+  const { expected, borrowed } = knownKeysOf(entries, machine)
+  const borrowedKey = borrowed.find(isPresented)
+  if (borrowedKey) return { status: 'match', entry: borrowedKey, isBorrowed: true }
+  const known = expected.find(isPresented)
   if (known) return { status: 'match', entry: known }
-  const authority = candidates.find((entry) => entry.marker === 'cert-authority' && isAuthority(entry))
+  const authority = entries.find(
+    (entry) =>
+      entry.marker === 'cert-authority' &&
+      isAuthority(entry) &&
+      hostPatternMatches(entry.hostPattern, machine.host, machine.port),
+  )
   if (authority) return { status: 'match', entry: authority, caMatch: true }
-  const changed = plain.find((entry) => entry.keyType === keyType)
+  const changed = expected.find((entry) => entry.keyType === keyType)
   return changed ? { status: 'mismatch', entry: changed } : { status: 'unknown' }
 }
 
@@ -75,6 +115,33 @@ export function hostPatternMatches(
 /** The host field for an entry that matches exactly this host and port. */
 export function knownHostPatternFor(host: string, port: number): string {
   return port === 22 ? host : `[${host}]:${port}`
+}
+
+/** No address contains it, and `ssh` takes it as a part of a name. */
+const WAY_MARK = '>'
+
+/** The host field for a machine that is reached through others: "gate.example>10.0.0.5". */
+export const knownHostBehind = (way: readonly string[], name: string): string =>
+  [...way, name].join(WAY_MARK).toLowerCase()
+
+/** A proxy on the way. */
+export const knownProxyFor = ({ type, host, port }: Pick<ProxySpec, 'type' | 'host' | 'port'>): string =>
+  `${type}://${bracketAddress(host)}:${port}`.toLowerCase()
+
+/** The machines on the way, and the name of the last one without them. */
+export function splitKnownHost(hostPattern: string): { way: string[]; name: string } {
+  const way = hostPattern.split(WAY_MARK)
+  return { name: way.pop()!, way }
+}
+
+/** Whether an entry may say something about a machine, whichever way leads there. */
+export function isKnownHostAt(hostPattern: string, host: string, port: number): boolean {
+  return hostPatternMatches(hostPattern, host, port) || isBehindOthers(hostPattern, host, port)
+}
+
+function isBehindOthers(hostPattern: string, host: string, port: number): boolean {
+  const { way, name } = splitKnownHost(hostPattern.toLowerCase())
+  return way.length > 0 && name === knownHostPatternFor(host.toLowerCase(), port)
 }
 
 /** Checks a hashed name in the format "|1|salt|hash". */

@@ -1,258 +1,244 @@
-import { ShellQuoteState, withoutComments } from '../text/shell-quoting.ts'
+import { type Command, commandsOf } from './shell-commands.ts'
+import {
+  evaluates,
+  isReader,
+  PLAIN_EXPANSION,
+  READ_FILE,
+  READ_VARIABLE,
+  readerIn,
+  readsValue,
+  RUNS_DATA,
+  SCRIPT_RUNNER,
+  TEXT_PROGRAM,
+} from './value-readers.ts'
 
-/** Characters that no script contains. They stand for values that only a quoted word can hold. */
+// Characters that no script contains. They stand for values that only a quoted word can hold.
 const VALUE = '\ufdd0'
-/** A value that begins with "-". */
+/** Begins like an option. For vim, those with "+" are commands. */
 const OPTION = '\ufdd1'
-/** A value that rsync and scp take for a path on another host, whose shell reads it. */
-const REMOTE = '\ufdd2'
-/** A value with an option after a blank. */
-const LATE_OPTION = '\ufdd3'
-const MARKS = VALUE + OPTION + REMOTE + LATE_OPTION
-const HAS_MARK = new RegExp(`[${MARKS}]`)
+/** Has an option after a blank, which counts where a shell splits a variable. */
+const LATE_OPTION = '\ufdd2'
+/** Names a path on another host for rsync and scp. The shell there reads it. */
+const REMOTE = '\ufdd3'
+const MARK = /[\ufdd0-\ufdd3]/
 
-/** Arithmetic runs the commands in the index of an array, and so does whatever takes the name of a variable. */
-const EVALUATION = new RegExp(
-  [
-    String.raw`\(\(|\$\[|\$\{\w*(?:[[!(]|@P|:\s*[\w$])`,
-    String.raw`\[\[.*\s-(?:eq|ne|[lg][te])\s`,
-    String.raw`(?<![\w.-])(?:let|integer|unset|(?:declare|typeset|local)\s+-\w*i\w*|(?:test|\[|printf)\s+-v)\s`,
-    String.raw`(?<![\w.-])(?:declare|typeset|local|exit|return|shift|break|continue)\s+(?:-\w+\s+)*["']*[${MARKS}]`,
-    String.raw`(?<![\w.-])printf\s[^;&|\n]*%[\d.*#+ -]*[diouxXeEfFgGaA][^;&|\n]*[${MARKS}]`,
-    // These run a file in the same shell.
-    String.raw`(?<![\w.-])(?:\.|source)\s+<\(|(?:(?:^|[;&|\n])\s*\.|(?<![\w.-])source)\s+["']*[${MARKS}]`,
-  ].join('|'),
-)
+/** What stands for the value in the script that `readerOfValue` gets. */
+export function markOf(value: string): string {
+  if (/^-(?!\d*$)|^\+(?!\d[\w ]*$)/.test(value)) return OPTION
+  if (/\s-\S/.test(value)) return LATE_OPTION
+  return /^[^/]*:/.test(value) ? REMOTE : VALUE
+}
 
-const READ = /(?<![\w.-])read\s/
-/** These can bring a value to `read`, and so into a variable. */
-const PASSES_TEXT = /(?<!\|)\|(?!\|)|<[<(]|>/
-
-/** After these, a value is in a variable or in the output of a command. Without quotes, a shell splits both at blanks. */
-const KEEPS_VALUE = /(?<![\w.-])(?:\w+=|for\s|set\s)|\$\(/
-const FUNCTION = /\(\)|(?<![\w.-])function\s/
-
-/** A word that is the same whatever the values and variables are. */
-const FIXED = new RegExp(
-  `^(?:'[^'${MARKS}]*'|"(?:\\\\.|[^"\\\\$\`${MARKS}]|\\$(?![\\w({]))*"|[^'"\\\\$\`${MARKS}]*)$`,
-  's',
-)
-const LOCAL_PATH = new RegExp(`^["']*(?:(?:~|\\$HOME|\\.{1,2})?/|${VALUE}[^:]*$)`)
-/** What may stand before a path of rsync and scp. Other options take the next word, some of them as a command. */
-const BEFORE_PATH = /^(?:[^-].*|-[avzhnPuxHAXrpqC]+|--|--(?:archive|delete|dry-run|exclude|include|partial|progress))$/s
-
-const isFixed = (word = '') => FIXED.test(word)
-const isFile = (word = '') => /^["']?[\w~./$]/.test(word)
-/** Whether these words may be read as a script. */
-const isHarmlessScript = (words: string[]) =>
-  words.every(isFixed) && !readsAgain(words.map((word) => word.replaceAll(/^['"]|['"]$/g, '')).join(' '))
-
-/**
- * Programs that run a part of their arguments or of their input, or expand it like a shell; and for which arguments they
- * certainly do that with no value.
- */
-const READERS: [names: string, isHarmless: (args: string[], hasInputFile: boolean) => boolean][] = [
-  // A file that they run gets its arguments unchanged.
-  [
-    '(?:ba|da|z|k|mk|a|c|tc|fi|ya|po)?sh',
-    ([first = '', script = '', _name, ...more]) =>
-      isFile(first) ||
-      (/^-[elux]*c$/.test(first) &&
-        !script.includes('{}') &&
-        isHarmlessScript([script]) &&
-        !hasReader(more) &&
-        !more.join('').includes(LATE_OPTION)),
-  ],
-  [
-    String.raw`python[\d.]*|node|php`,
-    ([first = '', second]) =>
-      isFile(first) ||
-      /^-(?:[vV]|-version)$/.test(first) ||
-      (/^-[cer]$/.test(first) && isFixed(second)) ||
-      second === 'json.tool',
-  ],
-  ['g?sed', (args) => hasFixedProgram(args, /^-l$/)],
-  ['[gm]?awk', (args) => hasFixedProgram(args, /^-[Filv]$/) && !/system|getline|\|(?!\|)/.test(args.join(' '))],
-  [
-    'rsync|scp',
-    (args) => args.every((arg, at) => isFixed(arg) || (LOCAL_PATH.test(arg) && BEFORE_PATH.test(args[at - 1] ?? '--'))),
-  ],
-  // Without a command, they read one from their input.
-  ['ssh|su', (args) => isHarmlessScript(args) && /^['"].*\s/.test(args.at(-1) ?? '')],
-  ['xargs', ([first = '', ...command]) => /^-r?0r?$/.test(first) && !readsAgain(`${command.join(' ')} ${VALUE}`)],
-  ['mysql|mariadb|psql|sqlite3?', (args, hasInputFile) => hasInputFile && args.every(isFixed)],
-  ['eval|trap|watch|g?make', isHarmlessScript],
-  // In fish, the prompt is a command.
-  ['read', (args) => args.every(isFixed)],
-  // A word that begins with "+" is a command, too.
-  ['vim?', (args) => args[0] === '--' || !args.some((arg) => new RegExp(`^["']*[-+${MARKS}]`).test(arg))],
-  [
-    'perl|ruby|lua|pwsh|powershell|ed|gdb|bc|parallel|runuser|at|batch|crontab|alias|bind|tmux|screen|expect|' +
-      'systemd-run|mosh|rsh|pssh|pdsh|clush|ansible|salt|[ls]?ftp|telnet|mongosh|redis-cli',
-    () => false,
-  ],
-]
-const ANY_READER = READERS.map(([names]) => names).join('|')
-const READER = new RegExp(`^(?:.*/)?(?:${ANY_READER})$`)
-const READER_IN_TEXT = new RegExp(`(?<![\\w.-])(?:${ANY_READER})(?![\\w./-])`)
-
-/** These run the file that the next word names. */
-const FILE_RUNNER = /^(?:\.|source|\w*sh)$/
-/** These write files that their arguments name. */
+const VARIABLE_WRITER = /^(?:for|select|set|read|mapfile|readarray)$/
 const FILE_WRITER = /^(?:tee|cp|mv|ln|install)$/
 
-/** These take any text as text. What another program does with a longer text around a value is not known. */
-const TEXT_PROGRAMS = new Set(
-  (
-    'echo printf logger wall mail notify-send tee grep egrep fgrep find ls cat head tail less wc du df stat file ' +
-    'cp mv rm ln mkdir rmdir touch chmod chown cd test [ [[ basename dirname date tar zip unzip gzip curl wget ' +
-    'systemctl service journalctl apt apt-get dnf yum which for'
-  ).split(' '),
-)
-const BEFORE_PROGRAM = /^(?:\w+=.*|[<>].*|[!{]|if|then|else|elif|while|until|do|time|nohup|exec|command|env|)$/s
-const PROGRAM_IN_VARIABLE = /^"?\$(?:\w+|[@*]|\{[^}]*\})"?$/
-/** Paths, names and variables, which no program reads as more than that. */
-const LONGER_TEXT = new RegExp(`[^\\w@%+=:,./$\\{\\}~*?'"\\\\${MARKS}-]`)
+const SUBSTITUTION = /\$\([^()]*\)/g
+/** Prints a number, whatever the value is. */
+const COUNT = /\$\((?:[^()]*\|\s*wc\s+-\w|\s*du\s[^()|]*\|\s*cut\s+-f\s?1|\s*stat\s+-c\s+["']?%s\s?[^()|]*)\s*\)/g
+/** Quotes within a longer text belong to another language. */
+const QUOTED_AGAIN = /^["'].*(["'])(?=[^"']*[\ufdd0-\ufdd3$])[^"']*\1./s
+const REMOTE_PATH = /^["']*(?:\ufdd3|[^/]*:)/
+const LITERAL = /^'[^']*'$/
 
-/** Commands in quotes within commands in quotes. Nobody writes more, and each is read once for every one around it. */
-const MAX_DEPTH = 4
+const OPENS = /^(?:if|while|until|for|\{|begin|function|switch)$/
+const CLOSES = /^(?:fi|done|\}|end)$/
+/** Variables and files. */
+const NAME = /\$[{#!=~^]*[\w@*]+|[\w.-]+/g
+const POSITIONAL = Array.from('0123456789@*', (name) => `$${name}`).concat('$argv')
 
-/** What stands for the value in the script that `readsAgain` gets. */
-export function markOf(value: string): string {
-  if (value.startsWith('-') && !/^-\d*$/.test(value)) return OPTION
-  if (/\s-\S/.test(value)) return LATE_OPTION
-  return value.includes(':') ? REMOTE : VALUE
-}
+/** Nobody writes more scripts in scripts, or passes a value on more often against the order of the lines. */
+const MAX_ROUNDS = 8
 
 /**
- * Whether anything might read one of the marked values as more than data, although the shell gets it as one quoted word:
- * a second shell, another language or a program's options. If in doubt, it does.
+ * The command that might read one of the marked values as more than data, although the shell gets each as one quoted
+ * word. Follows every value through variables, pipes and files.
  */
-export function readsAgain(script: string, isFish = false, depth = 0): boolean {
-  const text = withoutComments(script)
-  if (EVALUATION.test(text) || (READ.test(text) && PASSES_TEXT.test(text))) return true
-  if (text.includes(LATE_OPTION) && maySplitValue(text)) return true
-  const state = new ShellQuoteState(isFish)
-  const commands = commandsOf(text, state)
-  // Words are known only where the quotes are.
-  if (!state.isCertain || text.includes('`')) {
-    if (READER_IN_TEXT.test(text)) return true
-  } else if (commands.some((words) => hasReader(words.slice(programAt(words))))) return true
-  const words = commands.flat()
-  const inner = words
-    .filter((word) => word.includes('$(') && !isFixed(word))
-    .map((word) => word.slice(word.indexOf('$(')).replace(/"$/, ''))
-  if (inner.length > 0 && (depth === MAX_DEPTH || inner.some((command) => readsAgain(command, isFish, depth + 1))))
-    return true
-  return runsWrittenFile(commands) || commands.some(isCommandUnsafe)
+export function readerOfValue(script: string, isFish = false): string | undefined {
+  return new ValueFlow(script, isFish).readerIn(script)?.replaceAll(/[\ufdd0-\ufdd3]/g, '…')
 }
 
-function maySplitValue(text: string): boolean {
-  const beforeValue = (command: string) => command.slice(0, Math.max(0, command.lastIndexOf(LATE_OPTION)))
-  return FUNCTION.test(text) || text.split(/[;&|\n]/).some((command) => KEEPS_VALUE.test(beforeValue(command)))
-}
+class ValueFlow {
+  readonly #isFish: boolean
+  readonly #hasOption: boolean
+  readonly #hasLateOption: boolean
+  /** The variables, with "$", and the files that hold a value. */
+  readonly #names = new Set<string>()
+  /** The commands that get a value as input, and the ends of loops and groups with a value in them. */
+  readonly #fed = new Set<Command>()
 
-/** Whether a file that the script writes, which may hold a value, is run afterwards. */
-function runsWrittenFile(commands: string[][]): boolean {
-  const fileIn = (word: string) => word.replaceAll(/^>+|["']/g, '').replace(/^.*\/(?=.)/s, '')
-  const written = commands.flatMap((words) => {
-    const at = programAt(words)
-    return words.filter((word, index) => word.startsWith('>') || (index > at && FILE_WRITER.test(words[at]!)))
-  })
-  const files = new Set(written.map(fileIn))
-  const isRun = (words: string[], at: number) => at === programAt(words) || FILE_RUNNER.test(words[at - 1] ?? '')
-  const first = commands.findIndex((words) => words.some((word) => HAS_MARK.test(word)))
-  return commands
-    .slice(first + 1)
-    .some((words) => words.some((word, at) => isRun(words, at) && files.has(fileIn(word))))
-}
+  constructor(script: string, isFish: boolean) {
+    this.#isFish = isFish
+    this.#hasOption = script.includes(OPTION)
+    this.#hasLateOption = script.includes(LATE_OPTION)
+  }
 
-function hasReader(words: string[]): boolean {
-  const program = words[0] ?? ''
-  const names = words.map((word) => word.replaceAll(/["'\\]/g, ''))
-  const at = TEXT_PROGRAMS.has(program) && program !== 'find' ? -1 : names.findIndex((name) => READER.test(name))
-  if (at < 0) return false
-  const [, isHarmless] = READERS.find(([pattern]) => new RegExp(`^(?:.*/)?(?:${pattern})$`).test(names[at]!))!
-  const rest = words.slice(at + 1)
-  return !isHarmless(
-    rest.filter((word) => !/^[<>]/.test(word)),
-    rest.some((word) => /^<[^<]/.test(word)),
-  )
-}
+  readerIn(script: string, level = 0): string | undefined {
+    const { commands, unread } = commandsOf(script, this.#isFish)
+    for (let round = level, known = -1; known < this.#names.size; round++) {
+      if (round > MAX_ROUNDS) return script
+      known = this.#names.size
+      this.#follow(commands, /\(\)|\bfunction\s/.test(script))
+    }
+    for (const command of commands) {
+      const reader = this.#readerAt(command, level)
+      if (reader) return reader
+    }
+    return this.#holds(unread) ? readerIn(unread) : undefined
+  }
 
-/** Whether sed or awk gets its program as it stands in the script, and values only after it or in `withData`. */
-function hasFixedProgram(args: string[], withData: RegExp): boolean {
-  let hasProgram = false
-  for (let at = 0; at < args.length; at++) {
-    const arg = args[at]!
-    if (withData.test(arg)) at++
-    else if (/^--\w/.test(arg)) return false
-    else if (/^-\w*[ef]$/.test(arg)) {
-      hasProgram = true
-      if (!isFixed(args[++at])) return false
-    } else if (!hasProgram || arg.startsWith('-')) {
-      if (!isFixed(arg)) return false
-      // On a Mac, the suffix for -i is a word of its own.
-      hasProgram ||= !/^(?:-.*|''|""|\.\w+)$/s.test(arg)
+  /** Notes where the commands leave a value. */
+  #follow(commands: Command[], hasFunctions: boolean): void {
+    const hasInput = ({ words }: Command) =>
+      words.some((word) => /^<(?!&)/.test(word) && this.#holds(word.replace(/^<["']*[\ufdd0-\ufdd3]/, '')))
+    // What a loop or a group reads, any command in it may read. It is not followed to its end.
+    let feedsAll = commands.some((command) => CLOSES.test(command.words[0]!) && hasInput(command))
+    let hasValue = false
+    for (const command of commands) {
+      const { words, source, parent } = command
+      const { program, args } = partsOf(command)
+      const isFed = source ? this.#reaches(source) : feedsAll || (parent && this.#fed.has(parent))
+      if (isFed || hasInput(command) || (hasValue && CLOSES.test(words[0]!))) this.#fed.add(command)
+      feedsAll ||= this.#fed.has(command) && OPENS.test(words[0]!)
+      for (const word of words) {
+        const [variable, text = ''] = /^(\w+)\+?=(.*)/s.exec(word)?.slice(1) ?? []
+        // Arithmetic follows the name of a variable, too.
+        if (variable && this.#holds(text, /^\w+$/.test(text))) this.#names.add(`$${variable}`)
+        // A value was written to the file that the variable names.
+        else if (this.#names.has(`$${variable}`) && /^["']?[\w./-]*[a-z]["']?$/i.test(text))
+          this.#names.add(fileIn(text))
+      }
+      if (!this.#reaches(command)) continue
+      hasValue = true
+      const files = words.filter((word) => /^>(?!&|\/dev\/)/.test(word)).concat(FILE_WRITER.test(program) ? args : [])
+      const names = files.map(fileIn)
+      if (VARIABLE_WRITER.test(program)) names.push(...args.map((name) => `$${name}`))
+      if (hasFunctions || program === 'set') names.push(...POSITIONAL)
+      for (const name of names) this.#names.add(name.replace('{', ''))
     }
   }
-  return hasProgram
-}
 
-function isCommandUnsafe(words: string[]): boolean {
-  const at = programAt(words)
-  const program = words[at] ?? ''
-  if (PROGRAM_IN_VARIABLE.test(program) || /^\w+\[.*=/s.test(program)) return true
-  const optionsEnd = words.indexOf('--')
-  const isPrinted = (index: number) => /^(?:echo|printf)$/.test(program) && index > at + 1
-  return words.some((word, index) => {
-    if (!HAS_MARK.test(word) || /^[<>]/.test(word)) return false
-    // Also once it is in a variable.
-    const isOption = /^(?:\w+=)?\$?['"]*/.exec(word)![0].length === word.indexOf(OPTION)
-    if (isOption && (optionsEnd < 0 || index < optionsEnd) && !isPrinted(index)) return true
-    const isMessage = program === 'git' && /^(?:commit|tag)$/.test(words[at + 1] ?? '')
-    return LONGER_TEXT.test(word) && !isMessage && !TEXT_PROGRAMS.has(program)
-  })
-}
+  #readerAt(command: Command, level: number): string | undefined {
+    const { kind, words } = command
+    if (kind === 'arithmetic' || (kind === 'expansion' && !PLAIN_EXPANSION.test(words[0]!)))
+      return this.#holds(words[0]!, true) ? words[0] : undefined
+    const evaluated = words.find((word) => {
+      const index = /(?:^|\$)\w+\[([^\]]+)/.exec(word)?.[1]
+      return (index && this.#holds(index, true)) || (READ_VARIABLE.test(word) && this.#holds(word))
+    })
+    if (evaluated) return evaluated
 
-function programAt(words: string[]): number {
-  let at = 0
-  const skipOptions = (withValue: RegExp) => {
-    while (words[at]?.startsWith('-')) at += withValue.test(words[at]!) ? 2 : 1
+    const { program, args } = partsOf(command)
+    const isReached = this.#reaches(command)
+    const all = [program, ...args]
+    const names = all.map((word) => word.replaceAll(/["'\\]/g, '').replace(/^.*\//s, ''))
+    const at = TEXT_PROGRAM.test(program) ? -1 : names.findIndex(isReader)
+    const reader = names[at] ?? ''
+    const rest = all.slice(at + 1)
+    const scripts = rest.filter((word) => LITERAL.test(word))
+    if (SCRIPT_RUNNER.test(reader)) {
+      if (isReached) for (const name of POSITIONAL) this.#names.add(name)
+      for (const script of scripts) {
+        const inner = this.readerIn(script.slice(1, -1), level + 1)
+        if (inner) return inner
+      }
+    }
+    if (!isReached) return undefined
+    if (reader === 'xargs') return this.#readerAfterXargs(rest, level)
+
+    const isRead =
+      (reader === 'ssh' ? !this.#isOnlySent(rest) : readsValue(reader, this.#shapeOf(command, rest))) ||
+      (reader && scripts.some((word) => (SCRIPT_RUNNER.test(reader) ? /\{\}/ : RUNS_DATA).test(word))) ||
+      (/^(?:rsync|scp)$/.test(reader) && rest.some((word) => this.#holds(word) && REMOTE_PATH.test(word)))
+    if (isRead) return reader
+    const isRun =
+      // The program is in a variable, or in a file that the script has written.
+      /^"?\$(?:\w+|[@*]|\{[^}]*\})"?$/.test(program) ||
+      this.#names.has(names[0]!) ||
+      evaluates(program, this.#shapeOf(command, args)) ||
+      (program === 'printf' && this.#printsNumber(args)) ||
+      (!TEXT_PROGRAM.test(program) &&
+        args.some((word) => this.#holds(word) && QUOTED_AGAIN.test(word.replaceAll(SUBSTITUTION, '')))) ||
+      this.#mayHaveOption(program, args)
+    if (isRun) return program
+    return words.find((word) => (word.startsWith('>') || program === 'tee') && READ_FILE.test(word))
   }
-  while (at < words.length) {
-    const word = words[at]!
-    if (word === 'sudo') {
-      at++
-      skipOptions(/^-\w*[ugp]$/)
-    } else if (/^(?:docker|podman)$/.test(word) && words[at + 1] === 'exec') {
-      at += 2
-      skipOptions(/^-\w*[uwe]$/)
-      at++
-    } else if (BEFORE_PROGRAM.test(word)) at++
-    else break
+
+  /** With -0, it splits no value. */
+  #readerAfterXargs(args: string[], level: number): string | undefined {
+    const text = args.join(' ')
+    // It also fills in a script.
+    if (/(?:^| )-I/.test(text)) return readerIn(text) ?? (this.#hasOption ? 'xargs' : undefined)
+    this.#names.add('$_')
+    return this.readerIn(`${text} ${/^-\w*0/.test(text) ? '"$_"' : '$_'}`, level + 1)
   }
-  return at
+
+  /** Whether ssh runs a command that stands in the script, and only passes it the value as input. */
+  #isOnlySent(args: string[]): boolean {
+    return /^["'].*\s/s.test(args.at(-1) ?? '') && !args.some((word) => this.#holds(word) || readerIn(word))
+  }
+
+  #printsNumber([format = '', ...args]: string[]): boolean {
+    const kinds = [...format.replaceAll('%%', '').matchAll(/%[-+ #0\d.]*(.)/g)].map(([, kind]) => kind!)
+    const isText = (at: number) => /[sbqc]/.test(kinds[at % kinds.length] ?? 's') && !kinds.includes('*')
+    return args.some((word, at) => this.#holds(word) && (format === '-v' || this.#holds(format) || !isText(at)))
+  }
+
+  /** Whether a value, or a word of it, may be an option: some run a command. */
+  #mayHaveOption(program: string, args: string[]): boolean {
+    if (/^(?:echo|for|case|select|set|test|\[\[?)$/.test(program)) return false
+    const end = program === 'printf' ? 1 : args.indexOf('--')
+    return args.slice(0, end < 0 ? args.length : end).some((word) => {
+      if (/^["']*\ufdd1/.test(word)) return true
+      const isSplit = word.replaceAll(/"[^"]*"/g, '').includes('$')
+      const isRisky = (isSplit && this.#hasLateOption) || (/^["']*\$/.test(word) && this.#hasOption)
+      return isRisky && this.#holds(word)
+    })
+  }
+
+  #shapeOf(command: Command, args: string[]): string {
+    const isArithmetic = isArithmeticIn(command)
+    const shapes = args.map((word) => {
+      if (!this.#holds(word, isArithmetic) && word !== '{}') return /^-|^''$/.test(word) ? word : '_'
+      const before = /^["']*(\+|--?[\w-]+=?|\w+=)?/.exec(word)![1] ?? ''
+      return `${/^\w/.test(before) ? '=' : before}V`
+    })
+    return [...shapes, ...(this.#fed.has(command) ? ['<V'] : []), ''].join(' ')
+  }
+
+  /** Whether the command gets a value as an argument or as input. */
+  #reaches(command: Command): boolean {
+    const { program, args, groups } = partsOf(command)
+    const isArithmetic = isArithmeticIn(command)
+    return this.#fed.has(command) || [...groups, program, ...args].some((word) => this.#holds(word, isArithmetic))
+  }
+
+  /** In arithmetic, variables stand without "$". */
+  #holds(word: string, isArithmetic = false): boolean {
+    const text = word.replaceAll(COUNT, '')
+    if (MARK.test(text)) return true
+    if (this.#names.size === 0) return false
+    return (text.match(NAME) ?? []).some((name) => {
+      const isVariable = name.startsWith('$') || (isArithmetic && /^[a-z_]/i.test(name))
+      if (!isVariable) return this.#names.has(name)
+      return !LITERAL.test(text) && this.#names.has(`$${name.replace(/^\$[{#!=~^]*/, '')}`)
+    })
+  }
 }
 
-/** The words of each command, as they are written. A redirection is a word that begins with its sign. */
-function commandsOf(script: string, state: ShellQuoteState): string[][] {
-  const commands = [['']]
-  for (const character of script.replaceAll('\\\n', '')) {
-    state.step(character)
-    const words = commands.at(-1)!
-    const word = words.at(-1)!
-    if (state.isQuoted || !/[\s;&|()<>]/.test(character) || isPartOf(word, character))
-      words[words.length - 1] += character
-    else if (/[\n;&|()]/.test(character)) commands.push([''])
-    else if (/\s/.test(character)) {
-      if (!/^[<>]*$/.test(word)) words.push('')
-    } else if (/^(?:\d*|[<>]+)$/.test(word)) words[words.length - 1] = word.replace(/\d+/, '') + character
-    else words.push(character)
-  }
-  return commands
+/** The name without its folder, or the first part of it that does not vary. */
+const fileIn = (path: string): string => path.replace(/^.*\/(?=.)/s, '').match(NAME)?.[0] ?? path
+
+function isArithmeticIn(command: Command): boolean {
+  const { program, args } = partsOf(command)
+  return /^(?:let|\[\[|integer|(?:declare|typeset|local) -\w*i) /.test(`${program} ${args[0]} `)
 }
 
-/** `\;` ends a command of find. */
-const isPartOf = (word: string, character: string): boolean =>
-  character === '&' ? /^[<>]+$/.test(word) : /(?<!\\)(?:\\\\)*\\$/.test(word) && word + character !== '\\;'
+const BEFORE_PROGRAM =
+  /^(?:\w+\+?=.*|[<>(].*|.*\(\)|-.*|[!{}]|if|then|else|elif|fi|while|until|do|done|esac|end|time|sudo|nohup|exec|command|builtin|)$/s
+
+function partsOf({ words }: Command): { groups: string[]; program: string; args: string[] } {
+  const found = words.findIndex((word) => !BEFORE_PROGRAM.test(word))
+  const at = found < 0 ? words.length : found
+  const args = words.slice(at + 1).filter((word) => word !== '' && !/^[<>](?!\()/.test(word))
+  return { groups: words.slice(0, at).filter((word) => word.startsWith('(')), program: words[at] ?? '', args }
+}

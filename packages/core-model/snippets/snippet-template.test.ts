@@ -99,7 +99,7 @@ test('a value from a program is a word or nothing; a default is a part of the sc
   const render = (script: string, x: string, shell: 'posix' | 'other' = 'posix') =>
     renderSnippet(script, { x }, { shell }, { quotesValues: true })
   expect(render('{{y:-l /}} {{x:-a}} $(({{x}}))', '5')).toBe('-l / 5 $((5))')
-  expect(() => render('echo $(({{x}}))', 'a[$(id)]')).toThrow('The value of {{x}} for this host has characters that')
+  expect(() => render('echo $(({{x}}))', 'a[$(id)]')).toThrow('x of localhost cannot be put in safely')
   expect(() => render('echo {{x}}', '; id', 'other')).toThrow('has not seen a POSIX shell')
 })
 
@@ -109,7 +109,8 @@ test.each([
   'ssh other ls {{x}}',
   'sudo -u app bash -c "ls {{x}}"',
   'eval ls {{x}}',
-  'echo {{x}} | xargs rm',
+  'echo {{x}} | xargs sh -c',
+  "echo {{x}} | xargs -I {} sh -c 'ls {}'",
   'echo {{x}} | sh',
   "{{tool}} 'ls {{x}}'",
   'run=ls; $run {{x}}',
@@ -117,10 +118,12 @@ test.each([
   'count={{x}}; echo $((count + 1))',
   '[[ {{x}} -gt 5 ]] && echo more',
   'unknown --query "select \'{{x}}\'"',
-  'echo "$(unknown "ls {{x}}")"',
-  'query="select {{x}}"; unknown "$query"',
+  'echo "$(sh -c "ls {{x}}")"',
+  'query="select {{x}}"; mysql -e "$query"',
   'echo {{x}} | sh\necho done',
   'echo {{x}} | sudo sh 2>/dev/null',
+  'echo {{x}} | ssh -p 22 other',
+  'echo {{x}} | ssh other "cd /srv; sh"',
   'echo {{x}} | \\sh',
   'source <(echo ls {{x}})',
   'cd /srv; . {{x}}',
@@ -128,15 +131,30 @@ test.each([
   'echo ls {{x}} | sudo tee -a file; sh ./file',
   "echo ls {{x}} > new; mv new 'run'; chmod +x run; ./run",
   'echo ls {{x}} > /tmp/file; cd /tmp; sh file',
-  'vim {{x}}',
   'vim -c "e {{x}}"',
   'value={{x}}; echo "it\'s $(eval "$value")"',
   'value={{x}}; list[value]=1',
   'value={{x}}; echo "${value@P}"',
   'value={{x}}; read "$value"',
   'read -p "echo {{x}}" answer',
-  'echo {{x}} | while read file; do tar xf $file; done',
+  'echo {{x}} | while read line; do $line; done',
+  'while read line; do eval "$line"; done < <(echo {{x}})',
   'printf %d {{x}}',
+  'printf "%s %d" a {{x}}',
+  'x={{x}}; exit "$x"',
+  'x={{x}}; export "$x"',
+  'x={{x}}; declare -n other=$x',
+  'x={{x}}; [ -t "$x" ]',
+  'x={{x}}; echo "${@:$x}"',
+  'x={{x}}; y=$x; HISTSIZE=$y',
+  'BASH_ENV={{x}} bash file',
+  'PS4={{x}}; set -x',
+  'run() { $1; }; run {{x}}',
+  "x={{x}}; trap 'eval $x' EXIT",
+  "echo 'ls {{x}}' >> ~/.bashrc",
+  'echo "* * * * * ls {{x}}" | sudo tee /etc/cron.d/file',
+  '{ echo ls {{x}}; } > file; sh file',
+  'to=file; echo ls {{x}} > "$to"; . ./file',
   "sh -c '$1' _ {{x}}",
   "sh -c '$@' _ {{x}}",
   "find . -exec sh -c 'ls {}' ';' -name {{x}}",
@@ -146,8 +164,9 @@ test.each([
   'rsync -ae {{x}} source other:',
   'rsync -a source "other:/srv/{{x}}"',
 ])('no value is inserted where %j might read it again', (script) => {
-  const render = (x: string) => renderSnippet(script, { tool: 'eval', x }, { shell: 'posix' }, { quotesValues: true })
-  expect(() => render('x;id')).toThrow('The value of {{x}} for this host has characters that this script might read')
+  const render = (x: string) =>
+    renderSnippet(script, { tool: 'eval', x }, { shell: 'posix', NAME: 'web' }, { quotesValues: true })
+  expect(() => render('x;id')).toThrow(/might run a part of x of web/)
   expect(render('a-1')).toContain('a-1')
 })
 
@@ -178,13 +197,30 @@ test.each([
   expect(renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })).toBe(rendered)
 })
 
+test.each([
+  'psql --version; PGPASSWORD={{x}} psql -c "select 1"; echo "counted for {{x}}"',
+  String.raw`if (( use > 90 )); then curl -d "{\"text\": \"{{x}}\"}" https://example.com; n=$((n+1)); fi`,
+  '[[ $(nproc) -gt 4 ]] && echo "{{x}} big"',
+  'df -h | while read -r line; do echo "{{x}}: $line"; done',
+  'crontab -l; ssh backup uptime; eval "$(ssh-agent)"; ./notify.sh "Backup of {{x}} done"',
+  'name="{{x}}"; for file in "/srv/$name"/*; do gzip "$file"; done; trap \'rm -r "$name"\' EXIT',
+  'log() { echo "$(date) $1" >> /var/log/runs; }; log "on {{x}}"; bash deploy.sh',
+  'count=$(find {{x}} | wc -l); if (( count > 5 )); then find {{x}} -print0 | xargs -0 rm --; fi',
+  'printf "%-20s %5d\n" "{{x}}" "$(nproc)"',
+  'tar cz {{x}} | ssh -p 22 backup "cat > /backup/a.tgz"',
+])('%j takes any value, since no command in it reads one again', (script) => {
+  const render = (x: string) => renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })
+  expect(render("Anna's $(id)")).toContain("$(id)'")
+})
+
 test('a value never becomes an option', () => {
   const render = (word: string) =>
     renderSnippet(`tar cf a.tar ${word}`, {}, { NAME: '--to-command=id', shell: 'posix' })
-  expect(() => render('{{$NAME}}')).toThrow('put it before a value that begins with -')
-  expect(() => render('"{{$NAME}}"')).toThrow('put it before')
-  expect(() => render('.; f="{{$NAME}}"; tar cf b.tar "$f"')).toThrow('put it before')
+  expect(() => render('{{$NAME}}')).toThrow('take it for an option')
+  expect(() => render('"{{$NAME}}"')).toThrow('take it for an option')
+  expect(() => render('.; f="{{$NAME}}"; tar cf b.tar "$f"')).toThrow('take it for an option')
   expect(render('./{{$NAME}}')).toContain('./')
+  expect(() => renderSnippet('vim {{$NAME}}', {}, { NAME: '+!id', shell: 'posix' })).toThrow('take it for an option')
 })
 
 test.each([
@@ -193,10 +229,12 @@ test.each([
   'set -- {{x}}; tar xf $1',
   'tar xf $(basename {{x}})',
   'unpack() { tar xf $1; }; unpack {{x}}',
+  'echo {{x}} | while read file; do tar xf $file; done',
+  'echo {{x}} | xargs tar xf',
   "sh -c 'tar xf $1' _ {{x}}",
 ])('where %j might split a value, it has no option', (script) => {
   const render = (x: string) => renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })
-  expect(() => render('a.tar --to-command=id')).toThrow('a word of the value begins with -')
+  expect(() => render('a.tar --to-command=id')).toThrow('take it for an option')
   expect(render('a - b')).toContain("'a - b'")
 })
 

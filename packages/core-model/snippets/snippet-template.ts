@@ -1,18 +1,16 @@
 import { errorWithText } from '../error-text.ts'
-import { internalError, VelmarchError } from '../errors.ts'
+import { internalError } from '../errors.ts'
 import type { Host } from '../hosts/hosts.ts'
 import { resolveOs } from '../hosts/os-catalogue.ts'
 import { ShellQuoteState, isSafeUnquoted, shellWord } from '../text/shell-quoting.ts'
 import { hasUnsafeChars } from '../text/unsafe-text.ts'
-import { markOf, readsAgain } from './read-again.ts'
+import { markOf, readerOfValue } from './read-again.ts'
 
 /** Variables that are filled in from the target host, and never asked for. A script writes them with a leading "$". */
 const SNIPPET_BUILTINS = ['HOST', 'USER', 'PORT', 'NAME'] as const
 export type SnippetBuiltin = (typeof SNIPPET_BUILTINS)[number]
 
 const NON_POSIX_OS = ['routeros', 'cisco', 'cisco-ios', 'cisco-nxos', 'junos', 'arista-eos', 'fortios', 'network']
-const READ_AGAIN =
-  'characters that this script might read again as a command or an option (it starts another shell or language, passes the value on inside a longer text, or a word of the value begins with -): only letters, digits and _ @ % + = : , . / - go in there; where a program takes --, put it before a value that begins with -'
 /** Matches a reference up to its closing braces, or up to its default value. */
 const VAR_RE = /\{\{\s*(\$?[A-Za-z_][A-Za-z0-9_.-]*)\s*(?::|(?=\}\}))/y
 const DEFAULT_END = /\}\}|[\n\r\u2028\u2029]/g
@@ -131,7 +129,11 @@ export function renderSnippet(
     return text
   }
   const rendered = tokenize(script).map(render).join('')
-  if (quoted[0] && readsAgain(outline, isFish)) throw quoted[0].refusal('place', READ_AGAIN)
+  const command = quoted.length > 0 && readerOfValue(outline, isFish)
+  if (command) {
+    const names = [...new Set(quoted.map(({ name }) => name))]
+    throw errorWithText('VALIDATION_reader', { names, host: hostOf(builtins), command })
+  }
   return rendered
 }
 
@@ -175,10 +177,11 @@ function userValuesOf(script: string, values: Readonly<Record<string, string>>):
 
 /** A value that must not become more than a word. */
 interface Data {
+  name: string
   value: string
+  host: string
   /** Whether the shell is known to read a quoted word as we write it. */
   isQuotable: boolean
-  refusal: (variant: string, why: string) => VelmarchError
 }
 
 function dataFor(
@@ -188,44 +191,28 @@ function dataFor(
 ): Data | undefined {
   if (token.kind === 'text') return undefined
   const { name } = token
+  const host = hostOf(builtins)
   const hasKnownShell = builtins.shell === 'posix' || builtins.shell === 'fish'
   const builtin = builtinOf(name)
   if (!builtin) {
     const value = Object.hasOwn(given, name) ? given[name] : undefined
-    if (value === undefined) return undefined
-    const refusal = (variant: string, why: string) =>
-      internalError('VALIDATION', `The value of ${written({ name })} for this host has ${why}`, {
-        names: [name],
-        variant,
-      })
-    return { value, isQuotable: hasKnownShell, refusal }
+    return value === undefined ? undefined : { name, value, host, isQuotable: hasKnownShell }
   }
-  const refusal = (variant: string, why: string) =>
-    internalError('VALIDATION', `${written({ name })} of this host has ${why}`, { names: [name], variant })
   const value = builtins[builtin] ?? token.default ?? ''
-  if (hasUnsafeChars(value))
-    throw refusal(
-      'control',
-      'a control character in it, which a terminal would act on: rename it to use it in a snippet',
-    )
-  return { value, isQuotable: builtins[builtin] === undefined || hasKnownShell, refusal }
+  if (hasUnsafeChars(value)) throw errorWithText('VALIDATION_control', { names: [name], host })
+  return { name, value, host, isQuotable: builtins[builtin] === undefined || hasKnownShell }
 }
 
-function insertWord({ value, isQuotable, refusal }: Data, quoting: ShellQuoteState): string {
-  if (!isSafeUnquoted(value) && !isQuotable)
-    throw refusal(
-      'shell',
-      'characters its shell could read as syntax, and Velmarch has not seen a POSIX shell or fish log in on this host (it checks over a live connection: connect to it first; or it is Windows, a network device or another shell): only letters, digits and _ @ % + = : , . / - go in there',
-    )
+function insertWord({ name, value, host, isQuotable }: Data, quoting: ShellQuoteState): string {
+  if (!isSafeUnquoted(value) && !isQuotable) throw errorWithText('VALIDATION_shell', { names: [name], host })
   const text = isSafeUnquoted(value) ? value : quoting.place(shellWord(value))
-  if (text === null)
-    throw refusal(
-      'place',
-      "characters that cannot be put in safely where the script has it (inside backquotes, ${…}, arithmetic, a comment or a here-document, right after a backslash, or on a fish host after a backslash inside '…'): move it, or use a plain name",
-    )
+  if (text === null) throw errorWithText('VALIDATION_place', { names: [name], host })
   quoting.inserted()
   return text
 }
+
+/** A local terminal has no name. */
+const hostOf = ({ NAME = 'localhost' }: SnippetBuiltins): string => NAME
 
 const referencesIn = (script: string) => tokenize(script).filter((token) => token.kind === 'var')
 

@@ -19,6 +19,14 @@ export const TypingProblem = z.enum([
 ])
 export type TypingProblem = z.infer<typeof TypingProblem>
 
+/**
+ * Where text for the person may go. "prompt": to an empty prompt of the session's own machine. "view": they look at this
+ * terminal alone, so any empty prompt will do and, without Enter, any place. "anywhere": they know what stands there, and
+ * want it typed. None of them lets it answer a question for a secret.
+ */
+export const TypingGoal = z.enum(['prompt', 'view', 'anywhere'])
+export type TypingGoal = z.infer<typeof TypingGoal>
+
 /** The account and the machine that a prompt names, as in "[ann@web ~]$". */
 const OWNER = /([\w.+-]+)@([\w.-]+)/
 /** A prompt may end in anything, but a line like these waits for an answer, or for its own end. */

@@ -15,7 +15,6 @@ type Context =
   | 'arithbracket'
 
 const ARITH: readonly Context[] = ['arith', 'arithgroup', 'arithbracket']
-const QUOTES: readonly Context[] = ['single', 'ansi', 'double']
 /** Contexts whose text is parsed twice, or by rules that differ between shells. */
 const UNQUOTABLE: readonly Context[] = ['backtick', 'brace', ...ARITH]
 const OPENED_BY_DOLLAR = new Map<string, Context>([
@@ -96,9 +95,9 @@ export class ShellQuoteState {
     return this.#comment && !this.#heredoc && !this.#uncertain
   }
 
-  /** Whether a quote is open, also around a command whose output is inserted. */
-  get isQuoted(): boolean {
-    return this.#stack.some((context) => QUOTES.includes(context))
+  /** How many quotes and brackets are open. */
+  get depth(): number {
+    return this.#stack.length - 1
   }
 
   /** Whether every shell has read the quotes so far like this. */

@@ -28,11 +28,17 @@ test.each<[string, HostEdit, string]>([
     { alias: 'new' },
     'Host new b # a\nHost c\n ProxyJump aa,a@new:2 # why\n',
   ],
-  ['Host a b\n HostName x\n Port 1', { hostName: 'y', port: 2 }, 'Host a b\n HostName y\n Port 2'],
+  [
+    'Host a b\n HostName x\n Port 1',
+    { hostName: 'y', port: 2 },
+    'Host a\n HostName y\n Port 2\n\nHost b\n HostName x\n Port 1',
+  ],
+  ['Host a b\n User u\n Port 1', { user: null }, 'Host a\n Port 1\n\nHost b\n User u\n Port 1'],
+  ['Host a b\n User u\nHost a\n Port 1', { user: 'v' }, 'Host a\n User v\n\nHost b\n User u\nHost a\n Port 1'],
   [
     'Host z\n# both\nHost a b\n HostName %h.corp\n',
     { hostName: 'y' },
-    'Host z\n\nHost a\n    HostName y\n\n# both\nHost a b\n HostName %h.corp\n',
+    'Host z\n\nHost a\n HostName y\n\n# both\nHost b\n HostName %h.corp\n',
   ],
   [
     'Host a b\n User u\nHost a\n DynamicForward 1080\nHost a\n LocalForward 8080 db:5432',

@@ -1,11 +1,11 @@
 // Changes one host in the text of the person's file, and keeps every other line unchanged.
+import { isDeepStrictEqual } from 'node:util'
 import { type AnyError, errorWithText } from '#core-model/error-text'
 import { isVelmarchError } from '#core-model/errors'
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { isPattern } from '#core-model/hosts/ssh-config'
 import { type ForwardSpec, LOOPBACK, parseUserHostPort } from '../addresses.ts'
 import {
-  dependsOnAlias,
   escapeHostName,
   FORWARD_KEYWORDS,
   isPlainName,
@@ -65,19 +65,21 @@ export function applyChanges(original: string, changes: readonly Change[]) {
   return { text, refusal }
 }
 
-/** A host may be named in several Host lines, alone or with others. */
+/** A host may be named in several Host lines, alone or with others, which keep their settings. */
 export function editHostInConfig(text: string, alias: string, edit: HostEdit): string {
   let lines = parseDoc(text)
-  const { alias: newAlias = alias, hostName } = edit
+  const { alias: newAlias = alias } = edit
   const blocks = ownBlocks(lines, alias)
   if (newAlias !== alias) checkNewAlias(lines, newAlias)
 
-  const home = blockFor([...blocks.values()], 'HostName')
-  const needsOwnBlock = hostName !== undefined && wouldRedirectOthers(home, hostName)
-  const edited = applyEdit([...blocks.values()], needsOwnBlock ? { ...edit, hostName: undefined } : edit)
+  const edited = applyEdit([...blocks.values()], edit)
   for (const [start, block] of [...blocks].reverse()) {
-    lines = lines.toSpliced(start, block.length, ...(edited.pop() ?? block))
-    if (needsOwnBlock && block === home) lines = withBlockAbove(lines, start, alias, { hostName: hostName ?? newAlias })
+    const changed = edited.pop()!
+    if (isDeepStrictEqual(changed, block)) continue
+    if (isShared(block)) {
+      const own: Block = [hostLineOf(alias), ...changed.slice(1).filter(keywordOf)]
+      lines = withBlockAbove(withoutAlias(lines, start, alias), start, own)
+    } else lines = lines.toSpliced(start, block.length, ...changed)
   }
   return render(newAlias === alias ? lines : lines.map((line) => renameInLine(line, alias, newAlias)), text)
 }
@@ -87,9 +89,10 @@ export function addHostToConfig(text: string, alias: string, edit: HostEdit): st
   const lines = parseDoc(text)
   checkNewAlias(lines, alias)
   if (lines.at(-1) !== '') lines.push('')
+  const [block = []] = applyEdit([[hostLineOf(alias)]], edit)
   const forAll = lines.findIndex((line) => line.includes('*') && patternsOf(line).join(' ') === '*')
-  if (forAll >= 0) return render(withBlockAbove(lines, forAll, alias, edit), text)
-  return render(withBlock(lines.slice(0, -1), alias, edit), text)
+  if (forAll >= 0) return render(withBlockAbove(lines, forAll, block), text)
+  return render(withBlock(lines.slice(0, -1), block), text)
 }
 
 /** Removes the host from all Host lines. Otherwise it would reappear with the settings of the remaining blocks. */
@@ -136,25 +139,17 @@ function isShared([hostLine]: Block): boolean {
   return new Set(patternsOf(hostLine)).size > 1
 }
 
-/**
- * Aliases with the same HostName belong to one machine and are changed together. Without a HostName, each alias is a
- * separate machine.
- */
-function wouldRedirectOthers(block: Block | undefined, hostName: string | null): boolean {
-  if (!block || !isShared(block)) return false
-  const [written] = tokenizeLine(block.find(hasKeyword('HostName')) ?? '')?.args ?? []
-  return hostName === null || dependsOnAlias(written)
-}
+const hostLineOf = (alias: string): string => `Host ${quoteArg(alias)}`
 
 /** The comments directly above a Host line stay with it. */
-function withBlockAbove(lines: string[], start: number, alias: string, edit: HostEdit): string[] {
+function withBlockAbove(lines: string[], start: number, block: string[]): string[] {
   const above = withoutLast(lines.slice(0, start), isComment)
-  return withBlock(above, alias, edit).concat(lines.slice(above.length))
+  return withBlock(above, block).concat(lines.slice(above.length))
 }
 
-function withBlock(above: string[], alias: string, edit: HostEdit): string[] {
+function withBlock(above: string[], block: string[]): string[] {
   const gap = isBlank(above.at(-1) ?? '') ? [] : ['']
-  return above.concat(gap, ...applyEdit([[`Host ${quoteArg(alias)}`]], edit), '')
+  return above.concat(gap, block, '')
 }
 
 function withoutAlias(lines: string[], start: number, alias: string): string[] {

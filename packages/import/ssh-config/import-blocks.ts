@@ -131,13 +131,16 @@ function applyDirective(
   unused: Map<string, string>,
 ): void {
   const { settings } = block
-  const { keyword, args, name, rest } = directive
+  const { keyword, args, name, rest, header } = directive
   const arg = args[0] || undefined
   const warn = (spelling: string, problem: VelmarchError) => void draft.warn(problem, placeOf(directive, spelling))
   if (isForward(directive)) {
     const forward = parseForward(directive)
     if (forward) block.forwards.push(forward)
-    else warn(name, errorWithText('IMPORT_unsupported', { name, value: args.join(' ') }))
+    // Each of the hosts that the patterns match would listen on the same port.
+    if (forward && (header.match || header.patterns.some(isPattern)))
+      warn(name, errorWithText('IMPORT_patternForward', { name, value: args.join(' ') }))
+    else if (!forward) warn(name, errorWithText('IMPORT_unsupported', { name, value: args.join(' ') }))
     return
   }
   switch (keyword) {

@@ -154,7 +154,7 @@ function resolveImportHost(name: string, { blocks }: ImportedConfig): Resolved {
     inherited,
     address: expandHostName(route.hostName ?? '%h', name),
     ...(isKnown ? { proxyJump: way.proxyJump } : { lostWay: route.command ?? route.jump }),
-    ...(!isDeepStrictEqual(route, possible) && { lostWay: `Match … ${possible.command ?? possible.jump ?? ''}` }),
+    ...(!isDeepStrictEqual(route, possible) && { lostWay: `Match … ${changeOf(route, possible)}` }),
     identityFiles: identityFiles.length > 0 ? identityFiles : identityFilesOf(true),
     certificateFiles: matching.flatMap(({ content }) => content.certificateFiles),
     forwards: matching.flatMap(({ isOwn, content }) => (isOwn ? content.forwards : [])),
@@ -173,6 +173,13 @@ function routeOf(blocks: ReturnType<ImportedConfig['blocks']['blocksFor']>) {
     jump: way && 'jump' in way ? way.jump : undefined,
     command: way && 'command' in way ? way.command : undefined,
   }
+}
+
+/** What a Match line would change, if ssh finds that it applies. */
+function changeOf(route: ReturnType<typeof routeOf>, { hostName, port, jump, command }: typeof route): string {
+  if (command !== route.command && command) return `ProxyCommand ${command}`
+  if (jump !== route.jump && jump) return `ProxyJump ${jump}`
+  return hostName !== route.hostName ? `HostName ${hostName}` : `Port ${port}`
 }
 
 function globalSettings({ blocks }: ImportedConfig): ConfigOverrides {

@@ -15,7 +15,7 @@ test('every line of a host is used, or has a reason why not', async () => {
   ForwardAgent ~/agent.sock
   RemoteForward 0 localhost:22
   DynamicForward 1080
-Match host other
+Match exec true
   User nobody
 Host *
   LocalForward 1 a:2
@@ -23,7 +23,9 @@ Host *
   IdentityFile ~/work
   StrictHostKeyChecking no
   ControlMaster auto
-  constructor x`)
+  constructor x
+Match host other
+  Port 1`)
   expect(hosts).toMatchObject([
     { proxyCommand: 'nc "%h" %p', identityFiles: ['~/work'], forwards: [{ kind: 'dynamic', bindPort: 1080 }] },
   ])

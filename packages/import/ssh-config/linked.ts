@@ -176,7 +176,8 @@ function resolveHost(
 
   const notes = blocks.blocksFor(alias).flatMap(({ content, isOwn, applies }) =>
     content.flatMap((directive) => {
-      const reason = applies ? apply(directive, isOwn) : 'match-block'
+      // Whether the others apply, only ssh can tell.
+      const reason = applies ? apply(directive, isOwn) : applies === undefined ? 'match-block' : undefined
       return reason ? { directive: directive.name, file: directive.file, line: directive.line, reason } : []
     }),
   )

@@ -83,8 +83,8 @@ export const coreNotifications = {
       paused: z.boolean().optional(),
       /** Paused because a channel was lost. */
       isCutOff: z.boolean().optional(),
-      /** The part file that would remain if the transfer ended now. */
-      partPath: Text.optional(),
+      /** Paths behind links, or with new names, at which the transfer writes. */
+      elsewhere: z.array(Text).optional(),
     }),
   },
   'xfer.done': {
@@ -97,7 +97,8 @@ export const coreNotifications = {
       /** The first files that were rewritten while they were copied: each copy may be a mixture of two versions. */
       mixed: z.array(Text).optional(),
       verified: z.enum(['sha256', 'size']).optional(),
-      partPath: Text.optional(),
+      /** Whether files that the transfer has begun may still be there. */
+      hasRemains: z.boolean().optional(),
     }),
   },
   'discovery.found': { params: z.strictObject({ scanId: Id, device: DiscoveryDevice }) },

@@ -5,6 +5,7 @@ import { B64, ConflictPolicy, Empty, FsTarget, Id, Mode, RpcErrorData, Text, UIn
 const Place = { target: FsTarget, path: Text }
 const Path = z.strictObject({ path: Text })
 const Changed = z.strictObject({ changed: UInt })
+const Mark = z.string().regex(/^[0-9a-f]{12}$/)
 const Transfer = z.strictObject({ xferId: Id })
 
 /** SFTP channels, file operations, and transfers between two places. */
@@ -105,8 +106,12 @@ export const fileMethods = {
       conflict: ConflictPolicy,
       preserveMode: z.boolean().optional(),
       resume: z.boolean().optional(),
-      /** The part file from which `resume` goes on. Other copies to the same folder may have left some, too. */
-      partPath: Text.optional(),
+      /** Chosen by the application, which has then noted the transfer before that begins. */
+      xferId: Id.optional(),
+      /** In the name of all that the transfer begins. `resume` goes on from what an earlier one with this mark has left. */
+      mark: Mark.optional(),
+      /** What that one wrote elsewhere: see "xfer.progress". */
+      elsewhere: z.array(Text).optional(),
       checksum: z.boolean().optional(),
       verify: z.boolean().optional(),
       /** If a channel is lost, the transfer pauses instead of failing. */
@@ -115,15 +120,15 @@ export const fileMethods = {
     result: z.strictObject({ xferId: Id, totalBytes: UInt, totalFiles: UInt }),
   },
   /**
-   * With `keepPart` the transfer ends immediately, and a later one can resume from its part file. With `error` it has
+   * With `keepPart` the transfer ends immediately, and a later one can resume from its part files. With `error` it has
    * failed for that reason.
    */
   'xfer.cancel': {
     params: Transfer.extend({ keepPart: z.boolean().optional(), error: RpcErrorData.optional() }),
     result: Empty,
   },
-  /** Deletes what an ended transfer has left. A file that it wrote in part has its old content again. */
-  'xfer.discard': { params: z.strictObject({ target: FsTarget, partPath: Text }), result: Empty },
+  /** Deletes what an ended transfer has begun beside `paths`, which it was to write, and below them. */
+  'xfer.discard': { params: z.strictObject({ target: FsTarget, paths: z.array(Text), mark: Mark }), result: Empty },
   'xfer.pause': { params: Transfer, result: Empty },
   'xfer.resume': {
     params: z.strictObject({ xferId: Id, src: FsTarget.optional(), dst: FsTarget.optional() }),

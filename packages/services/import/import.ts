@@ -26,6 +26,8 @@ interface PreviewOptions {
   readFile?: ReadFile
   /** What `readFile` has left unread, until the person allows it. */
   outside?: ReadonlySet<string>
+  /** The person's own `ssh` trusts the host keys already. */
+  isOwn?: boolean
   signal?: AbortSignal | undefined
 }
 
@@ -50,7 +52,7 @@ export class ImportService {
   async preview(
     kind: ImportKind,
     input: ImportInput,
-    { readFile, outside, signal }: PreviewOptions = {},
+    { readFile, outside, isOwn, signal }: PreviewOptions = {},
   ): Promise<ImportPreview> {
     const held = new Map(Object.entries(input.files ?? {}))
     const read: ReadFile = async (path) => held.get(path) ?? readFile?.(path) ?? null
@@ -62,7 +64,7 @@ export class ImportService {
       previewId: newId(),
       draft,
       conflicts: await findConflicts(this.#entities, draft),
-      extras: await extrasOfDraft(this.#entities, draft),
+      extras: await extrasOfDraft(this.#entities, draft, isOwn),
     }
     signal?.throwIfAborted()
     // The refused hosts are tried again, so that the report names them like everything else that is not saved.

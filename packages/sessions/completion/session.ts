@@ -183,10 +183,12 @@ class Gathering {
 
   /**
    * Whether the shell may know others: its own functions and variables, or what fits an unknown program. Our tables have
-   * only the common subcommands, options and words of a program, and a unit need not be a service.
+   * only the common subcommands, options and words of a program, and a unit need not be a service. A manual page has all
+   * options.
    */
   #isGuess({ takes, subcommands, options, program }: Target): boolean {
-    if (subcommands || options || Array.isArray(takes)) return true
+    if (options) return options.pages.length === 0 || !this.#ask(probes.manualProbe(options.pages))
+    if (subcommands || Array.isArray(takes)) return true
     if (takes === 'file') return program !== '' && !COMMANDS.has(program)
     return takes === 'command' || takes === 'variable' || takes === 'service' || takes === 'branch'
   }

@@ -131,6 +131,7 @@ export class Attempts {
     const attempt = this.#running.get(key.connId)
     const outcome = await this.hostKeys.verify(key, {
       vaultId: scope.hops[key.hop]?.vaultId,
+      hostId: scope.hops[key.hop]?.hostId,
       knownKeys: scope.hops[key.hop]?.knownKeys,
       jump: isJump(scope, key.hop),
       vaultIds: attempt && scope.hops.map(({ vaultId }) => vaultId),

@@ -20,7 +20,7 @@ import { vaultOrPersonal } from './vaults.ts'
 const logger = createLogger('session-services:connections')
 
 /** The limit of most servers. It is only displayed: the server decides. */
-const MAX_PASSWORD_ATTEMPTS = 3
+export const MAX_PASSWORD_ATTEMPTS = 3
 
 type Round = Params<'auth.prompt'>
 type Ports = RoutePorts & Pick<SessionDeps, 'writer' | 'meta' | 'prompts'>
@@ -117,7 +117,7 @@ export class AuthBroker {
     const isPassword = isPasswordPrompt(round)
     const earlierAsks = scope.passwordAsks.get(index) ?? 0
     if (isPassword) scope.passwordAsks.set(index, earlierAsks + 1)
-    const isRetry = isPassword && earlierAsks > 0 && earlierAsks < MAX_PASSWORD_ATTEMPTS
+    const isRetry = isPassword && earlierAsks > 0
     const isHost = !scope.unexpectedHops.has(index)
     const canSave = isPassword && isHost && (await this.#canSaveHop(scope, index))
     const login = isPassword && isHost && scope.built ? routeOf(scope.built, index) : undefined
@@ -129,7 +129,9 @@ export class AuthBroker {
       ...round,
       canSave,
       jump: isJump(scope, index),
-      attemptsLeft: isRetry ? MAX_PASSWORD_ATTEMPTS - earlierAsks : undefined,
+      ...(isRetry && { isRetry }),
+      // A server may accept another method after these.
+      attemptsLeft: isRetry && earlierAsks < MAX_PASSWORD_ATTEMPTS ? MAX_PASSWORD_ATTEMPTS - earlierAsks : undefined,
     }
     const answer = await this.#askTogether(
       login,

@@ -35,6 +35,15 @@ export function causeOf({ kind, details }: RpcErrorData): RpcErrorData | undefin
   return kind === 'HOP_FAILED' ? RpcErrorData.safeParse(details?.['cause']).data : undefined
 }
 
+/** The server has refused the login, but takes a password as well as a key. */
+export function takesPasswordInstead(error: unknown): boolean {
+  const data = toErrorData(error)
+  const { kind, details } = causeOf(data) ?? data
+  const methods = details?.['serverMethods']
+  const takes = (method: string): boolean => Array.isArray(methods) && methods.includes(method)
+  return kind === 'AUTH_FAILED' && takes('publickey') && (takes('password') || takes('keyboard-interactive'))
+}
+
 /** The machines on a route. */
 interface RouteNames {
   hops: readonly Pick<HopSpec, 'label' | 'endpoint' | 'auth'>[]

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
-import type { KnownHost } from '#core-model/hosts/hosts'
+import type { Host, KnownHost } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import type { PromptResponse } from '#core-model/connect/prompts'
 import type { CertInfo } from '#core-model/keys/key-types'
 import { openPorts } from '../../../test/core/sessions.ts'
+import { hostIn } from '../../../test/profile/records.ts'
 import { type HostKeyOutcome, HostKeyPolicy } from './host-keys.ts'
 
 const PRESENTED = {
@@ -109,6 +110,69 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
   const after = await entities.list('known_host', personal.id)
   expect(after.map(({ hostPattern, publicKey }) => `${hostPattern} ${publicKey}`).sort()).toEqual(mine)
   expect(await entities.list('known_host', team.id)).toEqual(teams)
+})
+
+test('machines with the same address are told apart by the way there, and a change alarms on each', async () => {
+  const { deps, prompts, save, entities, personal } = await openPorts()
+  // As earlier versions and OpenSSH save them.
+  const ofNorth = { publicKey: 'NORTH', hostPattern: '10.0.0.5', port: 22 }
+  await save(known(personal.id, ofNorth), known(personal.id, { ...ofNorth, publicKey: 'RSA0', keyType: 'ssh-rsa' }))
+  prompts.answers['hostkey-new'] = () => yes
+  prompts.answers['hostkey-changed'] = () => yes
+  const policy = new HostKeyPolicy(deps)
+  const meet = async (way: string, publicKey: string, keyType = 'ssh-ed25519') => {
+    const machine = { ...PRESENTED, host: '10.0.0.5', port: 22, alias: `${way}10.0.0.5` }
+    const asked = prompts.asked.length
+    const outcome = await policy.verify({ ...machine, keyType, publicKey, fingerprintSha256: `SHA256:${publicKey}` })
+    return [
+      outcome,
+      ...prompts.asked
+        .slice(asked)
+        .map(({ kind, payload }) => ('knownKey' in payload && payload.knownKey ? 'unexpected' : kind)),
+    ]
+  }
+  // Nobody can tell yet whose the saved key is.
+  expect(await meet('east>', 'EAST')).toEqual(['replaced', 'hostkey-changed'])
+  expect(await meet('north>', 'NORTH')).toEqual(['match'])
+  expect(await meet('south>', 'SOUTH')).toEqual(['accepted', 'hostkey-new'])
+  expect(await meet('west>', 'WEST', 'ssh-rsa')).toEqual(['accepted', 'hostkey-new'])
+  for (const [way, key] of [
+    ['east>', 'EAST'],
+    ['north>', 'NORTH'],
+    ['south>', 'SOUTH'],
+    ['', 'NORTH'],
+    ['new>', 'SOUTH'],
+  ] as const)
+    expect(await meet(way, key)).toEqual(['match'])
+  expect(await meet('north>', 'SOUTH')).toEqual(['replaced', 'hostkey-changed'])
+  expect(await meet('new>', 'NORTH')).toEqual(['replaced', 'hostkey-changed'])
+  expect(await meet('south>', 'RSA0', 'ssh-rsa')).toEqual(['accepted', 'unexpected'])
+  const plain = (await entities.listAll('known_host')).filter(({ hostPattern }) => hostPattern === '10.0.0.5')
+  expect(plain.map(({ publicKey }) => publicKey).sort()).toEqual(['NORTH', 'RSA0'])
+})
+
+test('the first connect to a host is no alarm if only another one with its address has been connected to', async () => {
+  const { deps, app, prompts, save, personal } = await openPorts()
+  const gates = ['north', 'east'].map((address) => hostIn(personal, { address }))
+  const [north, east] = gates.map((gate) => hostIn(personal, { address: '10.0.0.5', config: { hostChain: [gate.id] } }))
+  await save(...gates, north!, east!, known(personal.id, { hostPattern: '10.0.0.5', port: 22 }))
+  prompts.answers['hostkey-new'] = prompts.answers['hostkey-changed'] = () => ({ accept: false })
+  const policy = new HostKeyPolicy(deps)
+  const meet = ({ id: hostId }: Host, gate: string) =>
+    policy.verify({ ...PRESENTED, host: '10.0.0.5', port: 22, alias: `${gate}>10.0.0.5` }, { hostId })
+  await meet(east!, 'east')
+  await app.history.addConnection({
+    vaultId: personal.id,
+    hostId: north!.id,
+
+    protocol: 'ssh',
+    label: 'web',
+  })
+  await meet(east!, 'east')
+  await meet(north!, 'north')
+  await save(known(personal.id, { hostPattern: 'north>10.0.0.5', port: 22, publicKey: 'ELSE' }))
+  await meet(east!, 'east')
+  expect(prompts.kinds).toEqual(['hostkey-changed', 'hostkey-new', 'hostkey-changed', 'hostkey-changed'])
 })
 
 test('a key that several connects meet at once is accepted for all of them, and saved once', async () => {

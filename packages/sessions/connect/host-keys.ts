@@ -4,10 +4,16 @@ import type { KnownHost } from '#core-model/hosts/hosts'
 import { newRecord } from '#core-model/ids'
 import {
   hostPatternMatches,
+  isKnownHostAt,
   type KnownHostMatch,
-  knownHostPatternFor,
+  type KnownKeys,
+  knownKeysOf,
+  type KnownMachine,
   matchKnownHost,
+  sameKey,
 } from '#core-model/hosts/known-hosts'
+import { createLogger } from '#core-model/logger'
+import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { personalVault } from '#core-model/records/personal-vault'
 import { effective } from '#core-model/policy/policy'
 import { policyScope } from '#core-model/policy/policy-catalogue'
@@ -15,16 +21,17 @@ import type { PromptPayload } from '#core-model/connect/prompts'
 import { isEditable } from '#core-model/records/rights'
 import type { Params } from '#rpc/methods'
 import type { SessionDeps } from './ports.ts'
+import { hostKeyAliasOf } from './spec.ts'
+import { builtRoute, type RoutePorts } from './still-leads.ts'
+import { resolveTarget } from './target.ts'
 import { filterInSlices } from '#store/time-slice'
 import { scopeOf, vaultOrPersonal } from './vaults.ts'
 
 type PresentedKey = Params<'hostkey.verify'>
-type Endpoint = Pick<PresentedKey, 'host' | 'port'>
 type Question = PromptPayload<'hostkey-new'>
-type Ports = Pick<
-  SessionDeps,
-  'vaults' | 'entities' | 'writer' | 'settings' | 'policy' | 'prompts' | 'clock' | 'meta' | 'connectContext'
->
+type Ports = RoutePorts & Pick<SessionDeps, 'writer' | 'policy' | 'prompts' | 'meta' | 'history'>
+
+const logger = createLogger('session-services:connections')
 
 export type HostKeyOutcome =
   | 'match'
@@ -43,6 +50,7 @@ export type HostKeyOutcome =
 export interface HostKeyPlace {
   /** The vault of the hop's saved host. */
   vaultId?: string | null
+  hostId?: string | null
   jump?: boolean
   /** The vaults of all hops, because the policies of all their teams apply. */
   vaultIds?: (string | null)[]
@@ -63,12 +71,15 @@ export class HostKeyPolicy {
   /** The open questions about each key. */
   readonly #asking = new Map<string, { accepted: PromiseWithResolvers<HostKeyOutcome>; askers: number }>()
 
+  /** Many connects at once may lead through the same machine. */
+  readonly #kept = new Set<string>()
+
   constructor(ports: Ports) {
     this.#ports = ports
   }
 
   async verify(key: PresentedKey, place: HostKeyPlace = {}): Promise<HostKeyOutcome> {
-    const { vaultId = null, jump, vaultIds, knownKeys } = place
+    const { vaultId = null, hostId = null, jump, vaultIds, knownKeys } = place
     const vaults = await this.#ports.vaults()
     const vault = vaultOrPersonal(vaults, vaultId)
     const sources = keySources(vaults, vaultId)
@@ -77,14 +88,17 @@ export class HostKeyPolicy {
       holder === vault?.id &&
       isSharedVault(vault) &&
       knownKeys?.has(fingerprintSha256) === false
-    const records = (await this.#knownFor(key, sources)).filter((record) => !isLate(record))
+    const [saveVault] = sources
+    const saved = (await this.#knownFor(key, sources)).filter((record) => !isLate(record))
+    const others = await this.#keysOfAnother(key, saved, hostId)
+    const records = saved.filter((record) => record.vaultId !== saveVault?.id || !others.includes(record))
     if (isRevoked(key, records)) return 'revoked'
 
-    const [saveVault] = sources
     const question = { ...key, canReplace: isEditable(vault), jump: jump || undefined }
     for (const source of sources) {
       const known = records.filter((record) => record.vaultId === source?.id)
       const found = match(key, known, this.#ports.clock())
+      if (found.status === 'match' && found.isBorrowed && source === saveVault) await this.#keepForWay(key, saveVault)
       if (found.status === 'match' || found.status === 'revoked') return found.status
       if (found.status === 'mismatch')
         return this.#askTogether(key, saveVault, (signal) =>
@@ -97,25 +111,61 @@ export class HostKeyPolicy {
     const { value, by } = effective(policy, 'ssh.hostKeyPolicy', own) ?? { ...own, by: null }
     if (value === 'strict') return by ? 'strict-team' : 'strict-unknown'
     // An attacker in the middle could offer another type of key, so such a host must not be treated as new.
-    const other = records.find(({ marker }) => marker === 'none')
+    const [other] = knownKeysOf(records, key).expected
     const knownKey = other && { keyType: other.keyType, fingerprintSha256: other.fingerprintSha256 }
     return this.#askTogether(key, saveVault, (signal) => this.#askNew({ ...question, knownKey }, saveVault, signal))
   }
 
-  async known(endpoint: Endpoint, vaultId: string | null): Promise<KnownHost[]> {
-    return this.#knownFor(endpoint, keySources(await this.#ports.vaults(), vaultId))
+  /** What is known of a machine before it presents its key: all that may count then, and its own keys. */
+  async known(machine: KnownMachine, vaultId: string | null): Promise<KnownKeys & { all: KnownHost[] }> {
+    const all = await this.#knownFor(machine, keySources(await this.#ports.vaults(), vaultId))
+    return { all, ...knownKeysOf(all, machine) }
   }
 
   /**
    * The keys of this host, and all authorities and revocations. Comparing 10,000 hashed names takes a tenth of a second,
    * during which the event loop must go on.
    */
-  async #knownFor({ host, port }: Endpoint, sources: readonly (Vault | undefined)[]): Promise<KnownHost[]> {
+  async #knownFor({ host, port }: KnownMachine, sources: readonly (Vault | undefined)[]): Promise<KnownHost[]> {
     const lists = sources.flatMap((source) => (source ? [this.#ports.entities.list('known_host', source.id)] : []))
-    return filterInSlices(
-      (await Promise.all(lists)).flat(),
-      ({ marker, hostPattern }) => marker !== 'none' || hostPatternMatches(hostPattern, host, port),
-    )
+    // What others save counts for an address: only that is shown to the person who approves a shared host.
+    const shared = new Set(sources.flatMap((source) => (source && isSharedVault(source) ? source.id : [])))
+    return filterInSlices((await Promise.all(lists)).flat(), ({ marker, vaultId, hostPattern }) => {
+      const isAbout = shared.has(vaultId) ? hostPatternMatches : isKnownHostAt
+      return marker !== 'none' || isAbout(hostPattern, host, port)
+    })
+  }
+
+  /**
+   * What earlier versions have saved for the address alone is the key of another host, if the person has connected to that
+   * one, on another way, and never to this one.
+   */
+  async #keysOfAnother(key: PresentedKey, records: KnownHost[], hostId: string | null): Promise<KnownHost[]> {
+    const { expected, borrowed } = knownKeysOf(records, key)
+    const isOpen = borrowed.length > 0 && !borrowed.some(({ publicKey }) => sameKey(publicKey, key.publicKey))
+    if (!isOpen || expected.length === 0 || hostId === null) return []
+    const lastConnected = await this.#ports.history.lastConnected()
+    if (lastConnected[hostId]) return []
+    for (const { id, address } of await this.#ports.entities.listAll('host')) {
+      if (!lastConnected[id] || normalizeHostAddress(address).toLowerCase() !== key.host.toLowerCase()) continue
+      const resolved = await resolveTarget(this.#ports, { hostId: id }).catch(() => undefined)
+      if (!resolved) continue
+      const { spec } = await builtRoute(this.#ports, resolved)
+      const alias = hostKeyAliasOf(spec, spec.hops.length - 1)
+      const isAnother = spec.hops.at(-1)!.endpoint.port === key.port && alias !== key.alias
+      // One that has presented another key since is not the owner.
+      if (isAnother && !records.some(({ hostPattern }) => hostPattern === alias)) return expected
+    }
+    return []
+  }
+
+  /** From then on, a change is noticed on this way, whatever becomes of the other entry. */
+  async #keepForWay(key: PresentedKey, vault: Vault | undefined): Promise<void> {
+    const id = JSON.stringify([key.alias, key.publicKey, vault?.id])
+    if (!vault || !isEditable(vault) || this.#kept.has(id)) return
+    this.#kept.add(id)
+    // The key itself is known, so the login goes on.
+    await this.#save(key, vault).catch((error: unknown) => logger.warn('a host key was not saved', { error }))
   }
 
   /**
@@ -123,11 +173,11 @@ export class HostKeyPolicy {
    * counts for all, unless the key is not the expected one.
    */
   async #askTogether(
-    { host, port, publicKey }: PresentedKey,
+    { alias, publicKey }: PresentedKey,
     vault: Vault | undefined,
     ask: (signal: AbortSignal) => Promise<HostKeyOutcome>,
   ): Promise<HostKeyOutcome> {
-    const id = JSON.stringify([host, port, publicKey, vault?.id])
+    const id = JSON.stringify([alias, publicKey, vault?.id])
     const shared = this.#asking.get(id) ?? { accepted: Promise.withResolvers<HostKeyOutcome>(), askers: 0 }
     this.#asking.set(id, shared)
     shared.askers++
@@ -160,20 +210,19 @@ export class HostKeyPolicy {
     const payload = { ...question, oldFingerprintSha256: old.fingerprintSha256 }
     const { accept, replace = true } = await this.#ports.prompts.request('hostkey-changed', payload, signal)
     if (!accept || !replace || !question.canReplace || !vault) return 'rejected'
-    const pattern = knownHostPatternFor(question.host, question.port)
     // A pattern that also matches other hosts is still valid for those.
-    const isOnlyThisHost = old.vaultId === vault.id && old.hostPattern.toLowerCase() === pattern.toLowerCase()
+    const isOnlyThisHost = old.vaultId === vault.id && old.hostPattern.toLowerCase() === question.alias.toLowerCase()
     await this.#save(question, vault, isOnlyThisHost ? old : undefined)
     return 'replaced'
   }
 
   async #save(key: PresentedKey, vault: Vault, replaced?: KnownHost): Promise<void> {
-    const { host, port, keyType, publicKey, fingerprintSha256 } = key
+    const { alias, port, keyType, publicKey, fingerprintSha256 } = key
     const now = this.#ports.clock()
     await this.#ports.writer.save({
       ...newRecord(vault.id, now),
       type: 'known_host',
-      hostPattern: knownHostPatternFor(host, port),
+      hostPattern: alias,
       port,
       marker: 'none',
       ...replaced,
@@ -196,10 +245,10 @@ function keySources(vaults: readonly Vault[], vaultId: string | null): (Vault | 
 }
 
 /** A revocation by the person or in the host's vault applies to every host of it, whatever the other one contains. */
-function isRevoked({ host, port, keyType, publicKey, cert }: PresentedKey, records: readonly KnownHost[]): boolean {
+function isRevoked(key: PresentedKey, records: readonly KnownHost[]): boolean {
   const revoked = records.filter(({ marker }) => marker === 'revoked')
-  if (revoked.some(({ fingerprintSha256 }) => fingerprintSha256 === cert?.caFingerprintSha256)) return true
-  return matchKnownHost(revoked, host, port, keyType, publicKey).status === 'revoked'
+  if (revoked.some(({ fingerprintSha256 }) => fingerprintSha256 === key.cert?.caFingerprintSha256)) return true
+  return matchKnownHost(revoked, key, key.keyType, key.publicKey).status === 'revoked'
 }
 
 function match(key: PresentedKey, records: readonly KnownHost[], now: number): KnownHostMatch {
@@ -211,5 +260,5 @@ function match(key: PresentedKey, records: readonly KnownHost[], now: number): K
     fingerprintSha256 === cert?.caFingerprintSha256 &&
     hostPatternMatches(hostPattern, host, port)
   const caPublicKey = isCertified ? records.find(isAuthority)?.publicKey : undefined
-  return matchKnownHost(records, host, port, keyType, publicKey, { caPublicKey })
+  return matchKnownHost(records, key, keyType, publicKey, { caPublicKey })
 }

@@ -11,17 +11,25 @@ import { decodeBase64, encodeBase64 } from '#rpc/base64'
 import type { Params, Result } from '#rpc/methods'
 import type { RpcErrorData } from '#rpc/types'
 import { type Attempt, type AttemptOptions, Attempts } from './attempts.ts'
-import type { AuthBroker } from './auth.ts'
+import { type AuthBroker, MAX_PASSWORD_ATTEMPTS } from './auth.ts'
 import { sleep, throwIfCancelled, unlessCancelled } from './cancel.ts'
 import { ConnectionLogs } from './connection-logs.ts'
-import { connectionLost, describeConnectError, errorKind, failedHopOf, toErrorData } from './errors.ts'
+import {
+  connectionLost,
+  describeConnectError,
+  errorKind,
+  failedHopOf,
+  takesPasswordInstead,
+  toErrorData,
+} from './errors.ts'
 import { appendHistory } from './history.ts'
 import type { HostKeyOutcome } from './host-keys.ts'
 import type { SessionDeps } from './ports.ts'
-import { type BuiltSpec, buildConnectSpec, isSameRoute, planOf } from './spec.ts'
+import { type BuiltSpec, buildConnectSpec, hostKeyAliasOf, isSameRoute, planOf } from './spec.ts'
 import { addLinked } from './still-leads.ts'
 import { leadsThrough, type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
 import { TeamHostGuard } from './team-guard.ts'
+import { addUsualLogin } from './usual-login.ts'
 import { findVault, scopeOf } from './vaults.ts'
 import { sendWake, waitForWake } from './wake.ts'
 
@@ -256,6 +264,7 @@ export class ConnectionPool {
     const signal = AbortSignal.any([this.#life.signal, ...(options.signal ? [options.signal] : [])])
     const isAccepted = await this.teamHosts.check(resolved.saved, { interactive, signal })
     const built = await this.#build(resolved)
+    await addUsualLogin(this.#deps, built, resolved, await this.#deps.vaults())
     throwIfCancelled(signal)
     const connection = await this.#attempts.run(built, { ...options, signal }, (attempt) =>
       this.#connect(attempt, resolved),
@@ -279,10 +288,11 @@ export class ConnectionPool {
     await addLinked(deps, built, target.quick)
     for (const [index, meta] of built.hops.entries()) {
       const hop = built.spec.hops[index]!
-      const known = await this.#attempts.hostKeys.known(hop.endpoint, meta.vaultId)
-      meta.knownKeys = new Set(known.map(({ fingerprintSha256 }) => fingerprintSha256))
+      const alias = (hop.hostKeyAlias = hostKeyAliasOf(built.spec, index))
+      const known = await this.#attempts.hostKeys.known({ ...hop.endpoint, alias }, meta.vaultId)
+      meta.knownKeys = new Set(known.all.map(({ fingerprintSha256 }) => fingerprintSha256))
       // The server is asked for one of these first, so that it presents a known key if it has several.
-      const knownKeyTypes = [...new Set(known.flatMap(({ marker, keyType }) => (marker === 'none' ? keyType : [])))]
+      const knownKeyTypes = [...new Set([...known.expected, ...known.borrowed].map(({ keyType }) => keyType))]
       hop.algorithms = { ...hop.algorithms, knownKeyTypes }
       hop.auth.username ||= this.auth.rememberedUsername(built, index) ?? ''
     }
@@ -306,17 +316,14 @@ export class ConnectionPool {
       )
     }
     for (const [index, { auth }] of built.spec.hops.entries()) {
-      if (auth.username === '') {
-        auth.username = await this.#askUsername(attempt, index)
-        showPlan()
-      }
-      // If a policy now requires keys, a password that was typed earlier must not be used.
-      if (auth.allowPrompt) auth.password ??= this.auth.rememberedPassword(built, index)
+      if (auth.username !== '') continue
+      auth.username = await this.#askUsername(attempt, index)
+      showPlan()
     }
     await this.#wake(attempt, resolved)
 
     const { connId } = attempt
-    const result = await this.#attempts.dial(attempt).catch((error: unknown) => this.#fail(attempt, error))
+    const result = await this.#dial(attempt).catch((error: unknown) => this.#fail(attempt, error))
     // The connection closed in the same chunk as the response, before anybody could use it.
     if (attempt.closed) throw connectionLost(attempt.closed.error?.message)
     const isUnexpected = attempt.scope.unexpectedHops.size > 0
@@ -339,6 +346,30 @@ export class ConnectionPool {
     }
     this.#connected.emit(connection)
     return connection
+  }
+
+  /**
+   * A server ends the connection after a few refusals. If the usual keys have used them up, it is dialled again without
+   * these, so that they take away none of the person's attempts to type the password.
+   */
+  async #dial(attempt: Attempt): Promise<Result<'conn.open'>> {
+    const { built, scope } = attempt
+    for (const [index, { auth }] of built.spec.hops.entries())
+      // If a policy now requires keys, a password that was typed earlier must not be used.
+      if (auth.allowPrompt) auth.password ??= this.auth.rememberedPassword(built, index)
+    try {
+      return await this.#attempts.dial(attempt)
+    } catch (error) {
+      const hop = failedHopOf(error) ?? -1
+      const auth = built.spec.hops[hop]?.auth
+      const hadUsual = auth?.useSystemAgent || auth?.keys?.some(({ isUsual }) => isUsual)
+      const canAsk = auth?.allowPrompt && (scope.passwordAsks.get(hop) ?? 0) < MAX_PASSWORD_ATTEMPTS
+      if (!hadUsual || !canAsk || !takesPasswordInstead(error)) throw error
+      auth.keys = auth.keys?.filter(({ isUsual }) => !isUsual)
+      auth.useSystemAgent = undefined
+      attempt.closed = undefined
+      return this.#dial(attempt)
+    }
   }
 
   async #askUsername({ connId, scope, options }: Attempt, hop: number): Promise<string> {

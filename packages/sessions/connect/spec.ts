@@ -3,6 +3,8 @@ import type { ProxySpec } from '#core-model/hosts/proxy'
 import type { Certificate, SshKey } from '#core-model/keys/credentials'
 import { internalError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
+import { knownHostBehind, knownHostPatternFor, knownProxyFor } from '#core-model/hosts/known-hosts'
+import { textHash } from '#core-model/records/stamps'
 import { AgentForwarding, forwardsMore } from '#core-model/keys/agents'
 import { KNOCK_DELAY_DEFAULT_MS, parseKnockSequence } from '#core-model/hosts/knock'
 import { type EffectivePolicy, effective } from '#core-model/policy/policy'
@@ -98,6 +100,16 @@ export function routeOf(
     .slice(0, hop + 1)
     .map(({ endpoint, auth }) => [endpoint.host.toLowerCase(), endpoint.port, auth.username])
   return JSON.stringify([proxy && [proxy.type, proxy.host, proxy.port], proxyCommand, logins])
+}
+
+/** The name under which a hop's host key is saved: its address, and the machines on the way there. */
+export function hostKeyAliasOf({ hops, proxy, proxyCommand }: ConnectSpec, index: number): string {
+  const way = hops.slice(0, index + 1).map(({ endpoint: { host, port } }) => knownHostPatternFor(host, port))
+  const name = way.pop()!
+  if (proxy) way.unshift(knownProxyFor(proxy))
+  // It may contain a secret.
+  else if (proxyCommand) way.unshift(`command:${textHash(proxyCommand).slice(0, 12)}`)
+  return knownHostBehind(way, name)
 }
 
 /** Whether a host leads to where it led before, or its jump host with this index does. */

@@ -108,12 +108,14 @@ class Echo {
   /** How the line looks. */
   readonly line: string
   readonly #typed: string
+  readonly #prompt: string
   /** The first line break belongs to the typed Enter. */
   #isEntered = false
 
   constructor(text: string, prompt: string) {
     this.line = prompt + text
     this.#typed = withoutBlanks(text)
+    this.#prompt = withoutBlanks(prompt)
   }
 
   /** Returns the answer in the output, and an incomplete line that may turn out to be the echo. */
@@ -121,8 +123,15 @@ class Echo {
     const lines = output.split('\n')
     const last = lines.pop()!
     this.#isEntered ||= lines.length > 0
-    const answer = lines.map((line) => (withoutBlanks(line).endsWith(this.#typed) ? '\n' : `${line}\n`)).join('')
+    const answer = lines.map((line) => (this.#isIn(line) ? '\n' : `${line}\n`)).join('')
     return this.#isEntered && !this.#mayBegin(last) ? [answer + last, ''] : [answer, last]
+  }
+
+  #isIn(line: string): boolean {
+    const shown = withoutBlanks(line)
+    // To "y", an answer may end in the same letter. Only shells draw a line in several ways.
+    const isAnswer = /[?:)\]]$/.test(this.#prompt)
+    return isAnswer ? [this.#typed, this.#prompt + this.#typed].includes(shown) : shown.endsWith(this.#typed)
   }
 
   #mayBegin(line: string): boolean {

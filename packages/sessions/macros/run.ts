@@ -73,6 +73,8 @@ export class MacroSteps {
   readonly #unsubscribe: () => void
   /** A step has typed something, or has found the output that it waited for. */
   #hasBegun = false
+  /** After a secret, the host has asked for another one, which no wait has found yet. */
+  #isAskedForAnother = false
 
   constructor(session: Session, script: MacroScript, signal: AbortSignal, lock: LockGate) {
     this.#session = session
@@ -123,6 +125,7 @@ export class MacroSteps {
         throw new MacroStop({ code: 'render', line, error: toErrorData(error) })
       }),
     )
+    if (this.#isAskedForAnother) throw new MacroStop({ code: 'not-at-prompt', line })
     const problem = this.#session.keyboard.typingProblem()
     // Once the macro has begun, it also answers what its own steps have brought up.
     if (problem && (!this.#hasBegun || problem === 'line')) throw new MacroStop({ code: 'not-at-prompt', line })
@@ -138,6 +141,7 @@ export class MacroSteps {
     const result = await this.#output.find(waitRegex(step), seconds * 1000)
     if (result === 'too-complex') throw new MacroStop({ code: result, line, pattern })
     if (!result) throw new MacroStop({ code: 'timeout', line, pattern, seconds })
+    this.#isAskedForAnother = false
   }
 
   async #sendSecret({ line, kind, name }: Extract<MacroStep, { op: 'secret' }>): Promise<void> {
@@ -151,12 +155,14 @@ export class MacroSteps {
     if (!this.#session.line.asksForPasswordOf(found.account, { isChosen: true }))
       throw new MacroStop({ code: 'secret-not-for-this-prompt', line, kind, name })
     this.#output.forget()
+    const prompt = this.#session.lastLine.trim()
     this.#session.keyboard.writeSecret(`${found.secret}\r`)
 
     if (!(await this.#output.shows(ANSWER, ANSWER_MAX_MS))) throw new MacroStop({ code: 'secret-unanswered', line })
     await this.#output.pauses(ANSWER_QUIET_MS, ANSWER_READ_MS)
-    // Otherwise the next step would type text for the shell into this prompt.
-    if (this.#output.kept.split('\n').some(isSecretPromptLine)) throw new MacroStop({ code: 'secret-refused', line })
+    const prompts = this.#output.kept.split('\n').filter(isSecretPromptLine)
+    if (prompts.some((next) => next.trim().startsWith(prompt))) throw new MacroStop({ code: 'secret-refused', line })
+    this.#isAskedForAnother = prompts.length > 0
   }
 
   /** Whether the line that the last wait matched asks for a secret. */

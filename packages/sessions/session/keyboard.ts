@@ -1,4 +1,5 @@
 import { encode, missingCharacter } from '#core-model/terminal/charsets'
+import { isShellPrompt } from '#core-model/terminal/last-line'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import type { StreamState } from '#rpc/stream'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
@@ -36,7 +37,6 @@ interface Attached {
 
 interface Input {
   isShared?: boolean
-  isSecret?: boolean
   source?: Keyboard | undefined
   isWhole?: boolean | undefined
   bytes?: Uint8Array | undefined
@@ -65,7 +65,8 @@ export class Keyboard {
   #hidden: HiddenOutput | undefined
   /** What the person types after a text that is still being read. */
   #held: (() => void)[] | undefined
-  #isTakingSecret = false
+  /** The line that is being typed was begun at a question for a password. */
+  #isAnswer = false
 
   constructor(session: TypedSession, line: ShellLine, context: KeyboardContext) {
     this.#session = session
@@ -93,31 +94,33 @@ export class Keyboard {
 
   /**
    * Sends what the person types, unless the beginning of the line was lost or the host's charset lacks a character.
-   * `isShared`: other sessions get it too, and `source` is the one in which the person types. `isSecret`: one of them asks
-   * for a secret. If `bytes` are given, they are sent unchanged instead of the encoded text.
+   * `isShared`: other sessions get it too, and `source` is the one in which the person types. If `bytes` are given, they
+   * are sent unchanged instead of the encoded text.
    */
-  write(input: string, { isShared = false, isSecret = false, source, isWhole, bytes }: Input = {}): void {
-    if (this.#held) return void this.#held.push(() => this.write(input, { isShared, isSecret, source, isWhole, bytes }))
+  write(input: string, { isShared = false, source, isWhole, bytes }: Input = {}): void {
+    if (this.#held) return void this.#held.push(() => this.write(input, { isShared, source, isWhole, bytes }))
     // A paste for several sessions has marks even if only one of them asks for those.
     const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
     const { id, charset, hooks } = this.#session
     const missing = bytes ? undefined : missingCharacter(charset, text)
     if (missing !== undefined) return this.#context.onUnsent(id, missing, charset)
     const hasStream = this.#attached !== undefined
+    this.#isAnswer = this.isAnswering
     if (!this.#line.take(text, { hasStream, isShared, isWhole, source: source && source.#line })) return
     const data = bytes ?? encode(charset, text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
     // secret is asked for.
-    this.#isTakingSecret = isSecret
     hooks.input.emit(text)
-    this.#isTakingSecret = false
     this.#context.status.input(id, text)
     this.#attached?.stream.write(data)
   }
 
-  /** During the input hooks: whether the text is the answer to another session's prompt for a secret. */
-  get isTakingSecret(): boolean {
-    return this.#isTakingSecret
+  /**
+   * Whether the next key is for a question for a password. Its beginning decides, because a command may end like such a
+   * question for a moment, and a question in masks.
+   */
+  get isAnswering(): boolean {
+    return this.#line.isBegun ? this.#isAnswer : this.#context.status.isAwaitingInput(this.#session.id)
   }
 
   writeBytes(bytes: Uint8Array): void {
@@ -140,7 +143,11 @@ export class Keyboard {
   /** Why nothing may be typed for the person now. */
   typingProblem(place?: TypingPlace): TypingProblem | undefined {
     if (!this.#attached) return 'disconnected'
-    return this.#context.status.isAwaitingSecret(this.#session.id) ? 'secret' : this.#line.problem(place)
+    const { status } = this.#context
+    const { id } = this.#session
+    // Whoever looks at "passwords>" sees that it is the prompt of a shell in that folder.
+    const isPrompt = place?.goal !== undefined && isShellPrompt(status.lastLine(id))
+    return status.isAwaitingSecret(id) && !isPrompt ? 'secret' : this.#line.problem(place)
   }
 
   /**

@@ -29,6 +29,7 @@ import { type ReconnectOptions, ReconnectPolicy } from '../connect/reconnect.ts'
 import type { SessionEvent, SessionInfo } from './records.ts'
 import { Session, type SessionContext } from './session.ts'
 import { SftpChannels, type SftpOpenOut, type SftpOptions } from '../sftp/channels.ts'
+import { CTRL_C, ERASE_LINE } from './shell-line.ts'
 import { StatusTracker } from './status.ts'
 
 const STEADY_DELAY_SEC = 60
@@ -238,9 +239,10 @@ export class SessionManager {
   }
 
   /**
-   * For what the person types; text that is typed for the person goes through `Session.type`. Returns false if some of several
-   * sessions are asking for a password, and the person declined to send the line to all. `sourceId`: the session in
-   * which the person types; it comes last, and the others only get lines that they have from the beginning.
+   * For what the person types; text that is typed for the person goes through `Session.type`. `sourceId`: the session in
+   * which the person types; it comes last, and the others only get lines that they have from the beginning. A line for
+   * several sessions, some of which ask for a password, has to be confirmed. It reaches only those, and is taken back in
+   * the others. Returns false if the person declined.
    */
   async write(
     sessionIds: readonly string[],
@@ -250,16 +252,20 @@ export class SessionManager {
     const targets = sessionIds.flatMap((id) => this.#sessions.get(id) ?? [])
     const source = this.#sessions.get(sourceId)
     const isShared = targets.length > 1 || source !== undefined
-    if (!confirmed && isShared && text.includes('\r')) {
-      const asking = targets.map(({ id }) => id).filter((id) => this.status.isAwaitingInput(id))
-      if (asking.length > 0) {
-        const { confirm } = await this.#deps.prompts.request('broadcast-confirm', { sessionIds: asking })
-        if (!confirm) return false
-      }
+    const isAsking = ({ id, keyboard }: Session) => keyboard.isAnswering || this.status.isAwaitingInput(id)
+    const asking = isShared && text.includes('\r') ? targets.filter(isAsking).map(({ id }) => id) : []
+    if (!confirmed && asking.length > 0) {
+      const { confirm } = await this.#deps.prompts.request('broadcast-confirm', { sessionIds: asking })
+      if (!confirm) return false
     }
-    const isSecret = isShared && [...targets, source].some((session) => session?.isAwaitingSecret)
-    for (const session of targets)
-      session.keyboard.write(text, { isShared, isSecret, source: session === source ? undefined : source?.keyboard })
+    // The others do not even get the keys of what is typed at such a question.
+    const isHidden = source?.keyboard.isAnswering === true && text !== CTRL_C
+    const isAnswer = isHidden || confirmed || asking.length > 0
+    for (const session of targets) {
+      const input = { isShared, source: session === source ? undefined : source?.keyboard }
+      if (!isAnswer || isAsking(session)) session.keyboard.write(text, input)
+      else if (!isHidden) session.keyboard.write(ERASE_LINE, input)
+    }
     return true
   }
 

@@ -126,9 +126,8 @@ export class Session {
     return this.#line
   }
 
-  /** During the input hooks also if another session asks, and gets the same keys. */
   get isAwaitingSecret(): boolean {
-    return this.keyboard.isTakingSecret || this.#context.status.isAwaitingSecret(this.id)
+    return this.#context.status.isAwaitingSecret(this.id)
   }
 
   /** The last line on the screen. Empty after Enter, until the host prints something. */
@@ -313,7 +312,11 @@ export class Session {
           this.hooks.resolved.emit(resolved)
         },
         onConnId: (connId) => keepNewest(this.connIds.add(connId), LOG_MAX_CONNS),
-        onProgress: (event) => signal.aborted || progress.apply(id, event),
+        onProgress: (event) => {
+          if (signal.aborted) return
+          if (event.type === 'wait' && !event.open) this.#line.beginAfterAnswer()
+          progress.apply(id, event)
+        },
         onState: (told) => {
           if (told === 'authenticating' && !signal.aborted && this.#state === 'connecting') this.#setState(told)
         },

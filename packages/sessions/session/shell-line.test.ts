@@ -123,6 +123,62 @@ test.each([
   expect(line.problem()).toBe(problem)
 })
 
+/** What bash has shown after "$ " and "echo old". */
+const [TO_START, TO_END] = ['\r\x1b[C\x1b[C', '\x1b[C'.repeat(8)]
+test.each<[keys: [key: string, shown: string][], problem: string | undefined]>([
+  [[['\x01', TO_START]], 'line'],
+  [[['\x1b[H', TO_START]], 'line'],
+  [
+    [
+      ['\x1bOH', TO_START],
+      ['\x15', '\x07'],
+    ],
+    'line',
+  ],
+  [
+    [
+      ['\x1b', ''],
+      ['0', TO_START],
+    ],
+    'line',
+  ],
+  [
+    [
+      ['\x01', TO_START],
+      ['\x05', TO_END],
+      ['\x15', `${TO_START}\x1b[K`],
+    ],
+    undefined,
+  ],
+  [
+    [
+      ['\x01', TO_START],
+      ['\x0b', '\x1b[K'],
+    ],
+    undefined,
+  ],
+  [
+    [
+      ['\x15', `${TO_START}\x1b[K`],
+      ['\x1b[D', '\x07'],
+    ],
+    undefined,
+  ],
+])('after %j, a line that was started in bash is: %s', (keys, problem) => {
+  const line = new ShellLine(() => {})
+  const show = (text: string) => line.output(Buffer.from(text), text)
+  show('\x1b[?2004h$ ')
+  for (const key of 'echo old') {
+    line.take(key, { hasStream: true, isShared: false })
+    show(key)
+  }
+  for (const [key, shown] of keys) {
+    line.take(key, { hasStream: true, isShared: false })
+    show(shown)
+  }
+  expect(line.problem()).toBe(problem)
+})
+
 test.each([
   ['bash, which fills its row', 'old\r\n\x1b[?2004hann@web:~$  \r'],
   ['bash, which is one column too long', 'old\r\n\x1b[?2004hann@web:~$ \r '],

@@ -9,6 +9,7 @@ import {
   promptBeforeCursor,
   tellsLogin,
   tellsReturn,
+  type TypingGoal,
   type TypingProblem,
   ZSH_PROMPT,
 } from '#core-model/terminal/prompt'
@@ -22,12 +23,16 @@ import { TypedLine } from './typed-line.ts'
 export const SHOWN_TAIL = 4096
 const CONTINUATION_PROMPT = '> '
 const ENDS_LINE = /[\r\n\x03\x04]/
-const CTRL_C = '\x03'
-const ERASE_LINE = '\x15'
+export const CTRL_C = '\x03'
+export const ERASE_LINE = '\x15'
 const BACKSPACE = ['\x7f', '\b']
+/** To the left or the beginning of a line that has one: Ctrl-A, Ctrl-B, cursor keys, Escape b, and the keys of vi. */
+const MOVES_BACK = /[^](?:[\x01\x02]|\x1b(?:[[O][\d;]*[DH]|\[[17]~|\w*[0^Bbh]))$/
+/** To its end, or deletes what is there. */
+const MOVES_TO_END = /(?:[\r\n\x03\x05\x0b]|\x1b(?:[[O][\d;]*F|\[[48]~|\w*[$A]))$/
 const LEAVES_SHELL = /^(?:\s*(?:exit|logout)\s*|\x04)$/
 /** What tmux and screen take for themselves: a key or an arrow after Ctrl-A or Ctrl-B. */
-const WINDOW_KEYS = /[\x01\x02](?:\x1b\[[\d;]*[A-Z]|[^])/g
+const WINDOW_KEYS = /[\x01\x02](?:\x1b\[[\d;]*[A-Z]|[^])?/g
 /** How much of a typed line is kept. */
 const MAX_COMMAND = 4096
 
@@ -47,6 +52,8 @@ export interface TypingPlace {
   isWhole?: boolean
   /** After an entered line, the prompt for its next part will do too. */
   isContinued?: boolean
+  /** "prompt" by default. */
+  goal?: TypingGoal
 }
 
 interface LineInput {
@@ -63,12 +70,14 @@ export type ShownLine = Pick<
   ShellLine,
   | 'isFullScreen'
   | 'isInProgram'
+  | 'takesPaste'
   | 'command'
   | 'mark'
   | 'isOwnPrompt'
   | 'startedAt'
   | 'isPrompt'
   | 'asksForPasswordOf'
+  | 'beginAnew'
   | 'goOn'
 >
 
@@ -106,6 +115,8 @@ export class ShellLine {
   /** Whether the full-screen program shows shells, if a line has been entered in it. */
   #isInShells: boolean | undefined
   #isEchoed = false
+  /** There is text behind the cursor, which cannot be told from what some prompts draw there. */
+  #isInside = false
   #mark = 0
 
   constructor(onCut: (isCut: boolean) => void) {
@@ -151,6 +162,11 @@ export class ShellLine {
     return { isRunning, isCertain: isKnown }
   }
 
+  /** Whether anything was typed since the last Enter. */
+  get isBegun(): boolean {
+    return this.#typed.isStarted
+  }
+
   /** Changes with each key and with each shell. */
   get mark(): number {
     return this.#mark
@@ -169,6 +185,7 @@ export class ShellLine {
     this.#modes.output(bytes)
     this.#tail = (this.#tail + text.slice(-SHOWN_TAIL)).slice(-SHOWN_TAIL)
     this.#isEchoed = true
+    if (text.includes('\n')) this.#isInside = false
     this.#isShellReading = undefined
   }
 
@@ -200,6 +217,8 @@ export class ShellLine {
     if (!this.#typed.isStarted) this.#lineId = Symbol('line')
     if (hasLeftProgram) this.#keys = ''
     this.#keys = BACKSPACE.includes(keys) ? this.#keys.slice(0, -1) : (this.#keys + keys).slice(-MAX_COMMAND)
+    const line = this.#modes.isFullScreen ? this.#keys.replace(WINDOW_KEYS, '') : this.#keys
+    this.#isInside = !this.isInProgram && (MOVES_BACK.test(line) || (this.#isInside && !MOVES_TO_END.test(line)))
     if (ENDS_LINE.test(keys)) this.#enter()
     else if (keys === ERASE_LINE) this.#keys = ''
     return true
@@ -207,19 +226,23 @@ export class ShellLine {
 
   /** The stream has ended, and the next one has another shell. */
   end(): void {
-    this.#typed.cut(this.isInProgram || this.#isErased(this.#shown))
+    this.#typed.cut(this.isInProgram || (!this.#isInside && this.#isErased(this.#shown)))
     this.#mark++
     this.#modes = new ScreenModes()
     this.#tail = this.#entered = this.#startedAt = this.#enteredAt = ''
     this.#keys = this.#enteredKeys = ''
     this.#distance = 0
-    this.#isCommand = false
+    this.#isCommand = this.#isInside = false
     this.#isFirstCertain = false
     this.#first = this.#prompt = this.#leftAt = this.#isInShells = this.#isShellReading = undefined
   }
 
   beginAnew(): void {
     this.#typed.beginAnew()
+  }
+
+  beginAfterAnswer(): void {
+    this.#typed.beginAfterAnswer()
   }
 
   beginAtPrompt(): void {
@@ -235,14 +258,15 @@ export class ShellLine {
   }
 
   /** Why nothing may be typed for the person. */
-  problem({ row, isNewShell, isWhole, isContinued, mark }: TypingPlace = {}): TypingProblem | undefined {
+  problem({ row, isNewShell, isWhole, isContinued, mark, goal }: TypingPlace = {}): TypingProblem | undefined {
     if (this.#typed.isCut && !isWhole) return 'line'
-    if (mark === this.#mark) return undefined
+    if (goal === 'anywhere' || mark === this.#mark) return undefined
     const shown = this.#modes.isFullScreen ? row : this.#shown
-    if (this.#typed.isStarted && !this.#isErased(shown)) return 'line'
+    if (this.#isInside || (this.#typed.isStarted && !this.#isErased(shown))) return 'line'
     if (isNewShell) return undefined
     if (shown === undefined) return 'program'
     if (isContinued && this.isContinued) return undefined
+    if (goal === 'view' && isShellPrompt(shown) && !this.isContinued && !this.isInProgram) return undefined
     const first = this.#firstPrompt(shown)
     return first === undefined ? 'login' : problemAtPrompt(shown, first, this.#distanceNow > 0)
   }
@@ -337,6 +361,7 @@ export class ShellLine {
 
   /** Text for a full-screen program is no line, unless the program shows a shell. */
   get #isStarted(): boolean {
+    if (this.#isInside) return true
     if (!this.#typed.isStarted) return false
     if (this.#modes.isFullScreen) return this.#showsShells && this.#keys.replace(WINDOW_KEYS, '') !== ''
     return !this.#isErased(this.#shown)

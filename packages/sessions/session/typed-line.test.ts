@@ -11,6 +11,7 @@ const RETURN = 'return'
 const PROMPT = 'prompt'
 const TMUX = 'tmux shows the same line'
 const RECONNECT = 'reconnect by hand'
+const ANSWER = 'answer a question of the connect'
 
 test.each<[what: string, steps: string[], arrived: string]>([
   ['the end of a started line', ['cd /tmp && ', DROP, RETURN, PAUSE, 'rm -rf *\r', 'ls\r'], 'cd /tmp && ls\r'],
@@ -20,6 +21,8 @@ test.each<[what: string, steps: string[], arrived: string]>([
   ['nothing at an empty prompt', ['ls\r', PAUSE, DROP, RETURN, 'ls\r'], 'ls\rls\r'],
   ['nothing after a new beginning', ['vi', PAUSE, DROP, RECONNECT, 'ls\r'], 'vils\r'],
   ['nothing after a quick one', ['exit\r', DROP, RECONNECT, 'ls\r'], 'exit\rls\r'],
+  ['what was typed before an answer', ['ls\r', PAUSE, DROP, 'pw', PAUSE, ANSWER, RETURN, 'id\r'], 'ls\rid\r'],
+  ['what is typed through one', ['ls\r', PAUSE, DROP, 'rm -r', ANSWER, RETURN, ' /tmp\r', PAUSE, 'ls\r'], 'ls\rls\r'],
   ['the end in front of the prompt', ['cd /tmp && ', DROP, RETURN, PROMPT, PAUSE, 'rm *\r', 'ls\r'], 'cd /tmp && ls\r'],
   ['nothing that is begun there', ['cd /tm', DROP, RETURN, PROMPT, LONG_PAUSE, 'ls\r'], 'cd /tmls\r'],
   ['what is typed there without a pause', ['cd ', DROP, 'x', RETURN, PROMPT, PAUSE, 'y', PAUSE, 'z'], 'cd '],
@@ -36,6 +39,7 @@ test.each<[what: string, steps: string[], arrived: string]>([
     else if (step === LONG_PAUSE) vi.advanceTimersByTime(NEW_LINE_PAUSE_MS)
     else if (step === PROMPT) line.beginAtPrompt()
     else if (step === TMUX) line.goOn()
+    else if (step === ANSWER) line.beginAfterAnswer()
     else if (step === DROP) {
       line.cut(false)
       hasStream = false

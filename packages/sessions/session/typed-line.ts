@@ -97,6 +97,11 @@ export class TypedLine {
     if (!this.#isShared) this.#end()
   }
 
+  /** The person has answered a question of the connect. Whoever types on without a pause has not seen it. */
+  beginAfterAnswer(): void {
+    if (!this.#flow) this.beginAnew()
+  }
+
   dispose(): void {
     clearTimeout(this.#flow)
     clearTimeout(this.#atPrompt)

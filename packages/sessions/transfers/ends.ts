@@ -1,4 +1,4 @@
-import { sep } from 'node:path'
+import paths, { basename, sep } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { errorWithText } from '#core-model/error-text'
 import type { Params } from '#rpc/methods'
@@ -9,7 +9,10 @@ import { isSamePlace, type Place } from './unfinished.ts'
 // Transfers refer to channels, which can close. These functions find the host of a channel, and an open channel to a
 // host.
 
-export type ChannelLookups = Pick<SftpChannels, 'resolveSftp' | 'originOf' | 'liveSftpForHost' | 'returns' | 'isIn'>
+export type ChannelLookups = Pick<
+  SftpChannels,
+  'resolveSftp' | 'originOf' | 'labelOf' | 'liveSftpForHost' | 'returns' | 'isIn'
+>
 
 /** Undefined for a channel with root's rights, or to a host that is not saved. */
 export function placeOf(channels: ChannelLookups, target: FsTarget): Place | undefined {
@@ -31,6 +34,12 @@ export function targetOf(channels: ChannelLookups, place: Place): FsTarget {
   const sftpId = channels.liveSftpForHost(hostId, route)
   if (sftpId) return { kind: 'sftp', sftpId }
   throw errorWithText(leadsElsewhere(channels, place) ? 'NOT_CONNECTED_elsewhere' : 'NOT_CONNECTED_closed', { hostId })
+}
+
+/** What a transfer of these sources writes in a folder here or on a host. */
+export function writtenPaths(sources: readonly string[], { kind }: Place | FsTarget, dir: string): string[] {
+  const { join } = kind === 'local' ? paths : paths.posix
+  return sources.map((path) => join(dir, basename(path)))
 }
 
 /** Replaces closed channels by open ones to the same hosts. An end that does not change remains the same object. */

@@ -2,11 +2,11 @@ import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { XferStatus } from '#contract/ipc/views/transfers'
 import type { FsTarget } from '#rpc/types'
 import type { SftpOptions } from '../sftp/channels.ts'
+import { TransferService } from './service.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { startSlowLine } from '../../../test/servers/servers.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
@@ -16,6 +16,7 @@ import { makeFolder, type SshServer, startSshServer } from '../../../test/server
 const LOCAL = { kind: 'local' } as const
 const DAY_MS = 86_400_000
 const BIG = randomBytes(24_000_000)
+const PART = expect.stringMatching(/^big\.[0-9a-f]{12}\.velmarchpart$/)
 
 let server: SshServer
 beforeAll(async () => {
@@ -56,7 +57,7 @@ async function setUp() {
     await cut()
     await reaches(xferId, 'failed')
     transfers.clearFinished()
-    return xferId
+    return transfers.listUnfinished().at(-1)!.id
   }
   const expectWhole = () => {
     expect(readdirSync(there)).toEqual(['big'])
@@ -71,7 +72,7 @@ test('an upload that loses its connection fails, and resumes from its part file 
   await expect(transfers.retry(first)).rejects.toMatchObject({ code: 'VALIDATION' })
   await cut()
   expect(await reaches(first, 'failed')).toMatchObject({ rateBps: 0, etaMs: null, error: {} })
-  expect(readdirSync(there)).toEqual(['big.velmarchpart'])
+  expect(readdirSync(there)).toEqual([PART])
   expect(transfers.listUnfinished()).toEqual([])
   await expect(transfers.retry(first)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
 
@@ -133,16 +134,15 @@ test('a paused upload is on the saved list, survives its connection, and leaves 
 })
 
 test('a running upload is on the saved list, also when it resumes an earlier one: a crash leaves no time for that', async () => {
-  const { transfers, deps, openFiles, reaches, upload, cut } = await setUp()
-  const isSaved = (id: string) =>
-    eventually(async () => isDeepStrictEqual(idsOf(await deps.meta.get('xfer.unfinished')), [id]))
-  const idsOf = (entries: unknown) => (entries as { id: string }[] | undefined)?.map(({ id }) => id)
+  const { transfers, deps, there, openFiles, reaches, upload, cut } = await setUp()
+  const saved = async () => ((await deps.meta.get('xfer.unfinished')) as { id: string }[]).map(({ id }) => id)
   const first = await upload(await openFiles())
-  await isSaved(first)
+  const [mark] = await saved()
   await cut()
   await reaches(first, 'failed')
   await openFiles()
-  await isSaved((await transfers.retry(first)).xferId)
+  await transfers.retry(first)
+  expect([readdirSync(there), await saved()]).toEqual([[`big.${mark}.velmarchpart`], [mark]])
 })
 
 test('a copy of a file pane fails for good when the person loses the access to its host', async () => {
@@ -150,7 +150,7 @@ test('a copy of a file pane fails for good when the person loses the access to i
   const xferId = await upload(await openFiles({ returns: true }))
   await sessions.endVault(host.vaultId)
   expect(await reaches(xferId, 'failed')).toMatchObject({ error: { kind: 'ACCESS_ENDED' } })
-  expect(readdirSync(there)).toEqual(['big.velmarchpart'])
+  expect(readdirSync(there)).toEqual([PART])
 })
 
 test('an upload does not go on to another machine to which its host was pointed meanwhile', async () => {
@@ -197,8 +197,8 @@ test('closing the profile during a download keeps its part file, and leaves noth
   await sessions.closeAll()
   await sessions.dispose()
   expect(await ended).toMatchObject({ xferId, status: 'cancelled' })
-  expect(readdirSync(dir)).toEqual(['big.velmarchpart'])
-  expect(await deps.meta.get('xfer.unfinished')).toMatchObject([{ id: xferId }])
+  expect(readdirSync(dir)).toEqual([PART])
+  expect(await deps.meta.get('xfer.unfinished')).toMatchObject([{ dst: { dir } }])
 })
 
 test('a name conflict is shown to the person, and without an answer the transfer is cancelled', async () => {
@@ -250,7 +250,7 @@ test('an old part file is deleted when its host is next connected, and not a day
   deps.clock = () => 7 * DAY_MS
   deps.settledTime = async () => 7 * DAY_MS
   expect(await transfers.sweepUnfinished()).toBe(0)
-  expect(transfers.listUnfinished()).toMatchObject([{ ageDays: 7, partPath: join(there, 'big.velmarchpart') }])
+  expect(transfers.listUnfinished()).toMatchObject([{ ageDays: 7 }])
 
   for (const days of [8, 0]) {
     await settings.set({ 'sftp.unfinishedDays': days })
@@ -269,23 +269,60 @@ test('an old part file is deleted when its host is next connected, and not a day
   expect(readdirSync(there)).toEqual([])
 })
 
-test('discarding keeps a part file that a later transfer uses, and ignores a missing one', async () => {
+test('discarding removes what one upload has begun, and nothing of another or of anybody else', async () => {
   const { transfers, line, there, openFiles, reaches, upload, leaveUnfinished, expectWhole } = await setUp()
-  const part = join(there, 'big.velmarchpart')
-  const [first, second, third] = [await leaveUnfinished(), await leaveUnfinished(), await leaveUnfinished()]
+  const [first, second] = [await leaveUnfinished(), await leaveUnfinished()]
+  const foreign = ['big.velmarchbackup', 'big.velmarchpart']
+  for (const name of foreign) writeFileSync(join(there, name), 'mine')
   await expect(transfers.discardUnfinished(first)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
   const target = await openFiles()
   await transfers.discardUnfinished(first)
-  expect(existsSync(part)).toBe(true)
-  rmSync(part)
-  await transfers.discardUnfinished(third)
+  expect(readdirSync(there).toSorted()).toEqual([`big.${second}.velmarchpart`, ...foreign].toSorted())
 
-  const live = await upload(target)
-  await transfers.discardUnfinished(second)
-  expect(transfers.listUnfinished()).toEqual([])
+  const { xferId } = await transfers.resumeUnfinished(second)
+  await expect(transfers.discardUnfinished(second)).rejects.toMatchObject({ code: 'VALIDATION' })
+  await expect(transfers.resumeUnfinished(second)).rejects.toMatchObject({ code: 'VALIDATION' })
+  const other = await upload(target)
   line.open()
-  await reaches(live, 'ok')
+  await Promise.all([reaches(xferId, 'ok'), reaches(other, 'ok')])
+  for (const name of foreign) rmSync(join(there, name))
   expectWhole()
+})
+
+test('what is cancelled while its host is away is removed once that is back', async () => {
+  const { transfers, there, openFiles, reaches, upload, cut } = await setUp()
+  const xferId = await upload(await openFiles())
+  await transfers.pause(xferId)
+  await cut()
+  await transfers.cancel(xferId)
+  await reaches(xferId, 'cancelled')
+  expect(transfers.listUnfinished()).toMatchObject([{ isGivenUp: true }])
+  await openFiles()
+  await eventually(() => transfers.listUnfinished().length === 0)
+  expect(readdirSync(there)).toEqual([])
+})
+
+test('what an earlier version has begun can go on or be discarded', async () => {
+  const { sessions, deps, host, line, here, there, openFiles, expectWhole } = await setUp()
+  const left = (id: string, name: string) => {
+    const partPath = join(there, `${name}.velmarchpart`)
+    writeFileSync(partPath, BIG.subarray(0, 20_000_000))
+    execFileSync('chown', [`${server.username}:`, partPath])
+    const src = { place: { kind: 'local' }, paths: [join(here, name)] }
+    const dst = { place: { kind: 'host', hostId: host.id }, dir: there }
+    return { id, at: deps.clock(), src, dst, conflict: 'ask', partPath, bytesDone: 20_000_000, totalBytes: BIG.length }
+  }
+  await deps.meta.set('xfer.unfinished', [left('one', 'big'), left('two', 'gone')])
+  const transfers = new TransferService(deps, sessions.sftps)
+  await transfers.ready
+  line.open()
+  await openFiles()
+  await transfers.discardUnfinished('two')
+  const { xferId } = await transfers.resumeUnfinished('one')
+  // Only a file that was continued is verified.
+  await eventually(() => transfers.get(xferId)?.verified === 'sha256')
+  expectWhole()
+  expect(await deps.meta.get('xfer.unfinished')).toEqual([])
 })
 
 test.each([
@@ -299,6 +336,7 @@ test.each([
   transfers.onChange(({ status }) => closes && status === 'ok' && void sessions.sftps.close(target.sftpId))
   line.open()
   await reaches(xferId, 'ok')
+  if (closes) await openFiles()
   await eventually(() => transfers.listUnfinished().length === 0)
   expectWhole()
 })

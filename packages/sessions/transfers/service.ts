@@ -1,30 +1,40 @@
 import { errorWithText } from '#core-model/error-text'
 import type { XferBulkResult, XferView } from '#contract/ipc/views/transfers'
 import { Emitter } from '#core-model/emitter'
-import { internalError } from '#core-model/errors'
+import { internalError, unlessMissing } from '#core-model/errors'
 import { endedLongAgo } from '#core-model/files/transfer-queue'
+import { newId, newMark } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
+import { isDeepStrictEqual } from 'node:util'
 import type { Params, Result } from '#rpc/methods'
-import type { RpcErrorData } from '#rpc/types'
+import type { FsTarget, RpcErrorData } from '#rpc/types'
 import { errorKind, toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
-import { keepNewest } from '../keep-newest.ts'
-import { type ChannelLookups, leadsElsewhere, placeOf, rebind, refuseCopyIntoItself, targetOf } from './ends.ts'
+import {
+  type ChannelLookups,
+  leadsElsewhere,
+  placeOf,
+  rebind,
+  refuseCopyIntoItself,
+  targetOf,
+  writtenPaths,
+} from './ends.ts'
 import { isSamePlace, type Place, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
 
-/** The number of transfers whose events may arrive before the response to their start. */
-const MAX_EARLY = 256
 const DAY_MS = 86_400_000
+/** How old the saved progress may be after a crash. Saving writes to the disk. */
+const SAVE_MS = 10_000
 
 const logger = createLogger('session-services:transfer')
 
 type Request = Params<'xfer.start'>
+type Marked = Request & { mark: string }
 type Started = Result<'xfer.start'>
 type Note = Params<'xfer.progress'> | Params<'xfer.done'>
 
 /** Omitted fields use the settings. */
-export type XferInput = Omit<Request, 'conflict'> &
+export type XferInput = Omit<Request, 'conflict' | 'mark' | 'elsewhere'> &
   Partial<Pick<Request, 'conflict'>> & {
     /** Its target is of no use once the application has ended, so that nobody could resume it. */
     isTemporary?: boolean
@@ -32,9 +42,9 @@ export type XferInput = Omit<Request, 'conflict'> &
 
 interface Queued {
   view: XferView
-  params: Request
+  params: Marked
   isTemporary?: boolean | undefined
-  partPath?: string
+  savedAt: number
 }
 
 export function isLive({ status }: Pick<XferView, 'status'>): boolean {
@@ -49,9 +59,9 @@ export class TransferService {
   readonly #channels: ChannelLookups
   readonly #unfinished: UnfinishedList
   readonly #queue = new Map<string, Queued>()
-  readonly #early = new Map<string, Note[]>()
   readonly #changes = new Emitter<[XferView]>(logger.warn, 'transfer listener threw')
   readonly #sweeps = new TaskQueue()
+  readonly #swept = new Emitter<[count: number]>(logger.warn, 'transfer listener threw')
   readonly #subscriptions: (() => void)[]
   #isOver = false
 
@@ -71,7 +81,7 @@ export class TransferService {
 
   async start({ isTemporary, ...input }: XferInput): Promise<Started> {
     refuseCopyIntoItself(this.#channels, input)
-    return this.#begin(this.#withDefaults(input), { isTemporary })
+    return this.#begin({ ...this.#withDefaults(input), mark: newMark() }, isTemporary)
   }
 
   async pause(xferId: string): Promise<void> {
@@ -85,7 +95,7 @@ export class TransferService {
     const queued = this.#queued(xferId)
     const { view, params: old } = queued
     if (view.status !== 'paused') return
-    const params = rebind(this.#channels, old)
+    const params = { ...rebind(this.#channels, old), mark: old.mark }
     const { src, dst } = params
     await this.#deps.core.request('xfer.resume', {
       xferId,
@@ -93,7 +103,7 @@ export class TransferService {
       ...(dst !== old.dst && { dst: dst.target }),
     })
     queued.params = params
-    Object.assign(view, { src, dst })
+    Object.assign(view, this.#endsOf(params))
     if (view.status === 'paused') this.#update(view, { status: 'running' })
   }
 
@@ -120,19 +130,19 @@ export class TransferService {
     return this.#closedAmong([src, dst].map(({ target }) => placeOf(this.#channels, target)))
   }
 
-  /** The same for a transfer of which a part file is left. */
-  async closedHostsOfUnfinished(id: string): Promise<string[]> {
+  /** The same for an unfinished transfer, of which only the destination is needed to discard it. */
+  async closedHostsOfUnfinished(id: string, isDiscarded: boolean): Promise<string[]> {
     const { src, dst } = await this.#unfinished.get(id)
-    return this.#closedAmong([src.place, dst.place])
+    return this.#closedAmong(isDiscarded ? [dst.place] : [src.place, dst.place])
   }
 
-  /** Starts a new transfer that resumes from the part file of an ended one. */
+  /** Starts a new transfer that goes on from what an ended one has begun. */
   async retry(xferId: string): Promise<Started> {
-    const { view, params, partPath } = this.#queued(xferId)
-    if (isLive(view)) {
-      throw errorWithText('VALIDATION_transferRuns', { id: xferId })
-    }
-    return this.#takeOver(xferId, rebind(this.#channels, params), partPath)
+    const { view, params, isTemporary } = this.#queued(xferId)
+    if (isLive(view)) throw errorWithText('VALIDATION_transferRuns', { id: xferId })
+    // What a cancelled one has begun is deleted, perhaps only now.
+    const mark = view.status === 'cancelled' ? newMark() : params.mark
+    return this.#begin({ ...rebind(this.#channels, params), mark, resume: true }, isTemporary)
   }
 
   pauseAll(): Promise<XferBulkResult> {
@@ -161,6 +171,10 @@ export class TransferService {
     return structuredClone(this.#queue.get(xferId)?.view)
   }
 
+  onSwept(listener: (count: number) => void): () => void {
+    return this.#swept.on(listener)
+  }
+
   clearFinished(): void {
     for (const [xferId, { view }] of this.#queue) if (!isLive(view)) this.#queue.delete(xferId)
   }
@@ -169,48 +183,58 @@ export class TransferService {
     return this.#changes.on((view) => listener(structuredClone(view)))
   }
 
-  /** Excludes transfers that are still in the queue, which shows them already. */
+  /** Excludes transfers that are still in the queue, which shows how to go on with them. */
   listUnfinished(): (UnfinishedEntry & { ageDays: number })[] {
     const now = this.#deps.clock()
+    const queued = new Set(this.#queue.values().map(({ params }) => params.mark))
     return this.#unfinished.entries
-      .filter(({ id }) => !this.#queue.has(id))
+      .filter(({ id, isGivenUp }) => isGivenUp || !queued.has(id))
       .map((entry) => ({ ...structuredClone(entry), ageDays: Math.max(0, Math.floor((now - entry.at) / DAY_MS)) }))
   }
 
   async resumeUnfinished(id: string): Promise<Started> {
-    const { src, dst, conflict, partPath } = await this.#unfinished.get(id)
+    const entry = await this.#unfinished.get(id)
+    const { src, dst, conflict, elsewhere } = entry
     const params = this.#withDefaults({
       src: { target: targetOf(this.#channels, src.place), paths: src.paths },
       dst: { target: targetOf(this.#channels, dst.place), dir: dst.dir },
       conflict,
+      resume: true,
     })
-    return this.#takeOver(id, params, partPath)
+    const mark = entry.partPath === undefined ? id : await this.#markOld(entry, params.dst.target)
+    const started = await this.#begin({ ...params, elsewhere, mark })
+    if (mark !== id) this.#unfinished.forget(id)
+    return started
   }
 
   async discardUnfinished(id: string): Promise<void> {
     const entry = await this.#unfinished.get(id)
-    const { partPath, dst } = entry
-    // The part file lies where the host no longer leads.
+    const { src, dst, elsewhere = [], partPath } = entry
+    const { core } = this.#deps
+    this.#refuseRunning(id)
+    // What was begun lies where the host no longer leads.
     if (!leadsElsewhere(this.#channels, dst.place)) {
       const target = targetOf(this.#channels, dst.place)
-      if (!this.#isPartWanted(entry)) await this.#deps.core.request('xfer.discard', { target, partPath })
+      const paths = [...writtenPaths(src.paths, target, dst.dir), ...elsewhere]
+      if (partPath === undefined) await core.request('xfer.discard', { target, paths, mark: id })
+      else await unlessMissing(core.request('fs.remove', { target, path: partPath, recursive: false }))
     }
     this.#unfinished.forget(id)
     await this.#unfinished.saved
   }
 
-  /** Returns how many old entries were removed. Never rejects. */
+  /** Removes what was given up, and what is old. Returns how many entries that were. Never rejects. */
   sweepUnfinished(): Promise<number> {
     return this.#sweeps.run(async () => {
       await this.#unfinished.read
       if (this.#isOver) return 0
       const days = this.#deps.settings()['sftp.unfinishedDays']
-      const old = this.listUnfinished().filter(({ ageDays }) => days > 0 && ageDays >= days)
-      if (old.length === 0) return 0
+      const entries = this.listUnfinished()
+      const isOld = ({ ageDays }: { ageDays: number }): boolean => days > 0 && ageDays >= days
       // The clock may have jumped.
-      const newest = (await this.#deps.settledTime()) - days * DAY_MS
+      const newest = entries.some(isOld) ? (await this.#deps.settledTime()) - days * DAY_MS : 0
       let count = 0
-      for (const { id } of old.filter(({ at }) => at <= newest)) {
+      for (const { id } of entries.filter((entry) => entry.isGivenUp || (isOld(entry) && entry.at <= newest))) {
         try {
           await this.discardUnfinished(id)
           count++
@@ -220,6 +244,7 @@ export class TransferService {
           logger.warn('discarding an old unfinished transfer failed', { id, error: toErrorData(error) })
         }
       }
+      if (count > 0) this.#swept.emit(count)
       return count
     })
   }
@@ -237,8 +262,8 @@ export class TransferService {
    */
   failAll(error: RpcErrorData): Params<'xfer.done'>[] {
     return this.#live().map((queued) => {
-      const { view, partPath } = queued
-      const note = { xferId: view.xferId, status: 'failed', error, skipped: view.skipped, partPath } as const
+      const { view } = queued
+      const note = { xferId: view.xferId, status: 'failed', error, skipped: view.skipped, hasRemains: true } as const
       this.#apply(queued, note)
       return note
     })
@@ -253,7 +278,7 @@ export class TransferService {
     this.#isOver = true
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe()
     const live = this.#live()
-    this.#remember(live)
+    for (const queued of live) this.#remember(queued)
     await Promise.all([this.#unfinished.saved, ...live.map(({ view }) => this.#abandon(view.xferId, true))])
   }
 
@@ -280,29 +305,31 @@ export class TransferService {
     return [src, dst].every(({ target }) => target.kind === 'local' || this.#channels.returns(target.sftpId))
   }
 
-  /**
-   * The part file is assigned to the new transfer immediately, so that it is not lost if that ends before its first
-   * report.
-   */
-  async #takeOver(oldId: string, params: Request, partPath: string | undefined): Promise<Started> {
-    const started = await this.#begin({ ...params, resume: true, partPath }, { partPath })
-    this.#unfinished.forget(oldId)
-    return started
+  /** Earlier versions named the part file of a single file after that alone. */
+  async #markOld({ src, dst, partPath }: UnfinishedEntry, target: FsTarget): Promise<string> {
+    const { core } = this.#deps
+    const mark = newMark()
+    const [path] = writtenPaths(src.paths, target, dst.dir)
+    const from = partPath!
+    const to = `${path}.${mark}.velmarchpart`
+    const isOfFile = from === `${path}.velmarchpart`
+    const gone = isOfFile
+      ? core.request('fs.rename', { target, from, to })
+      : core.request('fs.remove', { target, path: from, recursive: false })
+    await unlessMissing<unknown>(gone)
+    return mark
   }
 
-  async #begin(params: Request, state: Pick<Queued, 'partPath' | 'isTemporary'>): Promise<Started> {
+  async #begin(params: Marked, isTemporary?: boolean): Promise<Started> {
     const { core, clock } = this.#deps
-    const started = await core.request('xfer.start', params)
-    const { xferId } = started
-    if (this.#isOver) {
-      // The saved list still refers to the part file that the transfer was to resume from.
-      await this.#abandon(xferId, state.partPath !== undefined)
-      throw internalError('CLOSED', 'The session services have stopped')
-    }
+    const { mark, resume } = params
+    this.#refuseRunning(mark)
+    const xferId = newId()
     const view: XferView = {
-      ...started,
-      src: params.src,
-      dst: params.dst,
+      xferId,
+      totalBytes: 0,
+      totalFiles: 0,
+      ...this.#endsOf(params),
       status: 'running',
       bytesDone: 0,
       filesDone: 0,
@@ -313,43 +340,48 @@ export class TransferService {
       ...(params.verify && { verifyAll: true }),
       startedAt: clock(),
     }
-    const queued = { view, params, ...state }
+    const queued = { view, params, isTemporary, savedAt: 0 }
     this.#queue.set(xferId, queued)
-    this.#remember([queued])
     this.#changes.emit(view)
-    for (const note of this.#early.get(xferId) ?? []) this.#apply(queued, note)
-    this.#early.delete(xferId)
-    return started
+    // Before it writes anything, since nothing else would tell of that after a crash.
+    this.#remember(queued)
+    await this.#unfinished.saved
+    try {
+      if (this.#isOver) throw internalError('CLOSED', 'The session services have stopped')
+      return await core.request('xfer.start', { ...params, xferId })
+    } catch (error) {
+      this.#queue.delete(xferId)
+      if (!resume) this.#unfinished.forget(mark)
+      throw error
+    }
   }
 
   #handleNotification(note: Note): void {
-    const { xferId } = note
-    const queued = this.#queue.get(xferId)
+    const queued = this.#queue.get(note.xferId)
     if (queued) this.#apply(queued, note)
-    else keepNewest(this.#early.set(xferId, [...(this.#early.get(xferId) ?? []), note]), MAX_EARLY)
   }
 
   #apply(queued: Queued, note: Note): void {
     const { view } = queued
     if (!isLive(view)) return
     if ('status' in note) return this.#end(queued, note)
-    const { paused, partPath, ...progress } = note
+    const { paused, elsewhere, ...progress } = note
     // Not if the channel was closed on purpose.
     const isCutOff = note.isCutOff === true && this.#canWait(queued.params)
-    const isNewPart = partPath !== queued.partPath
-    queued.partPath = partPath
+    const isKnown = isDeepStrictEqual(elsewhere, queued.params.elsewhere)
+    queued.params = { ...queued.params, elsewhere }
     this.#update(view, { ...progress, isCutOff, status: paused ? 'paused' : 'running' })
-    // Nothing else would tell of it after a crash.
-    if (paused || isNewPart) this.#remember([queued])
+    if (paused || !isKnown || this.#deps.clock() - queued.savedAt > SAVE_MS) this.#remember(queued)
     // The channel may be open again already.
     if (isCutOff) void this.resumeCutOff()
   }
 
-  #end(queued: Queued, { partPath, ...outcome }: Params<'xfer.done'>): void {
-    const { view } = queued
-    queued.partPath = partPath
-    if (partPath === undefined) this.#unfinished.forget(view.xferId)
-    else this.#remember([queued])
+  #end(queued: Queued, { hasRemains, ...outcome }: Params<'xfer.done'>): void {
+    const { view, params } = queued
+    const isGivenUp = outcome.status !== 'failed'
+    if (hasRemains) this.#remember(queued, isGivenUp)
+    else this.#unfinished.forget(params.mark)
+    if (hasRemains && isGivenUp) void this.sweepUnfinished()
     const whole = outcome.status === 'ok' && {
       bytesDone: view.totalBytes,
       filesDone: Math.max(view.filesDone, view.totalFiles - outcome.skipped),
@@ -363,48 +395,39 @@ export class TransferService {
     this.#changes.emit(Object.assign(view, change))
   }
 
-  /** Saves the transfers that have a part file and whose hosts can be found again. */
-  #remember(transfers: readonly Queued[]): void {
-    const entries = transfers.flatMap(({ view, params: { src, dst, conflict }, partPath, isTemporary }) => {
-      const [from, to] = [src, dst].map(({ target }) => placeOf(this.#channels, target))
-      if (partPath === undefined || isTemporary || !from || !to) return []
-      const { xferId: id, bytesDone, totalBytes } = view
-      return {
-        id,
-        at: this.#deps.clock(),
-        src: { place: from, paths: src.paths },
-        dst: { place: to, dir: dst.dir },
-        conflict,
-        partPath,
-        bytesDone,
-        totalBytes,
-      }
+  /** Saves a transfer whose hosts can be found again. */
+  #remember(queued: Queued, isGivenUp?: boolean): void {
+    const { view, params, isTemporary } = queued
+    const { mark, src, dst, conflict, elsewhere } = params
+    const [from, to] = [src, dst].map(({ target }) => placeOf(this.#channels, target))
+    if (isTemporary || !from || !to) return
+    queued.savedAt = this.#deps.clock()
+    this.#unfinished.put({
+      id: mark,
+      at: queued.savedAt,
+      src: { place: from, paths: src.paths },
+      dst: { place: to, dir: dst.dir },
+      conflict,
+      elsewhere,
+      isGivenUp,
+      bytesDone: view.bytesDone,
+      totalBytes: view.totalBytes,
     })
-    this.#unfinished.put(entries)
   }
 
   /** Another transfer has brought what earlier ones left unfinished. */
-  #forgetArrived({ view: { xferId }, params: { src, dst } }: Queued): void {
+  #forgetArrived({ params: { mark, src, dst } }: Queued): void {
     const [from, to] = [src, dst].map(({ target }) => placeOf(this.#channels, target))
     for (const entry of this.#unfinished.entries) {
       const isSameWay = isSamePlace(entry.src.place, from) && isSamePlace(entry.dst.place, to)
       const isThere = entry.dst.dir === dst.dir && entry.src.paths.every((path) => src.paths.includes(path))
-      if (entry.id === xferId || !isSameWay || !isThere) continue
+      if (entry.id === mark || this.#isRunning(entry.id) || !isSameWay || !isThere) continue
       this.discardUnfinished(entry.id).catch((error: unknown) => {
         logger.warn('discarding an unfinished transfer failed', { id: entry.id, error: toErrorData(error) })
-        // Whoever copied may have closed the channel. The part file has usually become the file itself.
-        this.#unfinished.forget(entry.id)
+        // Whoever copied may have closed the channel.
+        this.#unfinished.put({ ...entry, isGivenUp: true })
       })
     }
-  }
-
-  /** A later transfer of the same file uses the same part file, now or when it is resumed. */
-  #isPartWanted({ at, dst: { place }, partPath }: UnfinishedEntry): boolean {
-    const writes = (live: Queued): boolean =>
-      live.partPath === partPath && isSamePlace(place, placeOf(this.#channels, live.params.dst.target))
-    const keeps = (other: UnfinishedEntry): boolean =>
-      other.at > at && other.partPath === partPath && isSamePlace(place, other.dst.place)
-    return this.#live().some(writes) || this.#unfinished.entries.some(keeps)
   }
 
   /** The core withdraws the question when its transfer ends. */
@@ -424,6 +447,20 @@ export class TransferService {
 
   #live(): Queued[] {
     return [...this.#queue.values()].filter(({ view }) => isLive(view))
+  }
+
+  #endsOf({ src, dst }: Request): Pick<XferView, 'src' | 'dst'> {
+    const labelOf = ({ target }: { target: FsTarget }): string | undefined =>
+      target.kind === 'sftp' ? this.#channels.labelOf(target.sftpId) : undefined
+    return { src: { ...src, label: labelOf(src) }, dst: { ...dst, label: labelOf(dst) } }
+  }
+
+  #isRunning(mark: string): boolean {
+    return this.#live().some(({ params }) => params.mark === mark)
+  }
+
+  #refuseRunning(mark: string): void {
+    if (this.#isRunning(mark)) throw errorWithText('VALIDATION_transferRuns', { id: mark })
   }
 
   #queued(id: string): Queued {

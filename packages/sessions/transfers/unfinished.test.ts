@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
+import { isSamePlace, type Place, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
 
 test('transfers stay in the order in which they began, whichever reports last', () => {
   const list = new UnfinishedList({ get: async () => undefined, set: async () => {} })
@@ -9,11 +9,27 @@ test('transfers stay in the order in which they began, whichever reports last', 
     src: { place: { kind: 'local' }, paths: ['/a'] },
     dst: { place: { kind: 'local' }, dir: '/b' },
     conflict: 'ask',
-    partPath: '/b/a.velmarchpart',
     bytesDone,
     totalBytes: 9,
   })
-  list.put([entry('one', 1), entry('two', 1)])
-  list.put([entry('one', 2)])
+  list.put(entry('one', 1))
+  list.put(entry('two', 1))
+  list.put(entry('one', 2))
   expect(list.entries).toEqual([entry('one', 2), entry('two', 1)])
+})
+
+test.each<[string, boolean, Place, Place | undefined]>([
+  ['this computer', true, { kind: 'local' }, { kind: 'local' }],
+  ['a host and this computer', false, { kind: 'host', hostId: 'a' }, { kind: 'local' }],
+  ['two hosts', false, { kind: 'host', hostId: 'a', route: '1' }, { kind: 'host', hostId: 'b', route: '1' }],
+  [
+    'a host that leads elsewhere now',
+    false,
+    { kind: 'host', hostId: 'a', route: '1' },
+    { kind: 'host', hostId: 'a', route: '2' },
+  ],
+  ['a host without a noted route', true, { kind: 'host', hostId: 'a' }, { kind: 'host', hostId: 'a', route: '1' }],
+  ['what cannot be found again', false, { kind: 'host', hostId: 'a' }, undefined],
+])('%s: the same place is %s', (_, isSame, one, other) => {
+  expect(isSamePlace(one, other)).toBe(isSame)
 })

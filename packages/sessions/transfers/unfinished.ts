@@ -19,17 +19,23 @@ interface HostPlace {
 }
 
 export interface UnfinishedEntry {
+  /** The mark of the transfer, which is in the names of all that it has begun. */
   id: string
   at: number
   src: { place: Place; paths: string[] }
   dst: { place: Place; dir: string }
   conflict: ConflictPolicy
-  partPath: string
+  /** What it wrote elsewhere: see "xfer.progress". */
+  elsewhere?: string[] | undefined
+  /** Cancelled while its host could not be reached. What is left there is deleted as soon as it can. */
+  isGivenUp?: boolean | undefined
+  /** Of a transfer by an earlier version, which had no mark. */
+  partPath?: string
   bytesDone: number
   totalBytes: number
 }
 
-/** The stored list of transfers that left a part file behind. */
+/** The stored list of all transfers that have not come to their end. */
 export class UnfinishedList {
   /** Never rejects. */
   readonly read: Promise<void>
@@ -59,9 +65,8 @@ export class UnfinishedList {
     return entry
   }
 
-  put(entries: readonly UnfinishedEntry[]): void {
-    if (entries.length === 0) return
-    this.#entries = merged(this.#entries, entries)
+  put(entry: UnfinishedEntry): void {
+    this.#entries = merged(this.#entries, [entry])
     this.#save()
   }
 

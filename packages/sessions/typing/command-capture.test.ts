@@ -70,17 +70,11 @@ test('what a program reads is no command, and what was typed ahead is one once a
 })
 
 test('a secret is not stored, even if it is echoed', () => {
-  const { session, commands, capture } = start()
-  const run = (command: string, isSecret: boolean) => {
-    session.isAwaitingSecret = isSecret
-    session.type(`${command}\r`)
-    session.print(`${command}\r\n\x1b]133;E;${btoa(command)};token\x07`)
-  }
-  run('sesame', true)
-  capture.followMarks('token')
-  run('sesame', true)
-  run('ls', false)
-  expect(commands).toEqual(['ls'])
+  const { session, commands } = start()
+  session.isAwaitingSecret = true
+  session.type('sesame\r')
+  session.print('sesame\r\n')
+  expect(commands).toEqual([])
 })
 
 test.each([1, 2, 5, 9, 4096, Infinity])('marks are found in chunks of %d, and a long command is cut', (size) => {

@@ -39,14 +39,14 @@ export class CommandCapture {
       session.hooks.output.on((bytes) => this.#reader.output(bytes)),
       session.hooks.input.on((text) => {
         // The text in an editor is no command, and the key that closes a pager does not begin the next one.
-        if (!session.line.isInProgram) this.#reader.input(text)
+        if (this.#reader instanceof EchoReader && !session.line.isInProgram) this.#reader.input(text)
       }),
     ]
   }
 
   /** From now on, only marks with this token count. */
   followMarks(token: string): void {
-    this.#reader = new MarkReader(this.#session, token, this.#onCommand)
+    this.#reader = new MarkReader(token, this.#onCommand)
   }
 
   /** For a new shell, which prints no marks yet. */
@@ -60,24 +60,14 @@ export class CommandCapture {
 }
 
 class MarkReader {
-  readonly #session: Typed
   readonly #token: string
   readonly #onCommand: OnCommand
   /** The end of the output so far, if it might be the beginning of a mark. */
   #carry = ''
-  /** The next command is a secret that was also typed into another session, which had asked for it. */
-  #isSecret = false
 
-  constructor(session: Typed, token: string, onCommand: OnCommand) {
-    this.#session = session
+  constructor(token: string, onCommand: OnCommand) {
     this.#token = token
     this.#onCommand = onCommand
-  }
-
-  input(text: string): void {
-    const { isAwaitingSecret, line } = this.#session
-    if (!text.includes('\r')) return
-    this.#isSecret = isAwaitingSecret && line.startedAt !== undefined && line.isPrompt(line.startedAt)
   }
 
   output(bytes: Uint8Array): void {
@@ -87,7 +77,7 @@ class MarkReader {
     const text = this.#carry + chunk.toString('latin1', isPlain ? Math.max(chunk.length - MARK_START.length, 0) : 0)
     let end = 0
     for (const { 0: mark, 1: command = '', 2: token, index } of text.matchAll(COMMAND_MARK)) {
-      if (token === this.#token && !this.#isSecret) this.#onCommand(Buffer.from(command, 'base64').toString())
+      if (token === this.#token) this.#onCommand(Buffer.from(command, 'base64').toString())
       end = index + mark.length
     }
     this.#carry = openMarkOf(text.slice(end))

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { makeFolder, startSshServer } from '../../../test/servers/sshd.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
-import { typeAtPrompt } from './typist.ts'
+import { typeAtPrompt, typeInView } from './typist.ts'
 
 const read = (file: string): string => (existsSync(file) ? readFileSync(file, 'utf8') : '')
 const SHELLS = ['/bin/bash', '/bin/zsh', '/usr/bin/fish', '/bin/dash']
@@ -58,6 +58,34 @@ test.each(SHELLS)('%s gets nothing into a started line, a program or a secret', 
   await until('secret')
   await type('\r')
   await isFree()
+})
+
+test('in view, text also reaches what runs in the terminal, and runs at its prompt or when the person insists', async () => {
+  const { id, type, until, isFree, sessions } = await openShell('/bin/dash')
+  const file = join(temporaryFolder(), 'out')
+  const send = (text: string, run: boolean, goal: 'view' | 'anywhere' = 'view') =>
+    typeInView(sessions.session(id), { text, run, goal, row: '' })
+  await type('python3 -q\r')
+  await until('>>> ')
+  expect(await send(`print(6*7)`, false)).toMatchObject({ problem: null })
+  await type('\r')
+  await until(/\n42\r\n>>> /)
+  expect(await send(`print(7*7)`, true)).toMatchObject({ problem: null })
+  await until(/\n49\r\n>>> /)
+  await type('\x04')
+  await isFree()
+  await type(`cat > ${file}; printf 'Pass''word: '; read word\r`)
+  await until(/read word\r\n$/)
+  expect(await send('all:\n\techo built', true)).toMatchObject({ problem: 'program' })
+  expect(await send('all:\n\techo built', true, 'anywhere')).toMatchObject({ problem: null })
+  await eventually(() => read(file) === 'all:\n\techo built\n')
+  await type('\x04')
+  await until('Password: ')
+  expect(await send('secret', false, 'anywhere')).toMatchObject({ problem: 'secret' })
+  await type(`\rPS1='passwords> '\r`)
+  await until(/passwords> $/)
+  expect(await send('echo re""ached', true)).toMatchObject({ problem: null })
+  await until('reached')
 })
 
 test('a shell without bracketed paste gets no line as the answer to a password question', async () => {

@@ -37,6 +37,35 @@ export async function typeAtPrompt(
   return { problem: problem ?? null, hasBegun: false }
 }
 
+/**
+ * Types or runs a text in the one terminal that the person looks at, whatever reads it there: a database, a container or
+ * another machine. Lines that would be run one by one, without regard to what each has started, must be wanted there.
+ */
+export async function typeInView(
+  session: Session,
+  { text, run, row, goal }: { text: string; run: boolean; row: string; goal: 'view' | 'anywhere' },
+): Promise<Typed> {
+  const { keyboard, line } = session
+  if (goal === 'anywhere') line.beginAnew()
+  else if (run) {
+    const typed = await typeAtPrompt(session, { text, run, row })
+    const isOneByOne = !line.takesPaste && scriptLines(text).length > 1
+    if (!typed.problem || typed.hasBegun || isOneByOne) return typed
+  }
+  const keys: TypedKeys = ({ takesPaste }) => `${pasteOf(text, takesPaste)}${run ? '\r' : ''}`
+  return { problem: keyboard.type(keys, { row, goal: run ? goal : 'anywhere' }) ?? null, hasBegun: false }
+}
+
+/** An editor would take a text without marks as commands, even a single line. */
+function pasteOf(text: string, takesPaste: boolean): string {
+  const lines = scriptLines(text)
+  if (takesPaste) return `\x1b[200~${lines.join('\r')}\x1b[201~`
+  return lines
+    .map((line) => plainLine(line, true))
+    .join('')
+    .slice(0, -1)
+}
+
 export interface Login {
   /** Aborted when the person says that the terminal is at its prompt, whatever that looks like. */
   isOver?: AbortSignal

@@ -59,7 +59,9 @@ test('a command is inserted at the prompt of its own terminal, and is not run', 
     { kind: 'command', ...previewed, previewed, previewNonce: 'n', requestId: expect.any(String) },
   ])
   await button('Insert at prompt').click()
-  expect(main.asked('session.type')).toEqual([{ sessionId: 's1', text: 'rm -r old', run: false, row: '' }])
+  expect(main.asked('session.type')).toEqual([
+    { sessionId: 's1', text: 'rm -r old', run: false, row: '', goal: 'view' },
+  ])
   await expect.poll(() => document.activeElement).toBe(getController(paneId)!.raw.textarea)
 })
 

@@ -28,6 +28,8 @@ import { type Suggestion, suggestionsOf, useSuggestions } from './state.ts'
 
 /** In rem. */
 const MAX_HEIGHT = 14
+/** Before a word is begun, the output above the prompt is often what it is copied from. */
+const MAX_HEIGHT_BEFORE_WORD = 6
 const MAX_WIDTH = 28
 const CARD_WIDTH = 18
 const NONE: readonly Suggestion[] = []
@@ -133,10 +135,11 @@ function Popup({ paneId }: { paneId: string }) {
       const cell = cursorCell(paneId)
       const { query = '', tokenStart = 0 } = suggestionsOf(paneId) ?? {}
       const word = query.slice(tokenStart)
+      const max = word === '' ? MAX_HEIGHT_BEFORE_WORD : MAX_HEIGHT
       const anchor = cell ? anchorOf(cell, ctl.raw.cols, word) : { left: 0, top: pane.height, height: 0 }
       // The height with all suggestions, so that the side does not depend on how many are visible.
       const size = { width: Math.min(offsetWidth, MAX_WIDTH * rem), height: offsetHeight - clientHeight + scrollHeight }
-      const { left, top, maxHeight, maxWidth } = placePopup(anchor, pane, size, MAX_HEIGHT * rem)
+      const { left, top, maxHeight, maxWidth } = placePopup(anchor, pane, size, max * rem)
       Object.assign(style, {
         left: `${left}px`,
         top: `${top}px`,

@@ -1,9 +1,14 @@
 import { hasScreenReader } from '../../state/screen-reader.ts'
+import { handleInput } from '../../workspace/runtime/input.ts'
 import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { Completer } from './completer.ts'
 import { type Suggestion, change, close, suggestionsOf } from './state.ts'
 import { isCompletingWord } from './tab-key.ts'
+
+/** After Escape, these repeat the last word of the line before, or erase one. Nobody goes on with a word in this way. */
+const META_KEYS = ['.', '_', 'Backspace']
+const META_MS = 500
 
 const PASS: KeyAction = { type: 'pass' }
 
@@ -23,8 +28,16 @@ export const autocompleteAddon: TerminalAddon = {
       const state = panes[paneId]?.state
       if (state !== before.panes[paneId]?.state) completer.startOver()
     })
+    let escapedAt = -Infinity
     return {
-      onKey: (event) => takesKey(paneId, completer, event),
+      onKey(event) {
+        if (event.key === 'Shift') return false
+        // The shell gets the Escape that has closed the suggestions if it belongs to this key.
+        if (META_KEYS.includes(event.key) && event.timeStamp - escapedAt < META_MS) handleInput(paneId, '\x1b')
+        const isTaken = takesKey(paneId, completer, event)
+        escapedAt = isTaken && event.key === 'Escape' ? event.timeStamp : -Infinity
+        return isTaken
+      },
       onInput: (text) => completer.onInput(text),
       onOutput: () => completer.onOutput(),
       onPromptMark: (kind) => completer.onPromptMark(kind),

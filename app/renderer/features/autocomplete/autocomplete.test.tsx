@@ -172,6 +172,19 @@ test('where the shell has vi keys, Escape closes the suggestions and reaches the
   expect(written().join('')).toBe('git c\x1b0iecho ')
 })
 
+test.each([
+  ['{Escape}.', '\x1b.'],
+  ['{Escape}{Shift>}_{/Shift}', '\x1b_'],
+  ['{Escape}{Backspace}', '\x1b\x7f'],
+  ['{Escape}x.', 'x.'],
+])('after the suggestions are closed, %s sends %j', async (keys, sent) => {
+  const { type, written } = await openTerminal()
+  await type('git ')
+  await expect.element(popup).toBeVisible()
+  await userEvent.keyboard(keys)
+  expect(written().join('')).toBe(`git ${sent}`)
+})
+
 test('suggestions for a dismissed word stay hidden, and the next word has some again', async () => {
   const { type, asked } = await openTerminal()
   await type('git c')

@@ -12,12 +12,12 @@ import { useNow } from '../../state/clock.ts'
 import { useHosts } from '../../state/entities.ts'
 import { CONNECT_PROMPT_KINDS, promptProgressId, usePromptsStore } from '../../state/prompts.ts'
 import { type ConnectScreenView, skipConnectScreen, useConnectProgress } from '../../workspace/connect-progress.ts'
-import { ConnectPrompt, isHostKeyMismatch } from '../prompts/ConnectPrompts.tsx'
+import { ConnectPrompt, isHostKeyMismatch, isPasswordRefused } from '../prompts/ConnectPrompts.tsx'
 import { type ConnectActions, Controls } from './Controls.tsx'
 import { Passage, type PassageProps } from './passage/Passage.tsx'
 import { Card, FailureCard, Reason, StageList, TextBlock } from './Status.tsx'
 import { NOT_TYPED } from './terminal/type-ahead.ts'
-import { alreadyUp, connectAsker, connectFailureView, connectSlowHint, connectSpeaker } from './texts.ts'
+import { alreadyUp, connectAsker, connectFailureView, connectSlowHint, connectSpeaker, OTHER_LOGINS } from './texts.ts'
 import './connect.css'
 
 const CLOCK_STEP_MS = 500
@@ -188,7 +188,13 @@ function ConnectView(props: ConnectViewProps) {
         {isUp ? (
           <p className="connect-skip">{skippable && t('pace.skipKey')}</p>
         ) : (
-          <Controls {...props} size={compact ? 'sm' : 'md'} failure={failure} isAsking={prompt !== undefined} />
+          <Controls
+            {...props}
+            size={compact ? 'sm' : 'md'}
+            failure={failure}
+            isAsking={prompt !== undefined}
+            otherWays={prompt && isPasswordRefused(prompt) && asker?.stop === waypoints.length - 1 ? OTHER_LOGINS : []}
+          />
         )}
       </div>
     </section>

@@ -41,11 +41,13 @@ interface ControlsProps extends ConnectActions, Pick<ConnectScreenView, 'progres
   failure: ConnectFailureView | undefined
   /** Cancel is then among the question's own buttons. */
   isAsking: boolean
+  /** What the person can do instead of answering. */
+  otherWays: readonly FailureAction[]
 }
 
 /** The buttons of a connection that is not up, and the details that the last one opens. */
 export function Controls(props: ControlsProps) {
-  const { id, progress, motion, size, failure, isAsking, onAction, onCancel } = props
+  const { id, progress, motion, size, failure, isAsking, otherWays, can, onAction, onCancel } = props
   const { phase } = progress
   const { t } = useTranslation('connect')
   const detailsId = useId()
@@ -61,6 +63,11 @@ export function Controls(props: ControlsProps) {
             {t('action.cancel')}
           </Button>
         )}
+        {otherWays.filter(can).map((action) => (
+          <Button key={action} size={size} onClick={() => onAction(action)}>
+            {t(ACTION_KEY[action])}
+          </Button>
+        ))}
         {phase === 'retrying' && (
           <>
             <Button size={size} variant="primary" onClick={() => onAction('retry')}>

@@ -338,10 +338,14 @@ test('what a server says without asking is shown in a box under its name', async
   await expect.element(screen.getByText(/^Authorized use only\nEnter the number 42$/)).toBeVisible()
 })
 
-test('a quick connection goes on with the key file that was missing, or with old algorithms', async () => {
-  const { main, happen, paneId } = await connecting()
+test.each([
+  ['a login has failed', false],
+  ['a password was refused', true],
+])('after %s, a quick connection goes on with a key file, or with old algorithms', async (_, isAsking) => {
+  const { main, happen, ask, paneId } = await connecting()
   main.answers['dialog.openFile'] = () => ({ canceled: false, paths: ['/home/ada/cloud.pem'] })
-  happen(failing('AUTH_FAILED'))
+  if (isAsking) ask({ ...PASSWORD, payload: { ...PASSWORD.payload, isRetry: true } })
+  else happen(failing('AUTH_FAILED'))
   await button('Choose a key file…').click()
   const quick = { username: 'ada', address: 'web', port: 2222, keyFiles: ['/home/ada/cloud.pem'] }
   await vi.waitUntil(() => sessionOfPane(paneId) === 's2', LONG_TIMEOUT)

@@ -4,6 +4,7 @@ import { invoke } from '../../bridge.ts'
 import { navigateTo } from '../../frame/navigation.ts'
 import { pickPath } from '../../kit/file-dialogs.ts'
 import { updateEntity, useHosts, useVaults } from '../../state/entities.ts'
+import { useResolvedHost } from '../../state/queries.ts'
 import { patchSettings, useSetting } from '../../state/settings.ts'
 import { editHolder } from '../../workspace/edit-holder.ts'
 import type { FailureAction, LoginSupply } from './texts.ts'
@@ -16,8 +17,11 @@ export function useFailureActions(hostId: string | null, quick?: QuickTarget): (
   const vaultId = hosts?.find(({ id }) => id === hostId)?.vaultId
   // A team would get the person's private key, and weaker connections.
   const isOwn = vaults?.some(({ id, kind, permission }) => id === vaultId && kind !== 'team' && permission === 'owner')
+  const { data: resolved } = useResolvedHost(hostId)
+  // One's own host without a login has got the keys of the agent already.
+  const hadAgent = usesAgent || (isOwn && !resolved?.effectiveKeyId.value && !resolved?.effectivePassword.value)
   return (action) => {
-    if (action === 'agent') return hostId !== null && !usesAgent
+    if (action === 'agent') return hostId !== null && !hadAgent
     if (action === 'key-file' || action === 'legacy') return isOwn === true || quick !== undefined
     return hostId !== null || (action !== 'credentials' && action !== 'edit-host')
   }

@@ -52,6 +52,9 @@ const SSH_PORT = 22
 export type LoginSupply = 'key-file' | 'agent' | 'legacy'
 export type FailureAction = 'retry' | LoginSupply | 'known-hosts' | 'edit-jump' | 'credentials' | 'edit-host'
 
+/** What may help if a host refuses the login. */
+export const OTHER_LOGINS: readonly FailureAction[] = ['key-file', 'agent']
+
 export const isLoginSupply = (action: FailureAction): action is LoginSupply =>
   action === 'key-file' || action === 'agent' || action === 'legacy'
 
@@ -356,7 +359,7 @@ function actionsOf(kind: string, isAtJump: boolean): FailureAction[] {
   const actions: FailureAction[] = HOPELESS_KINDS.test(kind) ? [] : ['retry']
   if (kind.startsWith('HOSTKEY')) actions.push('known-hosts')
   if (isAtJump) return [...actions, 'edit-jump']
-  if (kind.startsWith('AUTH_')) actions.push('key-file', 'agent')
+  if (kind.startsWith('AUTH_')) actions.push(...OTHER_LOGINS)
   if (kind === 'ALGORITHM_NEGOTIATION_FAILED') actions.push('legacy')
   if (LOGIN_KINDS.test(kind) || kind.startsWith('MISSING_')) actions.push('credentials')
   else if (!BLAMELESS_KINDS.test(kind)) actions.push('edit-host')

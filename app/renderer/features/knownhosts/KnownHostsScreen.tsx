@@ -1,6 +1,7 @@
 import { useCallback, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { KnownHost } from '#core-model/hosts/hosts'
+import { splitKnownHost } from '#core-model/hosts/known-hosts'
 import { personalVault } from '#core-model/records/personal-vault'
 import { invoke } from '../../bridge.ts'
 import { DATE, DATE_AND_TIME, formatDate } from '../../format/dates.ts'
@@ -39,7 +40,7 @@ import { useScreenIntent } from '../../state/intents.ts'
 import { deleteRecords } from '../../workspace/deletion.ts'
 import { askToImport } from '../../workspace/dialogs.ts'
 import { importWithToast } from '../../workspace/imports.ts'
-import { useEntryList, useLinkedHosts } from './entries.ts'
+import { useEntryList, useHostPlaces, useLinkedHosts } from './entries.ts'
 import { HostLinks } from './host-links.ts'
 import { type KnownHostView, entryName, isHashed } from './names.ts'
 
@@ -49,11 +50,8 @@ export function KnownHostsScreen() {
   const { data: hosts } = useHosts()
   const { data: vaults } = useVaults()
   const personalVaultId = personalVault(vaults ?? [])?.id
-  const { sshPortOf } = useHostContext()
-  const links = useMemo(
-    () => new HostLinks(hosts ?? [], sshPortOf, personalVaultId),
-    [hosts, sshPortOf, personalVaultId],
-  )
+  const places = useHostPlaces(hosts)
+  const links = useMemo(() => new HostLinks(hosts ?? [], places, personalVaultId), [hosts, places, personalVaultId])
   const list = useEntryList(entries.data, links)
   const [toRevoke, askRevoke] = useState<KnownHostView>()
   const [toRemove, askRemove] = useState<KnownHostView[]>()
@@ -78,14 +76,18 @@ export function KnownHostsScreen() {
   }
 
   async function remove(doomed: readonly KnownHost[]) {
-    const ids = doomed.map(({ id }) => id)
+    // The same key may be saved for several ways to the machine, and each of them would vouch for it.
+    const keyOf = ({ vaultId, hostPattern, publicKey, marker }: KnownHost) =>
+      [vaultId, splitKnownHost(hostPattern).name, publicKey, marker].join(' ')
+    const keys = new Set(doomed.map(keyOf))
+    const ids = (entries.data ?? []).filter((entry) => keys.has(keyOf(entry))).map(({ id }) => id)
     if (!(await deleteRecords(ids, t('toast.removed', removed)))) return
     askRemove(undefined)
     list.deselect()
   }
 
   async function importFile() {
-    const path = await pickPath({ title: t('import.pickFile'), startIn: 'ssh' })
+    const path = await pickPath({ title: t('import.pickFile'), startIn: 'knownHosts' })
     if (path === undefined) return
     setImporting(true)
     await attempt(async () => {
@@ -93,7 +95,7 @@ export function KnownHostsScreen() {
         importWithToast(t('import.running'), (importId) => invoke('knownHosts.importFile', { importId, path, extras }))
       let report = await read()
       if (report?.extras) {
-        const extras = await askToImport({ extras: report.extras })
+        const extras = await askToImport({ extras: report.extras, isOnlyExtras: report.others === 0 })
         if (!extras) return
         report = await read(extras)
       }

@@ -1,12 +1,31 @@
 import { useEffect, useMemo, useState } from 'react'
 import type { Host, KnownHost } from '#core-model/hosts/hosts'
+import { knownHostPatternFor, knownProxyFor } from '#core-model/hosts/known-hosts'
+import { routeOf } from '#core-model/hosts/route'
 import { compareNames } from '../../format/collate.ts'
 import { type Searchable, useRecordList } from '../../kit/screens/record-list.ts'
-import { HostLinks } from './host-links.ts'
+import { byId } from '../../state/entities.ts'
+import { useHostContext, useHostResolver } from '../../state/host-resolver.ts'
+import { HostLinks, type HostPlaces } from './host-links.ts'
 import { type KnownHostView, hostAndPort } from './names.ts'
 
 /** The shortest time between two search indexes while hosts are being matched, since each one processes all entries. */
 const REINDEX_MS = 500
+
+export function useHostPlaces(hosts: readonly Host[] | undefined): HostPlaces {
+  const { sshPortOf: portOf } = useHostContext()
+  const { resolve } = useHostResolver()
+  return useMemo(() => {
+    const hostsById = byId(hosts)
+    const gateOf = (host: Host): string | undefined => {
+      const { hops, proxy } = routeOf(host, resolve(host), hostsById)
+      const jump = hops.at(-1)
+      if (jump) return knownHostPatternFor(jump.address.toLowerCase(), portOf(jump))
+      return proxy ? knownProxyFor(proxy) : undefined
+    }
+    return { portOf, gateOf }
+  }, [hosts, portOf, resolve])
+}
 
 /** The saved hosts that match an entry; undefined while they are being searched. */
 export function useLinkedHosts(links: HostLinks, entry: KnownHost): readonly Host[] | undefined {

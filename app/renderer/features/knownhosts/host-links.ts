@@ -1,5 +1,5 @@
 import type { Host, KnownHost } from '#core-model/hosts/hosts'
-import { hostPatternMatches, knownHostPatternFor } from '#core-model/hosts/known-hosts'
+import { hostPatternMatches, knownHostPatternFor, splitKnownHost } from '#core-model/hosts/known-hosts'
 
 /** Short enough that a key press is delayed by at most a frame. */
 const SLICE_MS = 4
@@ -9,11 +9,17 @@ const NEEDS_TRYING = /[|*?!]/
 
 type Entry = Pick<KnownHost, 'hostPattern' | 'vaultId'>
 
+export interface HostPlaces {
+  /** The port that a connection uses, inherited or not. */
+  portOf: (host: Host) => number
+  /** The last machine on the way to the host, as an entry names it. */
+  gateOf: (host: Host) => string | undefined
+}
+
 /** Finds the saved hosts whose keys an entry is compared with: those of its own vault that match its pattern. */
 export class HostLinks {
   readonly #hosts: readonly Host[]
-  /** The port that a connection uses, inherited or not. */
-  readonly #portOf: (host: Host) => number
+  readonly #places: HostPlaces
   readonly #personalVaultId: string | undefined
   readonly #placesByName: Map<string, number[]>
   readonly #found = new Map<string, readonly Host[]>()
@@ -22,18 +28,21 @@ export class HostLinks {
   version = 0
 
   /** Entries in the personal vault apply to the hosts of all vaults. */
-  constructor(hosts: readonly Host[], portOf: (host: Host) => number, personalVaultId?: string) {
+  constructor(hosts: readonly Host[], places: HostPlaces, personalVaultId?: string) {
     this.#hosts = hosts
-    this.#portOf = portOf
+    this.#places = places
     this.#personalVaultId = personalVaultId
     this.#placesByName = Map.groupBy(hosts.keys(), (at) =>
-      knownHostPatternFor(hosts[at]!.address.toLowerCase(), portOf(hosts[at]!)),
+      knownHostPatternFor(hosts[at]!.address.toLowerCase(), places.portOf(hosts[at]!)),
     )
   }
 
   /** Immediate for plain names; for other patterns undefined until `find` has processed them. */
   known({ hostPattern, vaultId }: Entry): readonly Host[] | undefined {
-    const matching = this.#matching(hostPattern)
+    const { way, name } = splitKnownHost(hostPattern)
+    const gate = way.at(-1)
+    const atName = this.#matching(name)
+    const matching = gate === undefined ? atName : atName?.filter((host) => this.#places.gateOf(host) === gate)
     return vaultId === this.#personalVaultId ? matching : matching?.filter((host) => host.vaultId === vaultId)
   }
 
@@ -46,7 +55,7 @@ export class HostLinks {
 
   /** Works in time slices, since one hash against 20,000 hosts takes 100 ms. Undefined if aborted. */
   async find(entry: Entry, signal: AbortSignal): Promise<readonly Host[] | undefined> {
-    const pattern = entry.hostPattern
+    const pattern = splitKnownHost(entry.hostPattern).name
     if (this.#matching(pattern)) return this.known(entry)
     const linked = []
     for (const host of this.#hosts) {
@@ -55,7 +64,7 @@ export class HostLinks {
         if (signal.aborted) return undefined
         this.#sliceEnd = performance.now() + SLICE_MS
       }
-      if (hostPatternMatches(pattern, host.address, this.#portOf(host))) linked.push(host)
+      if (hostPatternMatches(pattern, host.address, this.#places.portOf(host))) linked.push(host)
     }
     this.#found.set(pattern, linked)
     if (linked.length > 0) this.version++

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { internalError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
 import type { Host, KnownHost } from '#core-model/hosts/hosts'
 import type { Vault } from '#core-model/records/entities'
 import { base, groupIn, hostIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
@@ -45,12 +46,14 @@ test.each([
   ['db.example.com', []],
   ['[db.example.com]:2222, WEB.example.com', ['shop', 'store']],
   ['*,!web.*', ['store']],
+  ['gate>[db.example.com]:2222', ['store']],
+  ['elsewhere>[db.example.com]:2222', []],
   [HASHED, ['shop']],
 ])('the pattern %s matches the hosts %j', async (pattern, labels) => {
   const stranger = hostIn(theirs, { label: 'stranger', address: 'db.example.com', config: { sshPort: 2222 } })
   const portOf = ({ config, parentGroupId }: Host) => (parentGroupId ? 2222 : (config.sshPort ?? 22))
   const linkedTo = async (vault: typeof own, personalVaultId?: string) => {
-    const links = new HostLinks([...hosts, stranger], portOf, personalVaultId)
+    const links = new HostLinks([...hosts, stranger], { portOf, gateOf: () => 'gate' }, personalVaultId)
     const linked = await links.find(entryIn(vault, pattern), new AbortController().signal)
     return linked?.map(({ label }) => label)
   }
@@ -109,7 +112,17 @@ test('a selection with entries of a view-only vault cannot be removed', async ()
   expect(page.getByRole('dialog').elements()).toEqual([])
   await userEvent.keyboard('{Home}{Shift>}{ArrowDown}{/Shift}{Delete}')
   await dialogButton('Forget').click()
-  await expect.poll(() => main.asked('entities.delete')).toEqual([{ ids: [hashed.id, plain.id] }])
+  await expect.poll(() => main.asked('entities.delete')).toEqual([{ ids: [plain.id, hashed.id] }])
+})
+
+test('an entry for one way to a host says so, and the key is forgotten for all of them', async () => {
+  const behind = entryIn(own, '[gate]:2200>[db.example.com]:2222')
+  const other = { ...behind, id: newId(), keyType: 'ssh-rsa', publicKey: 'BBBB' }
+  const main = await openWindow(recordAnswers([own], [containers, ...hosts, plain, behind, other]))
+  await option('db.example.com:2222 through gate:2200').first().click()
+  await userEvent.keyboard('{Delete}')
+  await dialogButton('Forget').click()
+  await expect.poll(() => main.asked('entities.delete')).toEqual([{ ids: [plain.id, behind.id] }])
 })
 
 test('a list that cannot be loaded is not shown as empty', async () => {

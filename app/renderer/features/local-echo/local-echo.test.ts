@@ -48,3 +48,20 @@ test.each([
 ])('in mode "auto" with echoes after %i ms, it draws %j', (ms, drawn) => {
   expect(drawnAfter('auto', ['>a', ms, '<a', '>b', ms, '<b', '>c'])).toBe(drawn)
 })
+
+test.each([
+  [60, ''],
+  [300, 'ghij'],
+])('in mode "auto" it measures the line and not the typist: a key each 90 ms, echoed after %i ms', (rtt, drawn) => {
+  const steps = Array.from('abcdefghij', (key, at) => [
+    { at: at * 90, step: `>${key}` },
+    { at: at * 90 + rtt, step: `<${key}` },
+  ])
+  let now = 0
+  const typing = steps
+    .flat()
+    .filter(({ at }) => at <= 9 * 90)
+    .toSorted((a, b) => a.at - b.at)
+    .flatMap(({ at, step }) => [-now + (now = at), step])
+  expect(drawnAfter('auto', ['<$ ', ...typing])).toBe(drawn)
+})

@@ -31,9 +31,9 @@ export class LocalEcho {
   #mode: Mode = 'off'
   /** Typed text that was not echoed yet. */
   #pending = ''
+  /** When each character of it was typed: somebody who types fast has several keys on their way. */
+  #typedAt: number[] = []
   #rttMs: number | undefined
-  /** When the key was typed whose echo time is being measured. */
-  #sampleAt: number | undefined
   /** Set after Enter, or after a prediction that got no echo. */
   #awaitsLineFeed = false
   /** The host echoed something else. Reset at Enter. */
@@ -67,10 +67,10 @@ export class LocalEcho {
     }
     if (!GUESSABLE.test(data)) return this.#takeBack()
 
-    this.#sampleAt ??= Date.now()
     const hasRoom = this.#pending === '' ? this.#view.canGuess() : this.#pending.length < MAX_PENDING
-    if (!hasRoom || !this.#isActive()) return
+    if (!hasRoom || this.#awaitsLineFeed || this.#distrust || isSecretPromptLine(lastLine(this.#tail))) return
     this.#pending += data
+    this.#typedAt.push(Date.now())
     this.#draw(this.#isShown)
     this.#armTimer()
   }
@@ -78,7 +78,6 @@ export class LocalEcho {
   /** Called after the terminal has parsed the output, so that the cursor is where the prediction continues. */
   output(text: string): void {
     if (text === '') return
-    this.#endSample()
     this.#tail = outputTail(this.#tail, text)
     if (text.includes('\n')) this.#awaitsLineFeed = false
     if (this.#pending === '') return this.#takeBack()
@@ -91,6 +90,7 @@ export class LocalEcho {
       return this.#takeBack()
     }
     this.#pending = this.#pending.slice(confirmed.length)
+    this.#typedAt.splice(0, confirmed.length).forEach((at) => this.#measure(Date.now() - at))
     // Output beyond the echo may be a new line or a new prompt.
     this.#draw(echoed === confirmed)
     this.#armTimer()
@@ -100,25 +100,20 @@ export class LocalEcho {
     this.#takeBack()
   }
 
-  #isActive(): boolean {
-    if (this.#awaitsLineFeed || this.#distrust || isSecretPromptLine(lastLine(this.#tail))) return false
-    return this.#mode === 'always' || (this.#rttMs ?? 0) > LOCAL_ECHO_AUTO_RTT_MS
-  }
-
-  #endSample(): void {
-    const took = Date.now() - (this.#sampleAt ?? -Infinity)
-    this.#sampleAt = undefined
+  #measure(took: number): void {
     if (took <= SAMPLE_WINDOW_MS) this.#rttMs = Math.round(0.75 * (this.#rttMs ?? took) + 0.25 * took)
   }
 
   #draw(isShown: boolean): void {
-    if (isShown || this.#isShown) this.#view.show(isShown ? this.#pending : '')
+    const isWanted = this.#mode === 'always' || (this.#rttMs ?? 0) > LOCAL_ECHO_AUTO_RTT_MS
+    if (isShown || this.#isShown) this.#view.show(isShown && isWanted ? this.#pending : '')
     this.#isShown = isShown
   }
 
   #takeBack(): void {
     clearTimeout(this.#timer)
     this.#pending = ''
+    this.#typedAt = []
     this.#draw(false)
   }
 
@@ -129,7 +124,9 @@ export class LocalEcho {
       this.#awaitsLineFeed = true
       this.#takeBack()
     }
-    this.#timer = setTimeout(giveUp, Math.max(LOCAL_ECHO_TIMEOUT_MS, 3 * (this.#rttMs ?? 0)))
+    // Until the line is measured, nothing is drawn that would have to go.
+    const waits = this.#rttMs === undefined ? SAMPLE_WINDOW_MS : Math.max(LOCAL_ECHO_TIMEOUT_MS, 3 * this.#rttMs)
+    this.#timer = setTimeout(giveUp, waits)
   }
 }
 

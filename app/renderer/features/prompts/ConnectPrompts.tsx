@@ -50,7 +50,7 @@ export function ConnectPrompt({ prompt, ...place }: Place & { prompt: Prompt }) 
 
 export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptProps<'auth'>) {
   const { t } = useTranslation(['prompts', 'forms'])
-  const { label, username, prompts, jump, sudo, attemptsLeft } = payload
+  const { label, username, prompts, jump, sudo, isRetry, attemptsLeft } = payload
   const [typed, setTyped] = useKept<string[]>(promptId, 'answers', NOTHING_TYPED, true)
   const answers = prompts.map((_, at) => typed[at] ?? '')
   const [save, setSave] = useState(false)
@@ -112,7 +112,8 @@ export function AuthPrompt({ prompt: { promptId, payload }, respond }: PromptPro
     >
       <Form id={promptId} onSubmit={submit} className="flex flex-col gap-4">
         {password && attemptsLeft && <ErrorText>{t('auth.wrongPassword', { count: attemptsLeft })}</ErrorText>}
-        {password && payload.savedRefused && !attemptsLeft && <ErrorText>{t('auth.savedRefused')}</ErrorText>}
+        {password && isRetry && !attemptsLeft && <ErrorText>{t('auth.wrongAgain')}</ErrorText>}
+        {password && payload.savedRefused && !isRetry && <ErrorText>{t('auth.savedRefused')}</ErrorText>}
         {payload.differ && <ErrorText>{t('forms:errors.passwordMismatch')}</ErrorText>}
         {payload.instruction && !payload.asksForUsername && (
           <OutsideText from={formatConnectText({ key: 'asks.says', params: { host: label } })}>
@@ -267,6 +268,10 @@ export function HostkeyChangedPrompt({ prompt: { payload }, respond }: PromptPro
     </Question>
   )
 }
+
+/** The host has refused a password. The login may need something else. */
+export const isPasswordRefused = ({ kind, payload }: Prompt): boolean =>
+  kind === 'auth' && isPasswordPrompt(payload) && (payload.isRetry || payload.savedRefused) === true
 
 /** The machine's host key differs from the known one. */
 export const isHostKeyMismatch = ({ kind, payload }: Prompt): boolean =>

@@ -47,7 +47,6 @@ import { useIsConnected } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { openSidePanel, toggleSidePanel, useTerminalUi } from '../../workspace/terminal-ui.ts'
-import { pasteGuard } from '../../workspace/terminal/paste-guard.ts'
 import { themeById, themeChoices } from '../../workspace/themes.ts'
 import { returnKeyboard } from './keyboard.ts'
 import { placeOf } from './place.ts'
@@ -235,7 +234,8 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
         .sort((a, b) => b.executedAt - a.executedAt),
   })
   const records = useMemo(() => (hostId ? data : data.filter(isOwn)), [data, hostId, isOwn])
-  const insert = (command: string, run: boolean) => pane && isConnected && typeCommand(pane.paneId, command, run)
+  const insert = (command: string, run: boolean) =>
+    pane && isConnected && insertScript(pane.paneId, command, run).catch(notifyError)
 
   return (
     <VirtualList
@@ -279,14 +279,6 @@ const once =
   ({ detail }: MouseEvent): void => {
     if (detail <= 1) act()
   }
-
-/** A command with several lines is pasted after a confirmation and never typed, because each line end would run it. */
-function typeCommand(paneId: string, command: string, run: boolean): void {
-  if (/\p{Cc}/u.test(command)) {
-    const { sanitized: text, lineCount, byteLength } = pasteGuard(command)
-    openDialog({ kind: 'paste', paneId, text, lineCount, byteLength, isOwn: true })
-  } else insertScript(paneId, command, run).catch(notifyError)
-}
 
 function ThemesSection({ tab, pane }: { tab: Tab; pane: TerminalPane | undefined }) {
   const { t } = useTranslation('terminal')

@@ -14,7 +14,7 @@ import { openDialog } from '../../workspace/dialogs.ts'
 import { type Layout, MAX_PANES, countLeaves, leafIds, normalizeSizes } from '../../workspace/layout.ts'
 import { isWaitingForFiles } from '../../workspace/panes.ts'
 import { reconnectAll } from '../../workspace/runtime/connection.ts'
-import { useWorkspaceStatus } from '../../workspace/status.ts'
+import { useConnectedPanes, useWorkspaceStatus } from '../../workspace/status.ts'
 import { StatusDot } from '../../workspace/StatusDot.tsx'
 import { isSavableTab } from '../../workspace/saved-tabs.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
@@ -186,6 +186,8 @@ function WorkspaceBar({ tab }: { tab: Tab }) {
   const files = useTabsStore(({ panes }) => Object.values(panes).filter(isWaitingForFiles).length)
   const pending = usePutAway() ? 0 : terminals + files
   const count = countLeaves(tab.layout)
+  const connected = useConnectedPanes()
+  const listening = tabOps.terminalPanesOf(tab.id).filter(({ paneId }) => connected.includes(paneId)).length
   if (count < 2 && !tab.broadcast && pending === 0) return null
 
   return (
@@ -212,7 +214,7 @@ function WorkspaceBar({ tab }: { tab: Tab }) {
       {tab.broadcast && (
         <output className="flex items-center gap-1.5 font-medium text-warning">
           <BroadcastIcon />
-          {t('broadcast.active', { count: tabOps.terminalPanesOf(tab.id).length })}
+          {t('broadcast.active', { count: listening })}
         </output>
       )}
       <div className="ml-auto flex gap-1.5">

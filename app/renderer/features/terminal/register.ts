@@ -21,6 +21,7 @@ import {
   SharedSnippetDialog,
   TelnetWarningDialog,
   TerminalDialogs,
+  TypeAnywayDialog,
 } from './dialogs/Questions.tsx'
 import { SaveHostDialog, SaveTemplateDialog } from './dialogs/SaveDialogs.tsx'
 import { TemplatesDialog } from './dialogs/TemplatesDialog.tsx'
@@ -52,6 +53,7 @@ export function registerTerminalWorkspace(): () => void {
 
     registerOverlay({ id: 'terminal-dialogs', order: 50, component: TerminalDialogs }),
     registerDialog('paste', PasteDialog),
+    registerDialog('typeAnyway', TypeAnywayDialog),
     registerDialog('osc52', Osc52Dialog),
     registerDialog('link', LinkDialog),
     registerDialog('broadcast', BroadcastDialog),

@@ -120,13 +120,14 @@ test('a tab asks for its name once, shows unsaved changes, and is then saved to 
 
 test('a workspace that is opened again keeps its folders, and is changed only when the person goes to another', async () => {
   const [id, vaultId] = [newId(), newId()]
-  const tab: WorkspaceTab = { ...SERIAL, root: web('/srv/app'), focusedPaneId: 'web' }
+  const tab: WorkspaceTab = { ...SERIAL, title: '', root: web('/srv/app'), focusedPaneId: 'web' }
   const { main } = await openWorkspace({
     'entities.get': () =>
       viewOf({ type: 'workspace_template', id, vaultId, createdAt: 0, updatedAt: 0, name: 'app', tabs: [tab] }),
     'workspace.restorePane': () => ({ scheduled: true }),
   })
   await openTemplate(id)
+  await expect.element(page.getByRole('tab')).toMatchTextContent('app')
   const mark = page.getByRole('tab').getByRole('img', { name: 'Unsaved workspace changes' })
   const folder = () => toSavableWorkspaceTab(tabs.activeTabId()!)?.root
   await vi.waitUntil(() => main.asked('workspace.restorePane').length > 0, LONG_TIMEOUT)

@@ -36,7 +36,7 @@ test('a key that shows another section of the open panel moves into it, and Esca
   expect(isInTerminal()).toBe(true)
 })
 
-test('a command that the person has run is pasted or run again; one with several lines is never typed', async () => {
+test('a command that the person has run is pasted or run again, also one with several lines', async () => {
   const [own, team] = [vaultWith('owner'), vaultWith('edit')]
   const record = (command: string, executedAt: number, vault = own) =>
     ({ ...base(vault), type: 'command_history', hostId: newId(), command, executedAt }) as const
@@ -54,8 +54,7 @@ test('a command that the person has run is pasted or run again; one with several
   await press('Paste', 0)
   await press('Run', 0)
   await press('Run', 1)
-  await expect.element(page.getByText('Paste 2 lines?')).toBeVisible()
-  expect(typed()).toEqual(['uptime', 'uptime⏎'])
+  expect(typed()).toEqual(['uptime', 'uptime⏎', 'one\ntwo⏎'])
 })
 
 test('the menu of a pane opens the snippets, found by any words, which run only while its session is connected', async () => {

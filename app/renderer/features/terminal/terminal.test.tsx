@@ -132,14 +132,14 @@ test('a connection error names the port; a new session is opened only if the mai
   await expect.poll(() => main.asked('session.open')).toHaveLength(2)
 })
 
-test('broadcast input goes to every session, terminal replies do not, and a password prompt is confirmed or cleared', async () => {
+test('broadcast input goes to every session, terminal replies do not, and a password prompt gets a line only if that is confirmed', async () => {
   const { main, open, print } = await openWorkspace()
   await open()
   await open(QUICK, 'right')
   tabs.setBroadcast(tabs.activeTabId()!, true)
   await print('s1', '\x1b[5nPassword: ')
   await userEvent.keyboard('x{Enter}')
-  await button('Send to 2 panes').click()
+  await button('Send to 1 pane').click()
   expect(main.sent('session.write')).toEqual([
     { sessionIds: ['s1'], data: '\x1b[0n' },
     { sessionIds: ['s1', 's2'], sourceId: 's2', data: 'x' },
@@ -149,6 +149,12 @@ test('broadcast input goes to every session, terminal replies do not, and a pass
   await userEvent.keyboard('{Enter}')
   await button('Cancel').click()
   expect(main.sent('session.write').at(-1)).toEqual({ sessionIds: ['s1'], data: '\x15' })
+  await userEvent.keyboard('{Enter}')
+  await button('Send to the others').click()
+  expect(main.sent('session.write').slice(-2)).toEqual([
+    { sessionIds: ['s1'], data: '\x15' },
+    { sessionIds: ['s2'], sourceId: 's2', data: '\r' },
+  ])
 })
 
 test('several pasted lines are confirmed, cleaned and pasted at once', async () => {

@@ -82,8 +82,7 @@ export const transfers = {
   },
 
   async discardUnfinished(id: string): Promise<void> {
-    await invoke('xfer.unfinished.discard', { id, connect: true })
-    refreshUnfinished()
+    await invoke('xfer.unfinished.discard', { id, connect: true }).finally(refreshUnfinished)
   },
 
   /** Removes it from this window only. */
@@ -122,6 +121,7 @@ export function useTransfersSync(onDone?: (item: TransferItem) => void): void {
         update(xferId, { ...progress, isCutOff, status: paused ? 'paused' : 'running' }),
       ),
       on('xfer.done', finish),
+      on('xfer.swept', refreshUnfinished),
     )
   }, [])
 }

@@ -10,6 +10,7 @@ import { markAnswered, paneStatus } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabOfPane } from '../tabs-store.ts'
 import { pasteGuard } from '../terminal/paste-guard.ts'
+import type { TypingGoal } from '#core-model/terminal/prompt'
 import { isTerminalReport } from '#core-model/terminal/reports'
 import { isTakenByAddon } from './addons.ts'
 import { type InputOrigin, focusTerminal, getController, runtimes, sessionOfPane } from './runtimes.ts'
@@ -45,14 +46,11 @@ export function typeAheadInto(paneId: string, text: string, isShared = true): vo
   else if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(text, 'typeAhead'))) writeTo(targetsOf([paneId]), text)
 }
 
-/**
- * Types or runs a text for the person, at the empty prompt of the pane's own machine or not at all. Everything that is
- * not typed by the person goes this way.
- */
-export async function typeAtPrompt(paneId: string, text: string, run = false): Promise<Typed> {
+/** Types or runs a text for the person. Everything that is not typed by the person goes this way. */
+export async function typeText(paneId: string, text: string, run: boolean, goal: TypingGoal): Promise<Typed> {
   const sessionId = sessionOfPane(paneId)
   if (!sessionId) return { problem: 'disconnected', hasBegun: false }
-  const typed = await invoke('session.type', { sessionId, row: rowOf(paneId), text, run })
+  const typed = await invoke('session.type', { sessionId, row: rowOf(paneId), text, run, goal })
   if (!typed.problem) afterTyping(paneId, run ? `${text}\r` : text)
   return typed
 }
@@ -63,7 +61,7 @@ export function afterTyping(paneId: string, text: string): void {
   if (tabOps.focusedPane()?.paneId === paneId && !overlayOpen()) focusTerminal(paneId)
 }
 
-/** Why `typeAtPrompt` would type nothing now; null if it would. */
+/** Why there is no empty prompt of the pane's own machine; null if there is one. */
 export async function typingProblemOf(paneId: string): Promise<Typed['problem']> {
   const sessionId = sessionOfPane(paneId)
   if (!sessionId) return 'disconnected'

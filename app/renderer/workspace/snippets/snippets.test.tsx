@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { defaultSettings } from '#core-model/settings/settings'
+import type { TypingProblem } from '#core-model/terminal/prompt'
 import { hostIn, snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LONG_TIMEOUT, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
@@ -45,6 +46,20 @@ test('several lines are pasted at once or after a confirmation, and run only on 
   await sendSnippet(lines, 'run', {}, paneId)
   const text = 'one\n\ttwo'
   expect(typed(main)).toEqual([true, false, false, true].map((run) => ['s1', text, run]))
+})
+
+test('what is not typed into the terminal in view is told, and typed there if the person still wants it', async () => {
+  const answers: TypingProblem[] = ['program', 'secret']
+  const { main, open } = await openWorkspace({
+    'session.type': ({ goal }) => ({ problem: goal === 'view' ? answers.shift()! : null, hasBegun: false }),
+  })
+  const paneId = await open()
+  await sendSnippet(lines, 'run', {}, paneId)
+  await expect.element(page.getByRole('dialog')).toMatchTextContent('A program is running there.')
+  await page.getByRole('button', { name: 'Type it now' }).click()
+  await sendSnippet(lines, 'run', {}, paneId)
+  await expect.poll(() => useToastStore.getState().toasts.at(-1)?.description).toMatch(/It asks for a password/)
+  expect(main.asked('session.type').map(({ goal }) => goal)).toEqual(['view', 'anywhere', 'view'])
 })
 
 test('each terminal gets its own text, and one where it cannot be typed is named', async () => {

@@ -1,7 +1,8 @@
 import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { openDialog } from '../dialogs.ts'
-import { type Typed, inputTargets, targetsOf, typeAtPrompt } from '../runtime/input.ts'
+import { notifyError } from '../notices.ts'
+import { type Typed, inputTargets, pasteApproved, targetsOf, typeText } from '../runtime/input.ts'
 import { getController } from '../runtime/runtimes.ts'
 import { paneStatus } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
@@ -28,17 +29,31 @@ export interface RunInAllTarget {
  */
 export async function insertScript(paneId: string, script: string, run: boolean): Promise<void> {
   const { paneIds } = inputTargets(paneId)
+  const isAlone = paneIds.length <= 1
   const text = script.replace(/[\r\n]+$/, '')
   if (!run && LINE_BREAK.test(text) && !paneIds.every(takesPaste)) {
     const { sanitized, lineCount, byteLength } = pasteGuard(text)
-    return openDialog({ kind: 'paste', paneId, text: sanitized, lineCount, byteLength, isOwn: true })
+    const insert = () => (isAlone ? void insertAnyway(paneId, text, run) : pasteApproved(paneId, sanitized))
+    return openDialog({ kind: 'paste', paneId, text: sanitized, lineCount, byteLength, insert })
   }
-  await typeIntoEach(paneIds, () => Promise.resolve(text), run)
+  if (isAlone) await insertHere(paneId, text, run)
+  else await typeIntoEach(paneIds, () => Promise.resolve(text), run)
 }
 
+/** What the person may want typed all the same. */
+const ASKED: readonly Typed['problem'][] = ['login', 'line', 'program', 'elsewhere']
+
 /** Types a text into this terminal only, even if its tab broadcasts. */
-export async function insertHere(paneId: string, text: string): Promise<void> {
-  await typeIntoEach([paneId], () => Promise.resolve(text), false)
+export async function insertHere(paneId: string, text: string, run = false): Promise<void> {
+  const typed = await typeText(paneId, text, run, 'view')
+  const { problem, hasBegun } = typed
+  if (problem && ASKED.includes(problem) && !hasBegun)
+    openDialog({ kind: 'typeAnyway', paneId, text, problem, proceed: () => void insertAnyway(paneId, text, run) })
+  else tellProblems([paneId], [typed])
+}
+
+async function insertAnyway(paneId: string, text: string, run: boolean): Promise<void> {
+  await typeText(paneId, text, run, 'anywhere').then((typed) => tellProblems([paneId], [typed]), notifyError)
 }
 
 /** The same for a text that differs between hosts. */
@@ -61,10 +76,15 @@ export function runInAllTargets(): RunInAllTarget[] {
  */
 export async function typeIntoEach(paneIds: string[], render: Render, run: boolean): Promise<number> {
   const texts = await Promise.all(paneIds.map(render))
-  const typed = await Promise.all(paneIds.map((paneId, at) => typeAtPrompt(paneId, texts[at]!, run)))
+  return tellProblems(paneIds, await Promise.all(paneIds.map((id, at) => typeText(id, texts[at]!, run, 'prompt'))))
+}
+
+/** Returns how many terminals had no problem. */
+function tellProblems(paneIds: string[], typed: Typed[]): number {
   const problems = typed.flatMap((result, at) => (result.problem ? problemText(paneIds[at]!, result) : []))
-  if (problems.length > 0)
-    toast({ title: i18n.t('terminal:typing.title'), description: problems.join('\n'), variant: 'error' })
+  const isNothing = problems.length === typed.length && !typed.some(({ hasBegun }) => hasBegun)
+  const title = i18n.t(isNothing ? 'terminal:typing.nothing' : 'terminal:typing.title')
+  if (problems.length > 0) toast({ title, description: problems.join('\n'), variant: 'error' })
   return typed.length - problems.length
 }
 

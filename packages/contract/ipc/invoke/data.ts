@@ -33,8 +33,8 @@ export const dataInvokes = {
   'knownHosts.importFile': {
     /** `extras` has the ids of those that the person allows. */
     in: VaultFile.extend({ importId, extras: RestoreChoices.shape.extras.optional() }),
-    /** With `extras`, nothing was saved: the person has to decide about them first. */
-    out: ImportReport.extend({ extras: z.array(FileExtra).optional() }),
+    /** With `extras`, nothing was saved: the person has to decide about them first. `others` is the number of the rest. */
+    out: ImportReport.extend({ extras: z.array(FileExtra).optional(), others: z.int().optional() }),
   },
   'import.preview': {
     in: z

@@ -45,6 +45,8 @@ export const fleetInvokes = {
   'pull.cancel': { in: OnePull, out: Nothing },
   'pull.forget': { in: OnePull, out: Nothing },
 
+  /** The hosts with these tags that somebody else has added, and that this device has never connected to. */
+  'fleet.newHosts': { in: TagRule, out: z.array(Id) },
   'fleet.run.start': { in: Hosts.extend(FilledSnippet.shape), out: FleetRunView },
   'fleet.run.rerun': { in: OneRun.extend(again), out: FleetRunView },
   'fleet.run.cancel': { in: OneRun, out: Nothing },

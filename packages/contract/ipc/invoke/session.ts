@@ -3,7 +3,7 @@ import { Id } from '#core-model/base'
 import { boundedText } from '#core-model/text/bounded-text'
 import { ConnectProgress } from '#core-model/connect/connect-progress'
 import { SessionOpenRequest, SessionTarget } from '#core-model/connect/session-request'
-import { TypingProblem } from '#core-model/terminal/prompt'
+import { TypingGoal, TypingProblem } from '#core-model/terminal/prompt'
 import { TERMINAL_UPLOAD_MAX_FILES } from '#core-model/terminal/terminal-upload'
 import { PaneSpec } from '#core-model/records/workspace'
 import { Bytes, type InvokeTable, Nothing, ProgressId, SessionId, mirror, terminalSize } from '../conventions.ts'
@@ -36,11 +36,10 @@ export const sessionInvokes = {
   },
   'session.cancelConnect': { in: OneAttempt, out: Nothing },
 
-  /** Why nothing may be typed for the person now; null if there is an empty prompt. */
+  /** Why nothing may be typed for the person now; null if there is an empty prompt of the session's machine. */
   'session.typingProblem': { in: TypingRequest, out: z.object({ problem: TypingProblem.nullable() }) },
-  /** Types at the empty prompt of the session's machine, or not at all. */
   'session.type': {
-    in: TypingRequest.extend({ text: z.string(), run: z.boolean() }),
+    in: TypingRequest.extend({ text: z.string(), run: z.boolean(), goal: TypingGoal }),
     out: z.object({
       problem: TypingProblem.nullable(),
       /** The first lines were run before the problem arose. */

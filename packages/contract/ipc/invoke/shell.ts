@@ -29,7 +29,7 @@ export const shellInvokes = {
   'shell.openExternal': { in: z.object({ url: z.string() }), out: Nothing },
   'dialog.openFile': {
     in: SaveDialog.extend({
-      startIn: z.enum(['downloads', 'ssh']).optional(),
+      startIn: z.enum(['downloads', 'ssh', 'knownHosts']).optional(),
       directory: z.boolean().optional(),
       multiSelections: z.boolean().optional(),
     }),

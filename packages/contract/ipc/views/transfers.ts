@@ -8,8 +8,9 @@ export type XferStatus = z.infer<typeof XferStatus>
 /** A transfer in the queue. */
 export const XferView = z.object({
   xferId: z.string().min(1),
-  src: z.object({ target: FsTarget, paths: z.array(z.string()).min(1) }),
-  dst: z.object({ target: FsTarget, dir: z.string() }),
+  /** The label is that of the host. */
+  src: z.object({ target: FsTarget, paths: z.array(z.string()).min(1), label: z.string().optional() }),
+  dst: z.object({ target: FsTarget, dir: z.string(), label: z.string().optional() }),
   status: XferStatus,
   /** Paused because its connection was lost. It goes on once that is back. */
   isCutOff: z.boolean().optional(),
@@ -40,14 +41,15 @@ export const XferPlaceView = z.discriminatedUnion('kind', [
 ])
 export type XferPlaceView = z.infer<typeof XferPlaceView>
 
-/** A transfer that left a part file behind and is no longer in the queue. */
+/** A transfer that left part files behind, and that the queue does not show. */
 export const UnfinishedXfer = z.object({
   id: z.string().min(1),
   at: UInt,
   ageDays: UInt,
   src: z.object({ place: XferPlaceView, paths: z.array(z.string()).min(1) }),
   dst: z.object({ place: XferPlaceView, dir: z.string() }),
-  partPath: z.string(),
+  /** Cancelled. What it left is deleted as soon as its host can be reached. */
+  isGivenUp: z.boolean().optional(),
   bytesDone: UInt,
   totalBytes: UInt,
 })

@@ -32,7 +32,7 @@ export const settingsSsh = section(
     },
     'settings.ssh.systemAgent': {
       summary:
-        'Offers the keys of the agent chosen under "SSH agent" to every saved host, after the host\'s own key and password. Addresses and commands that you type always use it, as with ssh. The keys stay in the agent, which is only asked to sign; nothing happens while it is not running. Kept on this computer, not synced.',
+        'Offers the keys of the agent chosen under "SSH agent" to every saved host, after the host\'s own key and password. Addresses and commands that you type always use it, and so do your own hosts without a key or password, as with ssh. The keys stay in the agent, which is only asked to sign; nothing happens while it is not running. Kept on this computer, not synced.',
       default: 'Off.',
       caution:
         'Each key offered counts as a login attempt, so a server that takes only keys can refuse you when the agent holds many.',

@@ -117,7 +117,7 @@ export const settingsSftp = section('Settings: SFTP', 'Settings › SFTP', {
   },
   'settings.sftp.unfinishedDays': {
     summary:
-      'A transfer that fails, or is unfinished when the app closes, leaves name.velmarchpart beside its destination and is listed under Unfinished in Transfers, with Resume and Discard. After this many days the entry and the partial file go; on a host, the next time its files are open. A partial file on a host you only quick-connected to is not tracked: remove it by hand.',
+      'A transfer that fails, or is unfinished when the app closes, leaves files that end in .velmarchpart at its destination and is listed under Unfinished in Transfers, with Resume and Discard. After this many days the entry and the partial files go; on a host, the next time its files are open. Those on a host you only quick-connected to are not tracked: remove them by hand.',
     default: '7 days. It can be 0 to 365.',
     example: '0, shown as "Never", keeps unfinished transfers until you discard them.',
     caution: 'Discarding removes what was copied so far; the transfer then starts from the beginning.',

@@ -59,7 +59,7 @@ export const snippetEditor = section('Snippet', 'Snippets › New snippet', {
     example:
       'send sudo -i\nwait for "password for"\nsend secret identity "Ops admin"\nwait for /[#$] $/ 10s\nsend systemctl restart nginx',
     caution:
-      'A secret comes only from the macro\'s own vault and goes only into a session it belongs to, never a local terminal. It is typed only right after a wait whose line is still the last one and is a password prompt ending in ":"; otherwise the macro stops. It is never written to the window, the scrollback, recordings, logs, the AI or a shared session, unless a program on the host shows what is typed. The macro also stops when a pattern takes too much work, or a secret gets another password prompt or no answer. While the app is locked, it types nothing, and then waits until you continue it.',
+      'A secret comes only from the macro\'s own vault and goes only into a session it belongs to, never a local terminal. It is typed only right after a wait whose line is still the last one and is a password prompt ending in ":"; otherwise the macro stops. It is never written to the window, the scrollback, recordings, logs, the AI or a shared session, unless a program on the host shows what is typed. The macro also stops when a pattern takes too much work, or a secret gets the same password prompt again or no answer. While the app is locked, it types nothing, and then waits until you continue it.',
   },
   'snippet.variable': {
     label: 'A variable of the script',

@@ -53,6 +53,7 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
   const hostId = hostIdOf(pane)
   const quick = 'quick' in spec.target ? spec.target.quick : undefined
   const isReady = useConnectProgress(({ byId }) => byId[id]?.phase === 'ready')
+  const isAsking = useConnectProgress(({ byId }) => byId[id]?.phase === 'connecting')
   // The terminal has text then, which must stay visible.
   const hasBeenUp = useConnectProgress(({ byId }) => wasSessionUp(byId[id]))
 
@@ -76,7 +77,9 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
   }
 
   async function supply(action: LoginSupply): Promise<void> {
-    if (hostId) return (await supplyHost(action, hostId)) ? reconnect(paneId) : undefined
+    // A connect that is under way asks for a password.
+    const connectAgain = isAsking ? connectAnew : reconnect
+    if (hostId) return (await supplyHost(action, hostId)) ? connectAgain(paneId) : undefined
     const supplied = quick && (await supplyQuick(action, quick))
     if (!supplied) return
     tabs.setTarget(paneId, { quick: supplied })

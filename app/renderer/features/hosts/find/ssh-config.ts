@@ -54,9 +54,11 @@ async function importFile(path: string, vault: Vault): Promise<Report | undefine
   const sharing = isSharedVault(vault) && count > 0 ? { vaultName: vault.name, count } : undefined
   const known = new Set(conflicts.map(({ draftId }) => draftId))
   const hosts = draft.hosts?.filter(({ draftId }) => !known.has(draftId))
-  const isAsking = extras.length > 0 || sharing || hosts?.length
+  // What is saved already stays as it is, whatever the file would do.
+  const newExtras = count > 0 ? extras.filter(({ id }) => !known.has(id)) : []
+  const isAsking = newExtras.length > 0 || sharing || hosts?.length
   const invalid = draft.warnings.filter(({ details }) => memberOf(details, 'variant') === 'invalid').length
-  const allowed = isAsking ? await askToImport({ extras, sharing, hosts, warnings: draft.warnings }) : []
+  const allowed = isAsking ? await askToImport({ extras: newExtras, sharing, hosts, warnings: draft.warnings }) : []
   if (!allowed) return undefined
 
   const choices = { perConflict: {}, targetVaultId: vault.id, extras: allowed }

@@ -81,8 +81,11 @@ export const MIB = 2 ** 20
 
 /** The progress of a push or pull for each host. Closing it does not stop the job. */
 export function CopyProgress({ kind, view, description, failure, cancel, retry, onClose }: CopyProgressProps) {
-  const { t } = useTranslation(['hosts', 'common', 'profile'])
+  const { t } = useTranslation(['hosts', 'common', 'profile', 'snippets'])
   const lines: Line[] = view.hosts
+  const failed = lines.filter(({ status }) => status === 'failed').length
+  // Their rows may be further down.
+  const failures = failed > 0 ? `${t('snippets:fleetRun.status.failed')}: ${failed}` : ''
   const count = lines.filter(({ status }) => status === 'failed' || status === 'cancelled').length
   const again = useSubmit(true, retry)
   const close = useRef<HTMLButtonElement>(null)
@@ -109,7 +112,14 @@ export function CopyProgress({ kind, view, description, failure, cancel, retry, 
   )
   const title = t(`${kind}.progressTitle`, { name: view.fileName })
   return (
-    <Dialog open onOpenChange={onClose} size="lg" title={title} description={description} footer={footer}>
+    <Dialog
+      open
+      onOpenChange={onClose}
+      size="lg"
+      title={title}
+      description={[description, failures].filter(Boolean).join(' · ')}
+      footer={footer}
+    >
       <DialogFailure message={again.error ?? failure} />
       <VirtualList
         role="list"

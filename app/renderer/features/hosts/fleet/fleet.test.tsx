@@ -106,6 +106,16 @@ test('a tag rule is sent as a rule, and its hosts are selected when switching ba
   await expect.element(dialog).toMatchTextContent('Matches 1 host right now: db')
 })
 
+test('a tag rule names first the hosts that a colleague has added', async () => {
+  const added = hostIn(PERSONAL, { label: 'zeta', tagIds: [prod.id] })
+  const known = Array.from({ length: 6 }, (_, at) => hostIn(PERSONAL, { label: `db${at}`, tagIds: [prod.id] }))
+  await openHostsScreen([prod, web, added, ...known], { 'fleet.newHosts': () => [added.id] })
+  await chooseInMenu('web', 'Push a file…')
+  await page.getByRole('radio', { name: 'By tag rule' }).click()
+  await dialog.getByRole('button', { name: 'prod' }).click()
+  await expect.element(dialog).toMatchTextContent('Matches 7 hosts right now: zeta (new), db0, db1, db2, db3, db4, …')
+})
+
 test('selecting more hosts than a request allows shows an error at their list', async () => {
   await openHostsScreen([db, ...Array.from({ length: 500 }, () => hostIn(PERSONAL, { label: 'other' }))])
   await entry('db').click()

@@ -189,7 +189,12 @@ function SftpConnect({ pane, id, isActive, onKey }: Omit<UnderConnectProps, 'chi
   function onAction(action: FailureAction, jumpHostId?: string): void {
     if (action === 'retry') pane.reconnect()
     else if (!isLoginSupply(action)) runFailureAction(action, hostId, jumpHostId)
-    else if (hostId) supplyHost(action, hostId).then((isSupplied) => isSupplied && pane.reconnect(), reportError)
+    // A connect that is under way asks for a password.
+    else if (hostId)
+      supplyHost(action, hostId).then(
+        (isSupplied) => isSupplied && pane.replace(pane.state.target, pane.lastPath),
+        reportError,
+      )
   }
 
   return (

@@ -181,8 +181,8 @@ function TransferCard({ xferId, ...reveal }: RevealProps & { xferId: string }) {
         </>
       }
       route={{
-        from: placeLabel(src.target),
-        to: placeLabel(dst.target),
+        from: placeLabel(src),
+        to: placeLabel(dst),
         dir: dst.dir,
         hint: `${src.paths[0]} → ${dst.dir}`,
       }}
@@ -268,10 +268,10 @@ function StepButton({ xferId, step }: { xferId: string; step: 'pause' | 'resume'
   )
 }
 
-function placeLabel(target: FsTarget): string {
+function placeLabel({ target, label }: { target: FsTarget; label?: string | undefined }): string {
   return target.kind === 'local'
     ? i18n.t('sftp:target.local')
-    : channelLabel(target.sftpId) || i18n.t('sftp:transfers.server')
+    : channelLabel(target.sftpId) || label || i18n.t('sftp:transfers.server')
 }
 
 function progressPercent({ bytesDone, totalBytes, status }: TransferItem): number {
@@ -282,7 +282,7 @@ function progressPercent({ bytesDone, totalBytes, status }: TransferItem): numbe
 function UnfinishedCard({ item }: { item: UnfinishedXfer }) {
   const { t } = useTranslation('sftp')
   const [isAsking, setAsking] = useState(false)
-  const { id, src, dst, partPath, ageDays } = item
+  const { id, src, dst, isGivenUp, ageDays } = item
   const label = (place: XferPlaceView) =>
     place.kind === 'local' ? t('target.local') : place.label || t('transfers.server')
 
@@ -301,24 +301,29 @@ function UnfinishedCard({ item }: { item: UnfinishedXfer }) {
           <span className="truncate font-medium">{transferName(src.paths)}</span>
         </>
       }
-      route={{ from: label(src.place), to: label(dst.place), dir: dst.dir, hint: partPath }}
+      route={{ from: label(src.place), to: label(dst.place), dir: dst.dir, hint: `${src.paths[0]} → ${dst.dir}` }}
       actions={
         <>
           <Button size="sm" variant="caution" onClick={() => setAsking(true)}>
             {t('transfers.unfinished.discard')}
           </Button>
-          <RequestButton
-            variant="primary"
-            request={() => transfers.resumeUnfinished(id)}
-            failureTitle={t('transfers.resumeFailed')}
-          >
-            {t('transfers.resume')}
-          </RequestButton>
+          {!isGivenUp && (
+            <RequestButton
+              variant="primary"
+              request={() => transfers.resumeUnfinished(id)}
+              failureTitle={t('transfers.resumeFailed')}
+            >
+              {t('transfers.resume')}
+            </RequestButton>
+          )}
         </>
       }
     >
-      {formatBytes(item.bytesDone)} / {formatBytes(item.totalBytes)} ·{' '}
-      {ageDays === 0 ? t('transfers.unfinished.today') : t('transfers.unfinished.age', { count: ageDays })}
+      <p>
+        {formatBytes(item.bytesDone)} / {formatBytes(item.totalBytes)} ·{' '}
+        {ageDays === 0 ? t('transfers.unfinished.today') : t('transfers.unfinished.age', { count: ageDays })}
+      </p>
+      {isGivenUp && <p>{t('transfers.unfinished.givenUp')}</p>}
       <ConfirmDialog
         open={isAsking}
         destructive

@@ -7,6 +7,7 @@ import { copyText } from '../../../kit/clipboard.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { OutsideLink, OutsideText } from '../../../kit/display/OutsideText.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
+import { DialogFrame } from '../../../kit/layers/DialogFrame.tsx'
 import { takesKeys } from '../../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
 import { type WorkspaceDialog, closeDialog, useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
@@ -89,22 +90,38 @@ export function SharedSnippetDialog({ name, script, approval, proceed, close }: 
   )
 }
 
-export function PasteDialog({ paneId, text, lineCount, byteLength, isOwn, close }: QueuedProps<'paste'>) {
+export function PasteDialog({ paneId, text, lineCount, byteLength, insert, close }: QueuedProps<'paste'>) {
   const { t } = useTranslation('terminal')
   // Empty ones could take the place of those that do something.
   const lines = text.split(LINE_BREAK).filter((line) => line.trim() !== '')
   return (
     <Question
       title={t('paste.title', { count: lineCount })}
-      description={t(isOwn ? 'paste.ownDescription' : 'paste.description', { bytes: byteLength, count: lineCount })}
+      description={t(insert ? 'paste.ownDescription' : 'paste.description', { bytes: byteLength, count: lineCount })}
       confirmLabel={t('paste.confirm')}
-      onConfirm={() => pasteApproved(paneId, text)}
+      onConfirm={insert ?? (() => pasteApproved(paneId, text))}
       close={close}
     >
       <OutsideText isCommand>{lines.slice(0, PREVIEW_LINES).map(shorten).join('\n')}</OutsideText>
       {lines.length > PREVIEW_LINES && (
         <p className="-mt-2 text-sm text-muted">{t('aiInsert.moreLines', { count: lines.length - PREVIEW_LINES })}</p>
       )}
+    </Question>
+  )
+}
+
+export function TypeAnywayDialog({ paneId, text, problem, proceed, close }: QueuedProps<'typeAnyway'>) {
+  const { t } = useTranslation(['terminal', 'snippets'])
+  const name = useTabsStore(({ panes }) => panes[paneId]?.title)
+  return (
+    <Question
+      title={t('typing.anyway', { name })}
+      description={t(`typing.problem.${problem}`)}
+      confirmLabel={t('snippets:terminalRun.typeNow')}
+      onConfirm={proceed}
+      close={close}
+    >
+      <OutsideText isCommand>{shorten(text)}</OutsideText>
     </Question>
   )
 }
@@ -166,9 +183,10 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
 }
 
 export function BroadcastDialog({ paneIds, sessionIds, sourceId, data, awaiting, close }: QueuedProps<'broadcast'>) {
-  const { t } = useTranslation('terminal')
+  const { t } = useTranslation(['terminal', 'common'])
   const panes = useTabsStore((workspace) => workspace.panes)
-  function confirm(): void {
+  const others = targetsOf(paneIds.filter((paneId) => !awaiting.includes(paneId)))
+  function answer(): void {
     close()
     writeTo({ paneIds, sessionIds, sourceId }, data, { confirmed: true })
   }
@@ -177,19 +195,33 @@ export function BroadcastDialog({ paneIds, sessionIds, sourceId, data, awaiting,
     // The prompt shows nothing of the line that it has got so far, and the password would be typed behind that.
     writeTo(targetsOf(awaiting), ERASE_LINE)
   }
+  function sendToOthers(): void {
+    cancel()
+    writeTo({ ...others, sourceId }, data)
+  }
   return (
-    <ConfirmDialog
-      open
-      destructive
+    <DialogFrame
       startsOnContainer
       title={t('broadcast.confirmTitle')}
       description={t('broadcast.confirmBody', { count: awaiting.length })}
-      confirmLabel={t('broadcast.confirmSend', { count: sessionIds.length })}
-      onConfirm={confirm}
-      onCancel={cancel}
+      onDismiss={cancel}
+      footer={
+        <>
+          <Button {...takesKeys} onClick={cancel}>
+            {t('common:actions.cancel')}
+          </Button>
+          {/* A line that was begun at a question is not there. */}
+          {others.sessionIds.includes(sourceId ?? '') && (
+            <Button onClick={sendToOthers}>{t('broadcast.sendToOthers')}</Button>
+          )}
+          <Button variant="danger" onClick={answer}>
+            {t('broadcast.confirmSend', { count: awaiting.length })}
+          </Button>
+        </>
+      }
     >
       <Titles titles={awaiting.map((paneId) => panes[paneId]?.title ?? paneId)} />
-    </ConfirmDialog>
+    </DialogFrame>
   )
 }
 

@@ -64,7 +64,7 @@ export function SaveHostDialog({ target, close }: QueuedProps<'saveHost'>) {
       description={t('saveHost.description', { target: `${username && `${username}@`}${address}:${port}` })}
       label={t('saveHost.label')}
       help="hostSave.label"
-      proposal={address}
+      proposal={target.configName ?? address}
       onSave={save}
       close={close}
     />

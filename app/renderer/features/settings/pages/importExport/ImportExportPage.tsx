@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { ImportPreviewView } from '#contract/ipc/views/data'
 import { messageOf } from '#core-model/errors'
 import { newId } from '#core-model/ids'
-import type { ImportChoices, ImportReport } from '#core-model/records/import-records'
+import type { ImportChoices, ImportKind, ImportReport } from '#core-model/records/import-records'
 import { invoke } from '../../../../bridge.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { SegmentedControl } from '../../../../kit/controls/SegmentedControl.tsx'
@@ -242,11 +242,14 @@ function SourceFields({ source, onChange }: SourceProps) {
   )
 }
 
+/** File dialogs hide the folder. */
+const START_IN: { [Kind in ImportKind]?: 'ssh' | 'knownHosts' } = { ssh_config: 'ssh', known_hosts: 'knownHosts' }
+
 function FileChoice({ source: { kind, path }, onChange }: SourceProps) {
   const { t } = useTranslation('settings')
 
   function chooser(title: string, options?: { directory: true }) {
-    const start = kind === 'ssh_config' ? { startIn: 'ssh' as const } : {}
+    const start = START_IN[kind] && { startIn: START_IN[kind] }
     const choose = () =>
       void pickPath({ title, ...start, ...options }).then((chosen) => chosen && onChange({ path: chosen }))
     return <Button onClick={choose}>{title}</Button>

@@ -69,6 +69,8 @@ export function PreviewStep(props: PreviewStepProps) {
   const summary = useRef<HTMLParagraphElement>(null)
   useEffect(() => summary.current?.focus(), [])
 
+  const isNothing = draft.stats.hosts === 0 && extras.length >= knownHostKeys && allowed.length === 0
+
   function commit() {
     if (!vault) return
     onCommit({
@@ -164,12 +166,7 @@ export function PreviewStep(props: PreviewStepProps) {
       <FileExtras extras={extras} allowed={allowed} onChange={setAllowed} />
       {failure}
       <div className="flex gap-2">
-        <Button
-          variant="primary"
-          busy={busy}
-          disabled={!vault || draft.stats.hosts + knownHostKeys === 0}
-          onClick={commit}
-        >
+        <Button variant="primary" busy={busy} disabled={!vault || isNothing} onClick={commit}>
           {t('importExport.commit')}
         </Button>
         <Button disabled={!canCancel} onClick={onCancel}>

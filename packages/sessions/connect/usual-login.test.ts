@@ -1,0 +1,97 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { newId } from '#core-model/ids'
+import { typedConnectOf } from '../../../app/main/import/linked-connect.ts'
+import { eventually, startSessions } from '../../../test/core/sessions.ts'
+import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { asRoot } from '../../../test/system/as-root.ts'
+import { ConnectionPool } from './pool.ts'
+
+const BARE: ConfigOverrides = { keyId: null }
+let server: SshServer
+/** As many keys as an agent may hold for other hosts, and fewer attempts than that. */
+let strict: SshServer
+const agents: Record<'right' | 'wrong', string> = { right: '', wrong: '' }
+const running: ReturnType<typeof spawn>[] = []
+
+beforeAll(async () => {
+  server = await startSshServer()
+  strict = await startSshServer({ config: ['MaxAuthTries 3', 'KbdInteractiveAuthentication no'] })
+  const others = Array.from({ length: 6 }, (_, index) => makeKey(join(server.folder, `other${index}`)))
+  const keys = { right: [join(server.folder, 'login_ed25519')], wrong: others }
+  for (const name of ['right', 'wrong'] as const) {
+    const path = (agents[name] = join(server.folder, name))
+    running.push(spawn('ssh-agent', ['-D', '-a', path]))
+    const add = () => spawnSync('ssh-add', ['-q', ...keys[name]], { env: { SSH_AUTH_SOCK: path } }).status
+    await eventually(() => add() === 0)
+  }
+})
+afterAll(async () => {
+  for (const agent of running) agent.kill()
+  await Promise.all([server.stop(), strict.stop()])
+})
+
+/** A person with an agent, and with the server's key in a file of their `.ssh` folder. */
+async function start(agentPath: string, keyFile?: string, config = '') {
+  const layer = await startSessions()
+  const home = join(server.folder, newId())
+  mkdirSync(join(home, '.ssh'), { recursive: true })
+  writeFileSync(join(home, '.ssh/config'), config)
+  if (keyFile) copyFileSync(join(server.folder, 'login_ed25519'), join(home, '.ssh', keyFile))
+  const typedConnect = ({ address }: { address: string }) => typedConnectOf(address, home)
+  const pool = new ConnectionPool({ ...layer.deps, typedConnect, agentPath: () => agentPath })
+  return { ...layer, pool }
+}
+
+test.each([
+  ['the agent', 'right', undefined, ''],
+  ['a usual key file', 'wrong', 'id_ed25519', ''],
+  ['a key that the ssh config names', 'wrong', 'work', 'Host shop\n HostName 127.0.0.1\n IdentityFile ~/.ssh/work\n'],
+] as const)(
+  'a saved host without a login, and its jump host, are logged in to with %s',
+  async (_, agent, file, config) => {
+    const { pool, addHost, save, prompts } = await start(agents[agent], file, config)
+    const gate = await addHost(server, BARE)
+    const host = await addHost(server, { ...BARE, hostChain: [gate.id] })
+    await save({ ...gate, label: 'shop' }, { ...host, label: 'shop' })
+    await pool.open({ hostId: host.id })
+    expect(prompts.kinds).toEqual(['hostkey-new'])
+  },
+)
+
+asRoot('a host that others can change, or that has a password, gets no key unasked', async () => {
+  const { pool, addHost, team, prompts } = await start(agents.right, 'id_ed25519')
+  const before = server.log().length
+  await pool.open({ hostId: (await addHost(server, BARE, team)).id })
+  expect(prompts.kinds).toEqual(['hostkey-new', 'auth'])
+  await pool.open({ hostId: (await addHost(server, { ...BARE, password: TEST_PASSWORD })).id })
+  expect(prompts.kinds).toHaveLength(2)
+  expect(server.log().slice(before)).not.toMatch(/publickey/)
+})
+
+asRoot('the keys of a full agent take away no attempt to type the password', async () => {
+  const { pool, addHost, prompts } = await start(agents.wrong)
+  const { id: hostId } = await addHost(strict, BARE)
+  const answers = ['wrong', TEST_PASSWORD]
+  prompts.answers.auth = () => ({ answers: [answers.shift()!] })
+  await pool.open({ hostId })
+  expect(prompts.kinds).toEqual(['hostkey-new', 'auth', 'auth'])
+  // The password is remembered, and comes before the keys.
+  const refusals = () => strict.log().match(/Failed publickey/g)?.length
+  const earlier = refusals()
+  await pool.open({ hostId })
+  expect([prompts.kinds.length, refusals()]).toEqual([3, earlier])
+})
+
+asRoot('a machine whose key is not the expected one gets none of them', async () => {
+  const { pool, addHost, save, personal, prompts } = await start(agents.right, 'id_ed25519')
+  const known = { keyType: 'ssh-rsa', publicKey: 'OLD0', fingerprintSha256: 'SHA256:old', marker: 'none' } as const
+  const record = { id: newId(), vaultId: personal.id, createdAt: 1, updatedAt: 1, port: 22, ...known }
+  await save({ ...record, type: 'known_host', hostPattern: `[127.0.0.1]:${server.port}` })
+  prompts.answers['hostkey-new'] = () => ({ accept: true, once: true })
+  await pool.open({ hostId: (await addHost(server, BARE)).id })
+  expect(prompts.kinds).toEqual(['hostkey-new', 'auth'])
+})
