@@ -10,8 +10,8 @@ export interface Machine {
   /** Undefined if it has the port of its group, which changes when it is sorted into another one. */
   ownPort: number | undefined
   username: string | undefined
-  /** The machines on the way there, as text. Undefined if there are none, null if nobody knows. */
-  way: string | null | undefined
+  /** The machines on the way there, as text. Empty if there are none, null if nobody knows. */
+  way: string | null
   /** The names of its groups, from the innermost to the outermost. */
   groups: readonly string[]
   /** The file has jump hosts of this saved host, so it is about the same network. */
@@ -46,9 +46,12 @@ export const addressOf = ({ address }: Pick<Host, 'address'>): string => address
  * hosts may have been sorted into other groups since. What it does not say contradicts nothing.
  */
 const SIGNS: readonly ((inFile: Machine, saved: Machine) => boolean)[] = [
+  // It lies in the group that the file names.
   ({ groups }, saved) => groups.length > 0 && groups.every((name) => saved.groups.includes(name)),
+  // It has the same login and the same way there, or at least no other ones.
   ({ username, way }, saved) => username === saved.username && way === saved.way,
   ({ username, way }, saved) => (!username || !saved.username || username === saved.username) && isOnWay(way, saved),
+  // The file names no group, and is about the same network.
   ({ groups, way }, saved) => groups.length === 0 && (isOnWay(way, saved) || saved.isWayInFile === true),
 ]
 
@@ -91,7 +94,7 @@ function wayText(
 ): Machine['way'] {
   const known = hops.filter((hop) => hop !== undefined)
   if (known.length < hops.length) return null
-  if (known.length === 0 && !proxy) return undefined
+  if (known.length === 0 && !proxy) return ''
   const places = known.map((hop) => [addressOf(hop), resolve(hop).sshPort.value])
   return JSON.stringify([proxy && [proxy.type, proxy.host, proxy.port], ...places])
 }

@@ -35,7 +35,7 @@ export async function findConflicts(entities: EntityService, draft: ImportDraft)
     })
     return Array.from(pairMachines(ones, others), ([{ draftId, way }, other]): Conflict => {
       const { id: existingId, vaultId, localOnly: isLinked } = other.host
-      const isRerouted = typeof way === 'string' && way !== other.way
+      const isRerouted = Boolean(way) && way !== other.way
       return {
         draftId,
         existingId,

@@ -1,9 +1,9 @@
-import type { EntityType } from '#core-model/base'
 import { isPrivateHost } from '#core-model/ai/ai-endpoint'
 import { bracketAddress } from '#core-model/hosts/host-address'
-import type { Host } from '#core-model/hosts/hosts'
+import type { Group, Host } from '#core-model/hosts/hosts'
 import { addressOf, machineOf } from '#core-model/hosts/machine'
 import { hostResolver } from '#core-model/hosts/resolve-host'
+import type { Identity, SshKey } from '#core-model/keys/credentials'
 import type { Vault } from '#core-model/records/entities'
 import { equalityKeys, replaceIds } from '#core-model/records/equality'
 import { typesThat } from '#core-model/records/record-types'
@@ -11,8 +11,8 @@ import { defaultSettings } from '#core-model/settings/settings'
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
 import { CredentialSecrets } from '#services/credential-secrets'
 import type { Store } from '#store/store'
-import { yieldIfOverdue } from '#store/time-slice'
-import type { RecordOf, StoredRecord } from '#store/types'
+import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
+import type { StoredRecord } from '#store/types'
 import { pushInFlight } from './batch.ts'
 import type { EngineContext } from './context.ts'
 import { isConfigured, withLogin } from './credentials.ts'
@@ -92,7 +92,7 @@ async function equalsOf(
     const kept = (await marks.of(record))?.kept
     candidates.set(record.id, kept && isConfigured(record) ? withLogin(record, kept) : record)
   }
-  const keyOf = equalityKeys((id) => candidates.get(id), jumpHostPlaces([...candidates.values()]))
+  const keyOf = equalityKeys((id) => candidates.get(id), await jumpHostPlaces(candidates.values()))
   const isOurs = ({ id }: StoredRecord) => joined.has(id)
   const theirs = new Map<string, string[]>()
   for (const record of candidates.values()) {
@@ -114,13 +114,18 @@ async function equalsOf(
  * Where a jump host leads, and with what it logs in. A password tells apart only machines whose address many networks
  * have: it is often saved on one computer alone.
  */
-function jumpHostPlaces(records: readonly StoredRecord[]): (jumpHost: Host) => string | undefined {
-  const indexOf = <Type extends EntityType>(type: Type): Map<string, RecordOf<Type>> => {
-    const ofType = records.filter((record): record is RecordOf<Type> => record.type === type)
-    return new Map(ofType.map((record) => [record.id, record]))
-  }
-  const [hosts, groups, keysById] = [indexOf('host'), indexOf('group'), indexOf('key')]
-  const context = { groupsById: groups, identitiesById: indexOf('identity'), keysById, defaults: defaultSettings() }
+async function jumpHostPlaces(records: Iterable<StoredRecord>): Promise<(jumpHost: Host) => string | undefined> {
+  const hosts = new Map<string, Host>()
+  const groups = new Map<string, Group>()
+  const identitiesById = new Map<string, Identity>()
+  const keysById = new Map<string, SshKey>()
+  await mapInSlices(records, (record) => {
+    if (record.type === 'host') hosts.set(record.id, record)
+    else if (record.type === 'group') groups.set(record.id, record)
+    else if (record.type === 'identity') identitiesById.set(record.id, record)
+    else if (record.type === 'key') keysById.set(record.id, record)
+  })
+  const context = { groupsById: groups, identitiesById, keysById, defaults: defaultSettings() }
   const resolve = hostResolver(context)
   return (jumpHost) => {
     const { port, username, way } = machineOf(jumpHost, { hosts, groups, resolve })

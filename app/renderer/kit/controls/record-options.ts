@@ -47,7 +47,7 @@ export function useHostOptions(hosts: readonly Host[] | undefined): Option[] {
  */
 export function wayText({ vaultId, config }: Host, hosts: ReadonlyMap<string, Host>): string | undefined {
   const name = config.hostChain?.map((id) => findIn(vaultId, hosts, id)?.address ?? '?').join(' › ')
-  return name && i18n.t('common:through', { name })
+  return name && i18n.t('common:via', { name })
 }
 
 /** Adds only those details in which rows of the same label differ. */
