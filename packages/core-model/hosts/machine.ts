@@ -1,4 +1,6 @@
+import { isPrivateHost } from '../ai/ai-endpoint.ts'
 import { findIn } from '../records/vault-records.ts'
+import { bracketAddress } from './host-address.ts'
 import type { Group, Host } from './hosts.ts'
 import type { ProxySpec } from './proxy.ts'
 import type { ResolvedHostConfig } from './resolve-host.ts'
@@ -16,6 +18,8 @@ export interface Machine {
   groups: readonly string[]
   /** The file has jump hosts of this saved host, so it is about the same network. */
   isWayInFile?: boolean
+  /** Other hosts of the file are reached through this one, whose address other networks have too. */
+  isDoubtfulGate?: boolean
 }
 
 export interface HostLibrary {
@@ -41,6 +45,10 @@ export function machineOf(host: Host, { hosts, groups, resolve }: HostLibrary): 
 
 export const addressOf = ({ address }: Pick<Host, 'address'>): string => address.trim().toLowerCase()
 
+/** Whether the address leads to the same machine from everywhere. */
+export const isPublic = ({ address }: Pick<Host, 'address'>): boolean =>
+  /[.:]/.test(address) && !isPrivateHost(bracketAddress(address.trim()))
+
 /**
  * Each makes a saved host the one that a file means, if no other has it. A file has this month's users and jump hosts, and
  * hosts may have been sorted into other groups since. What it does not say contradicts nothing.
@@ -48,11 +56,14 @@ export const addressOf = ({ address }: Pick<Host, 'address'>): string => address
 const SIGNS: readonly ((inFile: Machine, saved: Machine) => boolean)[] = [
   // It lies in the group that the file names.
   ({ groups }, saved) => groups.length > 0 && groups.every((name) => saved.groups.includes(name)),
-  // It has the same login and the same way there, or at least no other ones.
+  // It has the same login and the same way there.
   ({ username, way }, saved) => username === saved.username && way === saved.way,
-  ({ username, way }, saved) => (!username || !saved.username || username === saved.username) && isOnWay(way, saved),
+  // It has no other ones. A gateway needs more: a wrong one would get the logins of another customer's.
+  ({ username, way, isDoubtfulGate }, saved) =>
+    !isDoubtfulGate && (!username || !saved.username || username === saved.username) && isOnWay(way, saved),
   // The file names no group, and is about the same network.
-  ({ groups, way }, saved) => groups.length === 0 && (isOnWay(way, saved) || saved.isWayInFile === true),
+  ({ groups, way, isDoubtfulGate }, saved) =>
+    !isDoubtfulGate && groups.length === 0 && (isOnWay(way, saved) || saved.isWayInFile === true),
 ]
 
 const isOnWay = (way: Machine['way'], saved: Machine): boolean => !way || saved.way === null || way === saved.way

@@ -1,5 +1,5 @@
 import type { Group, Host } from '#core-model/hosts/hosts'
-import { addressOf, type Machine, machineOf, pairMachines } from '#core-model/hosts/machine'
+import { addressOf, isPublic, type Machine, machineOf, pairMachines } from '#core-model/hosts/machine'
 import { hostResolver } from '#core-model/hosts/resolve-host'
 import { routeOf } from '#core-model/hosts/route'
 import type { Identity } from '#core-model/keys/credentials'
@@ -73,9 +73,14 @@ async function readerOf(draft: ImportDraft, defaults: Settings): Promise<(host: 
     ]),
   )
   const resolve = hostResolver({ groupsById: groups, identitiesById: identities, keysById: new Map(), defaults })
-  return ({ draftId }) => {
-    const machine = machineOf(hosts.get(draftId)!, { hosts, groups, resolve })
-    // They all get the same group, of which the file says nothing.
-    return draft.source === 'ssh_config' ? { ...machine, groups: [] } : machine
+  const gates = new Set(draft.hosts.flatMap(({ chainDraftIds }) => chainDraftIds))
+  return (host) => {
+    const machine = machineOf(hosts.get(host.draftId)!, { hosts, groups, resolve })
+    return {
+      ...machine,
+      isDoubtfulGate: gates.has(host.draftId) && !isPublic(host),
+      // They all get the same group, of which the file says nothing.
+      ...(draft.source === 'ssh_config' && { groups: [] }),
+    }
   }
 }

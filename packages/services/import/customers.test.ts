@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ConflictChoice, ImportKind } from '#core-model/records/import-records'
 import { openProfile } from '../../../test/profile/profile.ts'
-import { groupIn, keyIn } from '../../../test/profile/records.ts'
+import { groupIn, hostIn, keyIn } from '../../../test/profile/records.ts'
 import { moveEntities, undoMove } from '../copy/copy.ts'
 import { moveToGroup } from '../host-edits.ts'
 
@@ -96,4 +96,22 @@ test.each([
     ['ann', '192.0.2.9'],
     ['root', '198.51.100.1'],
   ])
+})
+
+test('a new host never goes through the gateway that another customer has at the same address', async () => {
+  const { app, personal, save } = await openProfile()
+  const south = groupIn(personal, { name: 'South' })
+  const login = { username: 'admin', password: 'hunter2' }
+  await save(south, hostIn(personal, { label: 'gw', address: '192.168.1.1', parentGroupId: south.id, config: login }))
+  const content = `
+    Host gw
+      HostName 192.168.1.1
+    Host db
+      HostName 10.50.1.1
+      ProxyJump gw`
+  const { previewId } = await app.importer.preview('ssh_config', { content })
+  await app.importer.commit(previewId, { perConflict: {}, targetVaultId: personal.id })
+  const db = (await app.entities.listAll('host')).find(({ label }) => label === 'db')!
+  const { hops } = await app.hosts.buildConnectContext(db.id)
+  expect(hops.map(({ resolved }) => resolved.effectivePassword.value)).toEqual([null])
 })

@@ -1,7 +1,5 @@
-import { isPrivateHost } from '#core-model/ai/ai-endpoint'
-import { bracketAddress } from '#core-model/hosts/host-address'
 import type { Group, Host } from '#core-model/hosts/hosts'
-import { addressOf, machineOf } from '#core-model/hosts/machine'
+import { addressOf, isPublic, machineOf } from '#core-model/hosts/machine'
 import { hostResolver } from '#core-model/hosts/resolve-host'
 import type { Identity, SshKey } from '#core-model/keys/credentials'
 import type { Vault } from '#core-model/records/entities'
@@ -125,16 +123,13 @@ async function jumpHostPlaces(records: Iterable<StoredRecord>): Promise<(jumpHos
     else if (record.type === 'identity') identitiesById.set(record.id, record)
     else if (record.type === 'key') keysById.set(record.id, record)
   })
-  const context = { groupsById: groups, identitiesById, keysById, defaults: defaultSettings() }
-  const resolve = hostResolver(context)
+  const resolve = hostResolver({ groupsById: groups, identitiesById, keysById, defaults: defaultSettings() })
   return (jumpHost) => {
     const { port, username, way } = machineOf(jumpHost, { hosts, groups, resolve })
     if (way === null) return undefined
     const { effectiveKeyId, effectivePassword } = resolve(jumpHost)
-    const address = addressOf(jumpHost)
-    const isUnique = /[.:]/.test(address) && !isPrivateHost(bracketAddress(address))
-    const password = isUnique ? null : effectivePassword.value
-    return JSON.stringify([address, port, username, way, effectiveKeyId.value, password])
+    const password = isPublic(jumpHost) ? null : effectivePassword.value
+    return JSON.stringify([addressOf(jumpHost), port, username, way, effectiveKeyId.value, password])
   }
 }
 
