@@ -627,7 +627,11 @@ test('many deletions wait for a person, who applies them or keeps the items ever
     await second.store.deleteItems(hosts)
     await sync(second, first)
     expect(await hostsOf(first)).toHaveLength(6)
-    expect(first.engine.state.held).toEqual({ total: 6, byType: { host: { remove: 6, of: 6 } } })
+    expect(first.engine.state.held).toEqual({
+      total: 6,
+      byType: { host: { remove: 6, of: 6 } },
+      vaultIds: [vault.id],
+    })
   }
   await fill()
   expect(reasons).toEqual(['sync', 'sync-delete'])
