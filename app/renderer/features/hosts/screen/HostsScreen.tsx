@@ -133,7 +133,8 @@ function EndedAccess({ screen: { vaults } }: { screen: Screen }) {
   const ended = useNotificationsStore(({ items }) => items).filter(
     ({ source: { vaultId } }) => vaultId !== undefined && !vaults.some(({ id }) => id === vaultId),
   )
-  if (ended.length === 0) return null
+  // Until the vaults are loaded, all seem to be gone.
+  if (ended.length === 0 || vaults.length === 0) return null
   const dismiss = () => {
     for (const { id } of ended) notifications.remove(id)
   }
