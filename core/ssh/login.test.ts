@@ -235,7 +235,8 @@ asRoot('a host with a password is not locked out by the many keys of an agent', 
   const saved = await open(server, { ...auth, password: TEST_PASSWORD })
   core.setReverseHandler('auth.prompt', () => ({ answers: [TEST_PASSWORD] }))
   const typed = await open(server, { ...auth, allowPrompt: true })
-  expect([...saved.hops, ...typed.hops]).toMatchObject([{ auth: 'password' }, { auth: 'password' }])
+  const changed = await open(server, { ...auth, allowPrompt: true, password: 'an old one' })
+  for (const { hops } of [saved, typed, changed]) expect(hops).toMatchObject([{ auth: 'password' }])
 })
 
 asRoot('a question for the password says whether the saved one was refused', async () => {

@@ -51,7 +51,7 @@ interface Try {
 /** OpenSSH's server accepts no more answers, and a thousand questions freeze the window for seconds. */
 const MOST_PROMPTS = 100
 /** OpenSSH's server ends the connection at the sixth refusal. One attempt is left for a password that is typed. */
-const MOST_KEYS_BEFORE_QUESTION = 5
+const MOST_REFUSALS_BEFORE_QUESTION = 5
 const PASSWORD: Prompt = { prompt: 'Password:', echo: false }
 const NEW_PASSWORD: Prompt[] = [
   { prompt: 'New password:', echo: false },
@@ -76,6 +76,7 @@ export class Login {
   #password: string | undefined
   #canInteract = true
   #isSavedRefused = false
+  #refusals = 0
 
   constructor({ auth: spec, algorithms }: HopSpec, { own, usual }: KeySources, callbacks: LoginCallbacks) {
     this.#spec = spec
@@ -176,6 +177,7 @@ export class Login {
     const { current } = this
     if (!current) return
     if (isPartial) return this.#noteSuccess()
+    this.#refusals++
     this.#callbacks.progress('auth-failed', detailsOf(current))
     this.#isSavedRefused ||= current.usedSaved === true
     // A server that refuses without asking anything would do so forever.
@@ -216,7 +218,7 @@ export class Login {
   async #nextIdentity(): Promise<Identity | undefined> {
     const own = await this.#ownKeys.next()
     if (own.value) return own.value
-    const canAsk = this.#spec.allowPrompt && this.#offered.size >= MOST_KEYS_BEFORE_QUESTION
+    const canAsk = this.#spec.allowPrompt && this.#refusals >= MOST_REFUSALS_BEFORE_QUESTION
     const takesPassword = this.#accepts('password') || (this.#accepts('keyboard-interactive') && this.#canInteract)
     if (takesPassword && (this.#password !== undefined || canAsk)) return undefined
     return (await this.#usualKeys.next()).value

@@ -30,7 +30,7 @@ export async function extrasOfDraft(
   ]
   const tagged = draft.hosts.map(({ address, tagNames }) => ({ address, tags: tagNames.map(tagKey) }))
   return [
-    ...forwardingExtras(levels),
+    ...(await forwardingExtras(levels)),
     ...(await tagExtras(entities, tagged, ({ name }) => tagKey(name))),
     ...(await extrasOfHostKeys(entities, draft.knownHosts, isOwn)),
   ]
@@ -87,7 +87,7 @@ export async function extrasOfRecords(entities: EntityService, records: readonly
   const count = records.filter(({ type }) => type === 'command_history').length
   return [
     ...settingExtras(entities, records),
-    ...forwardingExtras(levels),
+    ...(await forwardingExtras(levels)),
     ...(await tagExtras(entities, tagged, ({ id }) => id)),
     ...(await hostKeyExtras(
       entities,
@@ -177,12 +177,13 @@ interface Level {
 const SHOWN_NAMES = 8
 
 /** One for each host or group that turns it on, with the hosts that inherit it. */
-function forwardingExtras(levels: readonly Level[]): FileExtra[] {
+async function forwardingExtras(levels: readonly Level[]): Promise<FileExtra[]> {
   const byId = new Map(levels.map((level) => [level.id, level]))
   const addresses = new Map<string | undefined, string[]>()
   for (const { id, config } of levels) if ((config.agentForwarding ?? 'off') !== 'off') addresses.set(id, [])
   if (addresses.size === 0) return []
   for (const { address, ...host } of levels) {
+    await yieldIfOverdue()
     if (address === undefined) continue
     const passed = new Set<string>()
     let at: Level | undefined = host

@@ -6,7 +6,7 @@ import { refuseClient } from '../refusal.ts'
 
 /**
  * The server may require its identity provider for all accounts, and a team its own for all members except the owner.
- * If several teams do, one of their providers is enough, because a sign-in goes through only one.
+ * If several teams do, one of their providers is enough to sign in. It then opens the vaults of its own team only.
  */
 export function assertSignOnMet(context: ServerContext, userId: string, identity: Identity | undefined): void {
   const { config, database } = context

@@ -75,6 +75,19 @@ async function post(server: TestServer, teamId: string, state: string, answer: s
   return next === null ? 'expired' : new URL(next).searchParams.get('code')
 }
 
+/** Returns the API of the new session. */
+async function signInWith(
+  server: TestServer,
+  { email, authKey, device }: Person,
+  body: { state: string; code: string; flowSecret: string },
+) {
+  const api = createApiClient({ baseUrl: server.url })
+  const { ssoTicket, ...told } = await api['auth.saml.exchange']({ body })
+  expect(told).toMatchObject({ email, accountExists: true })
+  const { token } = await api['auth.sso.login']({ body: { ssoTicket, authKey, device } })
+  return createApiClient({ baseUrl: server.url, getToken: () => token })
+}
+
 test("a team's members sign in through its identity provider, and through nothing else once it is required", async () => {
   const server = await startAccountServer()
   const [ada, bob, eve] = await Promise.all(['ada', 'bob', 'eve'].map((name) => signUp(server, name)))
@@ -101,12 +114,7 @@ test("a team's members sign in through its identity provider, and through nothin
   expect(teamName).toBe('Ops')
   const answer = await answerOf(server, teamId, provider, requestId, bob!.email)
   const code = await post(server, teamId, state, answer)
-  const api = createApiClient({ baseUrl: server.url })
-  const { ssoTicket, ...told } = await api['auth.saml.exchange']({ body: { state, code: code!, flowSecret } })
-  expect(told).toMatchObject({ email: bob!.email, accountExists: true })
-  const { authKey, device } = bob!
-  const { token } = await api['auth.sso.login']({ body: { ssoTicket, authKey, device } })
-  const session = createApiClient({ baseUrl: server.url, getToken: () => token })
+  const session = await signInWith(server, bob!, { state, code: code!, flowSecret })
   expect(await session['auth.session.get']()).toMatchObject({ factor: 'saml' })
   expect(await session['account.get']()).toMatchObject({ emailVerified: false })
   expect(await session['teams.get']({ params })).not.toHaveProperty('closedBy')
@@ -135,6 +143,8 @@ test("a team's members sign in through its identity provider, and through nothin
   expect(await post(server, teamId, elsewhere.state, honest, '192.0.2.2')).toEqual(expect.any(String))
 
   // The recovery kit still sets a new password, but does not bypass the provider.
+  const api = createApiClient({ baseUrl: server.url })
+  const { authKey, device } = bob!
   const recoveryAuthKey = randomBytes(32).toString('base64url')
   await session['account.recovery.put']({ body: { authKey, recoveryAuthKey, wrappedKek: 'kek' } })
   const proof = { email: bob!.email, recoveryAuthKey }
@@ -148,6 +158,23 @@ test("a team's members sign in through its identity provider, and through nothin
   await ada!.api['teams.saml.delete']({ params, body: {} })
   await signIn({ ...bob!, authKey: fresh.newAuthKey })
   await expect(start(server, 'ops')).rejects.toEqual(refusedWith('SSO_NOT_CONFIGURED'))
+})
+
+test("a provider that a member has set up for another team does not open this team's vaults", async () => {
+  const server = await startAccountServer()
+  const [ada, bob, second] = await Promise.all(['ada', 'bob', 'second'].map((name) => signUp(server, name)))
+  const teams = [storeTeam(server, ada!, [{ person: bob! }]), storeTeam(server, second!, [{ person: bob! }])]
+  const [ops, own] = teams.map(({ teamId }) => ({ id: teamId }))
+  const provider = newProvider('idp')
+  const settings = { metadataXml: provider.getMetadata(), requireSso: true }
+  await ada!.api['teams.saml.put']({ params: ops!, body: { ...settings, organization: 'ops' } })
+  await second!.api['teams.saml.put']({ params: own!, body: { ...settings, organization: 'own' } })
+
+  const { state, flowSecret, requestId } = await start(server, 'own')
+  const code = await post(server, own!.id, state, await answerOf(server, own!.id, provider, requestId, bob!.email))
+  const session = await signInWith(server, bob!, { state, code: code!, flowSecret })
+  expect(await session['teams.get']({ params: own! })).not.toHaveProperty('closedBy')
+  expect(await session['teams.get']({ params: ops! })).toMatchObject({ closedBy: 'SSO_REQUIRED' })
 })
 
 test("whoever is invited and signs up through the team's provider is in the team", async () => {

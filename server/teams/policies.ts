@@ -122,8 +122,6 @@ function readLate({ database }: ServerContext, teamId: string): LatePolicies {
   return team ? JSON.parse(team.late) : {}
 }
 
-/** As at the sign-in, the provider of one team is enough where several demand theirs. */
-function isSignOnUnmet(context: ServerContext, { userId, provider }: Session, teamId: string): boolean {
-  const demanding = demandingTeams(context, userId).map((team) => team.teamId)
-  return demanding.includes(teamId) && (provider === null || !demanding.includes(provider))
-}
+/** Another team's provider may be one that the member has set up. */
+const isSignOnUnmet = (context: ServerContext, { userId, provider }: Session, teamId: string): boolean =>
+  provider !== teamId && demandingTeams(context, userId).some((team) => team.teamId === teamId)

@@ -191,8 +191,8 @@ test("the owner's settings are signed, and the server enforces them", async () =
   expect(await roleOfBen()).not.toHaveProperty('roleId')
 })
 
-test('where only the owner signs, an admin asks them to confirm a member', async () => {
-  const { server, ada, ben, teamId, view } = await upgradedTeam(1)
+test('where only the owner signs, an admin asks them to confirm a member, and to remove them with new keys', async () => {
+  const { server, ada, ben, teamId, vault, view } = await upgradedTeam(1)
   const eve = await personAt(server, 'eve')
   await joinTeam(ada, teamId, eve)
   await ben.invoke('teams.confirmMember', { teamId, userId: eve.userId })
@@ -200,6 +200,12 @@ test('where only the owner signs, an admin asks them to confirm a member', async
   expect(proposal).toMatchObject({ kind: 'members.invite', proposer: ben.userId, problem: null })
   await ada.invoke('teams.proposals.resolve', { teamId, proposalId: proposal!.proposalId, accept: true })
   expect((await view()).members).toContainEqual(expect.objectContaining({ userId: eve.userId, confirmed: true }))
+
+  await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: eve.userId, permission: 'view' })
+  const removal = { kind: 'members.remove', op: { userId: eve.userId } } as const
+  const { proposalId } = await ben.invoke('teams.proposals.propose', { teamId, op: removal })
+  await ada.invoke('teams.proposals.resolve', { teamId, proposalId, accept: true })
+  expect(await ada.invoke('vaults.list')).toContainEqual(expect.objectContaining({ id: vault.id, keyVersion: 2 }))
 })
 
 test('the next run completes an interrupted key rotation', async () => {

@@ -380,9 +380,15 @@ test('the hosts disappear when an access ends, and a member who is no longer an 
   await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'member' })
   await expect(ben.invoke('teams.createVault', { teamId, name: 'More' })).rejects.toMatchObject({ code: 'FORBIDDEN' })
 
+  // What is told is what has changed since the last check, and this one would come too soon.
+  const { hub } = ben.container.notifications
+  hub.accessEnded()
+  await hub.checkAccount()
   const expiresAt = Date.now() + 1000
   await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: ben.userId, permission: 'edit', expiresAt })
   await expect.poll(() => hosts(ben)).toEqual([])
+  const told = async () => (await ben.invoke('notifications.list')).items.map(({ body }) => body)
+  await expect.poll(told).toContain('You no longer have access to Ops.')
 })
 
 test('a vault that a requirement closes says which, on every device, and is back once it is met', async () => {

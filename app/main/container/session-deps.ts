@@ -34,7 +34,6 @@ export function profileDeps(
       addCommand: (run) => app().history.addCommand(run),
       addConnection: (made) => app().history.addConnection(made),
       commandsOf: (vaultId, hostId) => app().history.commandsOf(vaultId, hostId),
-      lastConnected: () => app().history.lastConnected(),
     },
     meta: {
       get: (key) => deviceMeta(app().store).get(key),
@@ -47,7 +46,7 @@ export function profileDeps(
     vaults: () => app().vaults.list(),
     policy: (scope) => app().policy.effectiveFor(scope),
     connectContext: (hostId) => app().hosts.buildConnectContext(hostId),
-    typedConnect: ({ address, configName = address }) => typedConnectOf(configName, home),
+    typedConnect: (hop) => typedConnectOf(hop, home),
     readKeyFiles: (paths) => readKeyFiles(paths, home),
     agentPath: () => connectAgentPath(app().settings.get()['ssh.agentSource'], agentEnvironment(app(), home)),
   }

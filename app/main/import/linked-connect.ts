@@ -1,4 +1,6 @@
 import { KEY_INPUT_MAX_BYTES } from '#core-model/files/file-limits'
+import type { QuickHop } from '#core-model/connect/session-request'
+import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { createLogger } from '#core-model/logger'
 import { parseUserHostPort } from '#import/addresses'
 import { type LinkedHost, parseLinkedConfig } from '#import/ssh-config/linked'
@@ -27,12 +29,18 @@ export async function linkedConnectOf(host: LinkedHost, home: string): Promise<L
   return { defaultUsername: loginName(), proxyCommand, identitiesOnly, keys }
 }
 
-/** What `ssh` would do with a name, by the person's own configuration, whether it is linked or not. */
-export async function typedConnectOf(name: string, home: string): Promise<TypedConnect> {
+/**
+ * What `ssh` would do with an address, by the person's own configuration, whether it is linked or not. `configName` is a
+ * name that the configuration may have for it.
+ */
+export async function typedConnectOf(
+  { address: wanted, configName = wanted }: Pick<QuickHop, 'address' | 'configName'>,
+  home: string,
+): Promise<TypedConnect> {
   const file = new UserConfigFile(home)
-  // For a single name, a thread of its own would take longer than the work.
-  const { hosts } = await parseLinkedConfig(file.path, file, name)
-  const host = hosts[0]!
+  // For a few names, a thread of its own would take longer than the work.
+  const { hosts } = await parseLinkedConfig(file.path, file, [configName, wanted])
+  const host = hosts.find((named) => normalizeHostAddress(named.address) === wanted) ?? hosts[1]!
   const { address, user: username, port, proxyJump = '', proxyCommand, identitiesOnly } = host
   const jump = partsOf(proxyJump, ',').map((hop) => {
     const { user = null, host: hopAddress, port: hopPort = null } = parseUserHostPort(hop)

@@ -52,6 +52,7 @@ export class DesktopNotifications {
       this.#hub?.syncState(state)
       return this.#reportRejectedEdits()
     })
+    context.on('accessEnded', () => this.#hub?.accessEnded())
     context.on('accountEnded', () => this.#hub?.store.clear())
     context.on('pageLost', (pageId) => this.#shown.delete(pageId))
     context.onClose('storage', async () => {

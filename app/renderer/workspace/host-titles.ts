@@ -1,6 +1,6 @@
 import { isSharedVault } from '#core-model/records/approvals'
 import { findIn } from '#core-model/records/vault-records'
-import { toldApart } from '../kit/controls/record-options.ts'
+import { toldApart, wayText } from '../kit/controls/record-options.ts'
 import { byId, vaultName, vaultsQuery } from '../state/entities.ts'
 import { entitiesQuery, queryClient } from '../state/queries.ts'
 
@@ -22,6 +22,7 @@ export async function hostTitle({ id, label }: { id: string; label: string }): P
     vaultOf(host.vaultId),
     findIn(host.vaultId, groupsById, host.parentGroupId)?.name,
     host.address,
+    wayText(host, byId(hosts)),
   ])
   return options.find(({ value }) => value === id)?.label ?? label
 }

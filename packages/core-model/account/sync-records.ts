@@ -7,6 +7,7 @@ export const HeldDeletions = z.object({
   total: Count,
   /** By entity type: how many would be deleted, and how many there are. */
   byType: z.record(z.string(), z.object({ remove: Count, of: Count })),
+  vaultIds: z.array(z.string()),
 })
 export type HeldDeletions = z.infer<typeof HeldDeletions>
 

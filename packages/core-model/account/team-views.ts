@@ -216,6 +216,7 @@ export const TeamProposalView = z.object({
   teamId: z.string(),
   proposer: z.string(),
   kind: z.string(),
+  change: ProposalOpInput,
   baseEpoch: z.int(),
   createdAt: z.int(),
   expiresAt: z.int(),

@@ -7,7 +7,7 @@ import type { KnownHost } from './hosts.ts'
 import type { ProxySpec } from './proxy.ts'
 
 export type KnownHostMatch =
-  | { status: 'match'; entry: KnownHost; caMatch?: true; isBorrowed?: true }
+  | { status: 'match'; entry: KnownHost; caMatch?: true }
   | { status: 'mismatch' | 'revoked'; entry: KnownHost }
   | { status: 'unknown' }
 
@@ -18,30 +18,14 @@ export interface KnownMachine {
   alias: string
 }
 
-/** The keys that were saved for a machine. */
-export interface KnownKeys {
-  /** It has to present one of these. */
-  expected: KnownHost[]
-  /** Saved for its address, but not for the way there: each may be its own, or that of another machine. */
-  borrowed: KnownHost[]
-}
-
 /**
- * Behind another jump host, a private address is another machine. Only a way without keys of its own is compared with
- * those of the address alone, as earlier versions and `ssh` save them. Once another way has shown one of these, they
- * belong to the machine there.
+ * The keys of which a machine has to present one. Behind jump hosts or a proxy, a private address is another machine, so
+ * the keys are saved for the way there. As long as there are none, those of the address alone count, as for `ssh`.
  */
-export function knownKeysOf(entries: readonly KnownHost[], { host, port, alias }: KnownMachine): KnownKeys {
+export function knownKeysOf(entries: readonly KnownHost[], { host, port, alias }: KnownMachine): KnownHost[] {
   const trusted = entries.filter(({ marker }) => marker === 'none')
-  const byAddress = trusted.filter(({ hostPattern }) => hostPatternMatches(hostPattern, host, port))
-  const byWay = trusted.filter(({ hostPattern }) => isBehindOthers(hostPattern, host, port))
-  const isDirect = !alias.includes(WAY_MARK)
-  const own = isDirect
-    ? byAddress
-    : byWay.filter(({ hostPattern }) => hostPattern.toLowerCase() === alias.toLowerCase())
-  if (own.length > 0) return { expected: own, borrowed: [] }
-  const isElsewhere = byAddress.some(({ publicKey }) => byWay.some((other) => sameKey(other.publicKey, publicKey)))
-  return { expected: isElsewhere ? [] : byAddress, borrowed: [...byAddress, ...byWay] }
+  const ofWay = alias.includes(WAY_MARK) ? trusted.filter(({ hostPattern }) => hostPattern === alias) : []
+  return ofWay.length > 0 ? ofWay : trusted.filter(({ hostPattern }) => hostPatternMatches(hostPattern, host, port))
 }
 
 /**
@@ -62,9 +46,7 @@ export function matchKnownHost(
   const revoked = entries.find((entry) => entry.marker === 'revoked' && (isPresented(entry) || isAuthority(entry)))
   if (revoked) return { status: 'revoked', entry: revoked }
 
-  const { expected, borrowed } = knownKeysOf(entries, machine)
-  const borrowedKey = borrowed.find(isPresented)
-  if (borrowedKey) return { status: 'match', entry: borrowedKey, isBorrowed: true }
+  const expected = knownKeysOf(entries, machine)
   const known = expected.find(isPresented)
   if (known) return { status: 'match', entry: known }
   const authority = entries.find(

@@ -1,20 +1,31 @@
 import { expect, test } from 'vitest'
 import { type Machine, pairMachines } from './machine.ts'
 
-const machine = (groups: string, fields: { username?: string; way?: string; port?: number } = {}): Machine => {
-  const said = <Value>(value: Value) => ({ value, isInherited: false })
-  const { username, way = 'gate', port = 22 } = fields
-  const place = { port: said(port), username: said(username), way: said(way) }
-  return { name: 'web', address: '10.50.1.1', ...place, groups: groups.split('/').filter(Boolean) }
-}
-const [ann, bob] = [{ username: 'ann' }, { username: 'bob' }]
+const machine = (groups: string, fields: Partial<Machine> = {}): Machine => ({
+  port: 22,
+  ownPort: undefined,
+  username: undefined,
+  way: 'gate',
+  groups: groups.split('/').filter(Boolean),
+  ...fields,
+})
+const [ann, bob, other] = [{ username: 'ann' }, { username: 'bob' }, { way: 'other gate' }]
 
-test.each<[string, Machine[], saved: Machine[], pairs: (number | undefined)[]]>([
+test.each<[string, inFile: Machine[], saved: Machine[], pairs: (number | undefined)[]]>([
   ['one that was sorted elsewhere', [machine('North')], [machine('Web')], [0]],
-  ['none with another user', [machine('', ann)], [machine('', bob)], [undefined]],
-  ['none behind another jump host', [machine('')], [machine('', { way: 'other gate' })], [undefined]],
-  ['none on another port', [machine('')], [machine('', { port: 2222 })], [undefined]],
-  ['one whose user the list does not have', [machine('')], [machine('', ann)], [0]],
+  ['one that has another user by now', [machine('', ann)], [machine('Web', bob)], [0]],
+  ['one of its group that has another way by now', [machine('North', other)], [machine('North', ann)], [0]],
+  ['none of another group with another user', [machine('South', ann)], [machine('North', bob)], [undefined]],
+  ['none behind another jump host', [machine('')], [machine('', other)], [undefined]],
+  ['one that is behind another jump host by now', [machine('')], [machine('', { ...other, isWayInFile: true })], [0]],
+  [
+    'no gateway with another user',
+    [machine('', { ...ann, isDoubtfulGate: true })],
+    [machine('South', bob)],
+    [undefined],
+  ],
+  ['none on another port', [machine('North')], [machine('North', { port: 2222, ownPort: 2222 })], [undefined]],
+  ['one whose user and way the file does not have', [machine('', { way: '' })], [machine('Web', ann)], [0]],
   ['of several, the one in the same group', [machine('South')], [machine('North'), machine('South')], [1]],
   [
     'of several, the one further inside the group',
@@ -27,7 +38,7 @@ test.each<[string, Machine[], saved: Machine[], pairs: (number | undefined)[]]>(
   ['the one that is left', [machine('South'), machine('North')], [machine('North'), machine('Web')], [1, 0]],
   ['the user before the order', [machine('', ann), machine('')], [machine(''), machine('', ann)], [1, 0]],
   ['each copy of one', [machine('Web'), machine('Web')], [machine('Web'), machine('Web'), machine('Web')], [0, 1]],
-])('finds in a library %s', (_, ones, saved, pairs) => {
-  const found = pairMachines(ones, saved)
-  expect(ones.map((one) => (found.has(one) ? saved.indexOf(found.get(one)!) : undefined))).toEqual(pairs)
+])('finds for a file %s', (_, inFile, saved, pairs) => {
+  const found = pairMachines(inFile, saved)
+  expect(inFile.map((one) => (found.has(one) ? saved.indexOf(found.get(one)!) : undefined))).toEqual(pairs)
 })

@@ -1,28 +1,25 @@
+import { isPrivateHost } from '../ai/ai-endpoint.ts'
 import { findIn } from '../records/vault-records.ts'
+import { bracketAddress } from './host-address.ts'
 import type { Group, Host } from './hosts.ts'
+import type { ProxySpec } from './proxy.ts'
 import type { ResolvedHostConfig } from './resolve-host.ts'
 import { isTelnetHost, routeOf } from './route.ts'
 
-/**
- * What tells a host from others in its vault. Customers have the same names and private addresses, so none of them is
- * enough by itself.
- */
+/** What tells a host from others of the same name and address in its vault, which may belong to other customers. */
 export interface Machine {
-  name: string
-  address: string
-  port: Said<number>
-  username: Said<string>
-  /** The machines on the way there, as text. */
-  way: Said<string>
-  /** From the innermost to the outermost. */
+  port: number | null
+  /** Undefined if it has the port of its group, which changes when it is sorted into another one. */
+  ownPort: number | undefined
+  username: string | undefined
+  /** The machines on the way there, as text. Empty if there are none, null if nobody knows. */
+  way: string | null
+  /** The names of its groups, from the innermost to the outermost. */
   groups: readonly string[]
-}
-
-/** `value` is undefined if nobody says it, which contradicts nothing. */
-interface Said<Value> {
-  value: Value | undefined
-  /** Then it changes as soon as the host is sorted into another group. */
-  isInherited: boolean
+  /** The file has jump hosts of this saved host, so it is about the same network. */
+  isWayInFile?: boolean
+  /** Other hosts of the file are reached through this one, whose address other networks have too. */
+  isDoubtfulGate?: boolean
 }
 
 export interface HostLibrary {
@@ -32,106 +29,90 @@ export interface HostLibrary {
 }
 
 export function machineOf(host: Host, { hosts, groups, resolve }: HostLibrary): Machine {
-  const { vaultId, config } = host
   const resolved = resolve(host)
   const { hops, proxy } = routeOf(host, resolved, hosts)
-  const placeOf = (hop: Host | undefined) => hop && [addressOf(hop), resolve(hop).sshPort.value]
-  const port = isTelnetHost(resolved) ? resolved.telnetPort : resolved.sshPort
   const { value: username, source } = resolved.effectiveUsername
+  const port = isTelnetHost(resolved) ? 'telnetPort' : 'sshPort'
   return {
-    name: host.label,
-    address: addressOf(host),
-    port: { value: port.value ?? undefined, isInherited: port.source.kind !== 'host' },
-    username: {
-      // Each member has a login of their own there.
-      value: (source.kind !== 'personal' && username) || undefined,
-      isInherited: config.username === undefined && !config.identityId,
-    },
-    way: {
-      value: JSON.stringify([proxy && [proxy.type, proxy.host, proxy.port], ...hops.map(placeOf)]),
-      isInherited: config.hostChain === undefined && config.proxy === undefined,
-    },
-    groups: groupsAbove(host.parentGroupId, vaultId, groups),
+    port: resolved[port].value,
+    ownPort: host.config[port],
+    // Each member has a login of their own there.
+    username: (source.kind !== 'personal' && username) || undefined,
+    way: wayText(hops, proxy, resolve),
+    groups: groupsAbove(host, groups),
   }
 }
 
-/** Only what `isSameMachine` compares first, so that long lists can be searched by it. */
-export const machineKey = (host: Pick<Host, 'label' | 'address'>): string =>
-  JSON.stringify([host.label, addressOf(host)])
+export const addressOf = ({ address }: Pick<Host, 'address'>): string => address.trim().toLowerCase()
 
-/** For two hosts of the same vault. They may have been sorted into different groups since. */
-export function isSameMachine(one: Machine, other: Machine): boolean {
-  const isCompatible = <Value>(a: Said<Value>, b: Said<Value>) =>
-    a.value === undefined || b.value === undefined || a.value === b.value || (a.isInherited && b.isInherited)
-  return (
-    one.name === other.name &&
-    one.address === other.address &&
-    isCompatible(one.port, other.port) &&
-    isCompatible(one.username, other.username) &&
-    isCompatible(one.way, other.way)
-  )
-}
-
-/** Comparing all with all would take too long for more. Nobody has as many of one name and address. */
-const MAX_NAMESAKES = 64
+/** Whether the address leads to the same machine from everywhere. */
+export const isPublic = ({ address }: Pick<Host, 'address'>): boolean =>
+  /[.:]/.test(address) && !isPrivateHost(bracketAddress(address.trim()))
 
 /**
- * Finds for each host of one list the same machine in another one. If it may be several, the group decides. If that does
- * not, it is none: a wrong one would get another machine's login.
+ * Each makes a saved host the one that a file means, if no other has it. A file has this month's users and jump hosts, and
+ * hosts may have been sorted into other groups since. What it does not say contradicts nothing.
  */
-export function pairMachines(ones: readonly Machine[], others: readonly Machine[]): Map<Machine, Machine> {
-  const pairs = new Map<Machine, Machine>()
-  if (Math.max(ones.length, others.length) > MAX_NAMESAKES) return pairs
-  const [open, free] = [entriesOf(ones), entriesOf(others)]
-  // Each pair may leave only one candidate for another host.
-  for (let known = -1; known < pairs.size;) {
-    known = pairs.size
-    for (const [other, rivals] of Map.groupBy(open, (one) => likeliest(free, one))) {
-      const one = other && likeliest(rivals, other)
-      while (one?.copies.length && other?.copies.length) pairs.set(one.copies.shift()!, other.copies.shift()!)
-    }
+const SIGNS: readonly ((inFile: Machine, saved: Machine) => boolean)[] = [
+  // It lies in the group that the file names.
+  ({ groups }, saved) => groups.length > 0 && groups.every((name) => saved.groups.includes(name)),
+  // It has the same login and the same way there.
+  ({ username, way }, saved) => username === saved.username && way === saved.way,
+  // It has no other ones. A gateway needs more: a wrong one would get the logins of another customer's.
+  ({ username, way, isDoubtfulGate }, saved) =>
+    !isDoubtfulGate && (!username || !saved.username || username === saved.username) && isOnWay(way, saved),
+  // The file names no group, and is about the same network.
+  ({ groups, way, isDoubtfulGate }, saved) =>
+    !isDoubtfulGate && groups.length === 0 && (isOnWay(way, saved) || saved.isWayInFile === true),
+]
+
+const isOnWay = (way: Machine['way'], saved: Machine): boolean => !way || saved.way === null || way === saved.way
+
+/**
+ * Finds the hosts of a file among the saved ones, all of one name and address. In doubt it finds none: a wrong one would
+ * get another machine's login.
+ */
+export function pairMachines<InFile extends Machine, Saved extends Machine>(
+  inFile: readonly InFile[],
+  saved: readonly Saved[],
+): Map<InFile, Saved> {
+  const pairs = new Map<InFile, Saved>()
+  const keyOf = ({ port, username, way, groups }: Machine) => JSON.stringify([port, username, way, groups])
+  const equal = Map.groupBy(saved, keyOf)
+  for (const host of inFile) {
+    const same = equal.get(keyOf(host))?.shift()
+    if (same) pairs.set(host, same)
+  }
+  for (const isIt of SIGNS) {
+    const taken = new Set(pairs.values())
+    const free = saved.filter((host) => !taken.has(host))
+    const open = inFile.filter((host) => !pairs.has(host))
+    const claims = Map.groupBy(open, (host) => {
+      const found = free.filter((other) => hasSamePort(host, other) && isIt(host, other))
+      return found.length === 1 ? found[0] : undefined
+    })
+    for (const [found, hosts] of claims) if (found && hosts.length === 1) pairs.set(hosts[0]!, found)
   }
   return pairs
 }
 
-/** What is left of the equal hosts in a list. */
-interface Entry {
-  machine: Machine
-  copies: Machine[]
+const hasSamePort = (one: Machine, other: Machine): boolean => one.port === other.port || one.ownPort === other.ownPort
+
+function wayText(
+  hops: readonly (Host | undefined)[],
+  proxy: ProxySpec | null,
+  resolve: HostLibrary['resolve'],
+): Machine['way'] {
+  const known = hops.filter((hop) => hop !== undefined)
+  if (known.length < hops.length) return null
+  if (known.length === 0 && !proxy) return ''
+  const places = known.map((hop) => [addressOf(hop), resolve(hop).sshPort.value])
+  return JSON.stringify([proxy && [proxy.type, proxy.host, proxy.port], ...places])
 }
 
-const entriesOf = (machines: readonly Machine[]): Entry[] =>
-  Array.from(Map.groupBy(machines, (machine) => JSON.stringify(machine)).values(), (copies) => ({
-    machine: copies[0]!,
-    copies,
-  }))
-
-/** Undefined if two are equally likely. */
-function likeliest(entries: readonly Entry[], { machine, copies }: Entry): Entry | undefined {
-  if (copies.length === 0) return undefined
-  const candidates = entries.filter((entry) => entry.copies.length > 0 && isSameMachine(entry.machine, machine))
-  const likeness = candidates.map((candidate) => likenessOf(candidate.machine, machine))
-  const best = Math.max(...likeness)
-  return likeness.indexOf(best) === likeness.lastIndexOf(best) ? candidates[likeness.indexOf(best)] : undefined
-}
-
-/** One group in common counts more than everything else. */
-function likenessOf(one: Machine, other: Machine): number {
-  const shared = new Set(one.groups).intersection(new Set(other.groups)).size
-  const equal = [
-    one.groups.join('/') === other.groups.join('/'),
-    one.port.value === other.port.value,
-    one.username.value === other.username.value,
-    one.way.value === other.way.value,
-  ]
-  return shared * 10 + equal.filter(Boolean).length
-}
-
-const addressOf = ({ address }: Pick<Host, 'address'>): string => address.trim().toLowerCase()
-
-function groupsAbove(id: string | null, vaultId: string, groups: ReadonlyMap<string, Group>): string[] {
+function groupsAbove({ parentGroupId, vaultId }: Host, groups: ReadonlyMap<string, Group>): string[] {
   const above = new Map<string, string>()
-  for (let group = findIn(vaultId, groups, id); group && !above.has(group.id);) {
+  for (let group = findIn(vaultId, groups, parentGroupId); group && !above.has(group.id);) {
     above.set(group.id, group.name)
     group = findIn(vaultId, groups, group.parentGroupId)
   }

@@ -79,6 +79,8 @@ export const NotificationSource = z.object({
   transferId: SourceId,
   ruleId: SourceId,
   teamId: SourceId,
+  /** A vault that the person can no longer open. */
+  vaultId: SourceId,
 })
 export type NotificationSource = z.infer<typeof NotificationSource>
 

@@ -119,6 +119,8 @@ export const ImportPreview = z.object({
       vaultId: Id,
       /** The names of the groups that the existing host is in, from the outermost one. */
       groups: z.array(z.string()),
+      /** The file has another way to it. */
+      isRerouted: z.boolean().optional(),
       /** The existing host mirrors the person's ssh_config file, which an import must not rewrite. */
       isLinked: z.boolean().optional(),
     }),

@@ -36,10 +36,15 @@ export interface ConfigDirective extends TokenLine {
 }
 
 export interface IncludeContext {
+  /** If only these names are looked up, the lines of blocks for other hosts are left out. */
+  names?: readonly string[] | undefined
   /** The files that match an argument of an Include line. */
   filesOf(pattern: string, include: ConfigDirective): Promise<ConfigFile[]>
   onTooDeep?(include: ConfigDirective): void
 }
+
+/** Everything else can be left out with its block. */
+const STRUCTURE = /^\s*(?:host|match|include)\b/i
 
 /** Replaces Include lines by the included directives. The enclosing block continues after them. */
 export function expandFile(main: ConfigFile, context: IncludeContext): AsyncGenerator<ConfigDirective> {
@@ -52,12 +57,16 @@ export function expandFile(main: ConfigFile, context: IncludeContext): AsyncGene
   ): ReturnType<typeof expandFile> {
     const enclosing = isGlobal(outer) ? undefined : outer
     let header = outer
+    let isWanted = true
     for await (const [source, line] of linesOf(text)) {
+      if (!isWanted && !STRUCTURE.test(source)) continue
       const tokens = tokenizeLine(source)
       if (!tokens) continue
       const { keyword, name, args, rest } = tokens
       if (keyword === 'host') header = { ...patternsOf(args), file, line, enclosing }
       if (keyword === 'match') header = { ...conditionsOf(args), file, line, enclosing }
+      const { patterns, match } = header
+      isWanted = !context.names || !!match || context.names.some((wanted) => matchesAny(patterns, wanted))
       const directive = { keyword, name, args, rest, file, line, header }
       if (keyword !== 'include') yield directive
       else if (depth >= MAX_INCLUDE_DEPTH) context.onTooDeep?.(directive)

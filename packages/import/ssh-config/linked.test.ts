@@ -1,9 +1,14 @@
 import { expect, test } from 'vitest'
 import { parseLinkedConfig } from './linked.ts'
 
-function read(main: string, others: Record<string, string> = {}) {
+async function read(main: string, others: Record<string, string> = {}) {
   const files = new Map(Object.entries({ '/ssh/config': main, ...others }))
-  return parseLinkedConfig('/ssh/config', { read: async (path) => files.get(path) ?? null, glob: async () => [] })
+  const reader = { read: async (path: string) => files.get(path) ?? null, glob: async () => [] }
+  const config = await parseLinkedConfig('/ssh/config', reader)
+  // Looked up by its name alone, a host is the same.
+  for (const host of config.hosts)
+    expect((await parseLinkedConfig('/ssh/config', reader, [host.alias])).hosts).toEqual([host])
+  return config
 }
 
 test('every line of a host is used, or has a reason why not', async () => {

@@ -90,9 +90,13 @@ const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Pa
 
 /**
  * Resolves the hosts that the configuration names, which may take minutes: the application calls `readLinkedConfig`. Or
- * resolves only one name, whether the configuration has it or not.
+ * resolves only these names, whether the configuration has them or not.
  */
-export async function parseLinkedConfig(mainPath: string, reader: ConfigReader, only?: string): Promise<ParsedConfig> {
+export async function parseLinkedConfig(
+  mainPath: string,
+  reader: ConfigReader,
+  names?: readonly string[],
+): Promise<ParsedConfig> {
   const missingIncludes: ParsedConfig['missingIncludes'] = []
   const includeRoots = new Set<string>()
   const readAll = async (paths: string[]) => {
@@ -115,13 +119,13 @@ export async function parseLinkedConfig(mainPath: string, reader: ConfigReader, 
   const [main = { path: mainPath, text: '' }] = await readAll([mainPath])
   const blocks = new BlockIndex<ConfigDirective[]>(() => [])
   const naming = new Map<string, Header>()
-  for await (const directive of expandFile(main, { filesOf })) {
+  for await (const directive of expandFile(main, { filesOf, names })) {
     const { keyword, header } = directive
     if (keyword === 'host') for (const alias of aliasesOf(header)) naming.set(alias, naming.get(alias) ?? header)
     else if (keyword !== 'match') blocks.contentOf(directive).push(directive)
   }
   const resolve = (alias: string) => resolveHost(alias, naming.get(alias), blocks, mainPath)
-  const hosts = await mapInSlices(only === undefined ? naming.keys() : [only], resolve)
+  const hosts = await mapInSlices(names ?? naming.keys(), resolve)
   const jumps = new Set(
     hosts.flatMap(({ proxyJump = '' }) => partsOf(proxyJump, ',').map((hop) => parseUserHostPort(hop).host)),
   )

@@ -86,7 +86,8 @@ export async function commitDraft(
   const existing = new Map(
     await mapInSlices(conflicts, ({ draftId, existingId }) => [draftId, saved.get(existingId)] as const),
   )
-  const commit = new Commit(entities, draft, choices, existing)
+  const rerouted = new Set(conflicts.flatMap(({ draftId, isRerouted }) => (isRerouted ? draftId : [])))
+  const commit = new Commit(entities, draft, choices, existing, rerouted)
   await commit.keys(keyFiles)
   await commit.identities()
   await commit.groups()
@@ -117,6 +118,7 @@ class Commit {
   readonly #written = new Map<string, Host>()
   /** The same machines in the vault, by the ids of the draft's hosts. */
   readonly #existing: ReadonlyMap<string, RecordOf<'host'> | undefined>
+  readonly #rerouted: ReadonlySet<string>
   readonly #answers: ReadonlyMap<string, ConflictChoice>
 
   constructor(
@@ -124,9 +126,11 @@ class Commit {
     draft: ImportDraft,
     choices: ImportChoices,
     existing: ReadonlyMap<string, RecordOf<'host'> | undefined>,
+    rerouted: ReadonlySet<string>,
   ) {
     this.#entities = entities
     this.#existing = existing
+    this.#rerouted = rerouted
     this.#answers = new Map(Object.entries(choices.perConflict))
     this.#draft = draft
     this.#choices = choices
@@ -229,8 +233,8 @@ class Commit {
     for (const draft of this.#draft.hosts) {
       const { draftId, chainDraftIds } = draft
       const host = this.#written.get(draftId)
-      // Whoever is replaced has this way already.
-      if (!host || chainDraftIds.length === 0 || this.#choiceFor(draft) === 'replace') continue
+      const isReplaced = this.#choiceFor(draft) === 'replace'
+      if (!host || chainDraftIds.length === 0 || (isReplaced && !this.#rerouted.has(draftId))) continue
       const hops = chainDraftIds.map((id) => this.#written.get(id) ?? this.#existing.get(id))
       const isWhole = !hops.includes(undefined)
       if (!isWhole && !chainDraftIds.includes(LOST_HOP))
@@ -293,7 +297,7 @@ class Commit {
       config: {
         ...(replaced
           ? {
-              ...replaced.config,
+              ...loginOver(replaced, draft, snapshot),
               ...changesIn(config, snapshot.resolve(replaced), parentGroupId === replaced.parentGroupId),
             }
           : { ...this.#uninherited.get(draft.parentDraftId), ...config }),
@@ -389,6 +393,16 @@ function settingsLostIn(saved: ConfigOverrides, wanted: ConfigOverrides, unset: 
   const lost = { ...unset, ...wanted }
   for (const field of INHERITABLE_FIELDS) if (isDeepStrictEqual(saved[field], wanted[field])) delete lost[field]
   return lost
+}
+
+/**
+ * The settings of a replaced host that the file's are added to. An identity has precedence over a host's own login, so
+ * it makes way for another user of the file, and only its key stays.
+ */
+function loginOver(replaced: Host, { config: { username } }: DraftHost, snapshot: ResolveSnapshot): ConfigOverrides {
+  const { effectiveUsername, effectiveKeyId, identityId } = snapshot.resolve(replaced)
+  if (!username || !identityId.value || username === effectiveUsername.value) return replaced.config
+  return { ...replaced.config, identityId: null, keyId: effectiveKeyId.value }
 }
 
 /** The settings of the file that a saved host does not have yet, be it from its group, which it should go on following. */

@@ -1,6 +1,7 @@
 import type { Group, Host } from '#core-model/hosts/hosts'
-import { type Machine, machineKey, machineOf, pairMachines } from '#core-model/hosts/machine'
+import { addressOf, isPublic, type Machine, machineOf, pairMachines } from '#core-model/hosts/machine'
 import { hostResolver } from '#core-model/hosts/resolve-host'
+import { routeOf } from '#core-model/hosts/route'
 import type { Identity } from '#core-model/keys/credentials'
 import type { ImportDraft, ImportPreview } from '#core-model/records/import-records'
 import type { Settings } from '#core-model/settings/settings'
@@ -11,46 +12,51 @@ import { loadResolveSnapshot } from '../hosts.ts'
 type Conflict = ImportPreview['conflicts'][number]
 type DraftHost = ImportDraft['hosts'][number]
 
-/** Finds the hosts of the draft that a vault has already, wherever they have been sorted since. */
+/** Finds the hosts of the draft that a vault has already. */
 export async function findConflicts(entities: EntityService, draft: ImportDraft): Promise<Conflict[]> {
-  const drafts = await groupInSlices(draft.hosts, machineKey)
+  const drafts = await groupInSlices(draft.hosts, nameOf)
   const inFile = await readerOf(draft, entities.context.settings())
   const snapshot = await loadResolveSnapshot(entities)
-  const saved = await filterInSlices(await entities.listAll('host'), (host) => drafts.has(machineKey(host)))
-  const savedByKey = await groupInSlices(saved, machineKey)
+  const saved = await filterInSlices(await entities.listAll('host'), (host) => drafts.has(nameOf(host)))
+  const namesakes = await groupInSlices(saved, (host) => host.vaultId + nameOf(host))
 
-  const conflicts = await mapInSlices(savedByKey, ([key, known]) => {
-    const ones = new Map(drafts.get(key)!.map((host) => [inFile(host), host.draftId]))
-    return [...Map.groupBy(known, ({ vaultId }) => vaultId)].flatMap(([vaultId, namesakes]) => {
-      const others = new Map(
-        namesakes.map((host) => {
-          const machine = machineOf(host, snapshot)
-          // The way of a linked host stands in the person's ssh_config file.
-          return [host.localOnly ? { ...machine, way: UNSAID } : machine, host]
-        }),
-      )
-      return Array.from(pairMachines([...ones.keys()], [...others.keys()]), ([one, other]): Conflict => {
-        const { id: existingId, localOnly: isLinked } = others.get(other)!
-        const groups = other.groups.toReversed()
-        return { draftId: ones.get(one)!, existingId, vaultId, groups, ...(isLinked && { isLinked }) }
-      })
+  const conflicts = await mapInSlices(namesakes.values(), (hosts) => {
+    const ones = drafts.get(nameOf(hosts[0]!))!.map((host) => ({ ...inFile(host), draftId: host.draftId }))
+    const others = hosts.map((host) => {
+      const machine = machineOf(host, snapshot)
+      const { hops } = routeOf(host, snapshot.resolve(host), snapshot.hosts)
+      return {
+        ...machine,
+        // That of a linked host stands in the person's ssh_config file.
+        way: host.localOnly ? null : machine.way,
+        isWayInFile: hops.some((hop) => hop && drafts.has(nameOf(hop))),
+        host,
+      }
+    })
+    return Array.from(pairMachines(ones, others), ([{ draftId, way }, other]): Conflict => {
+      const { id: existingId, vaultId, localOnly: isLinked } = other.host
+      const isRerouted = Boolean(way) && way !== other.way
+      return {
+        draftId,
+        existingId,
+        vaultId,
+        groups: other.groups.toReversed(),
+        ...(isRerouted && { isRerouted }),
+        ...(isLinked && { isLinked }),
+      }
     })
   })
   return conflicts.flat()
 }
 
-const UNSAID = { value: undefined, isInherited: true }
+const nameOf = (host: Pick<Host, 'label' | 'address'>): string => JSON.stringify([host.label, addressOf(host)])
 
 /** Returns what the file says about each of its hosts. */
 async function readerOf(draft: ImportDraft, defaults: Settings): Promise<(host: DraftHost) => Machine> {
   const base = { vaultId: '', createdAt: 0, updatedAt: 0 }
   const toHost = (host: DraftHost): Host => {
     const { draftId: id, parentDraftId: parentGroupId, label, address, notes, chainDraftIds: hostChain } = host
-    const config = {
-      ...host.config,
-      identityId: host.identityDraftId,
-      hostChain: hostChain.length > 0 ? hostChain : undefined,
-    }
+    const config = { ...host.config, identityId: host.identityDraftId, hostChain }
     return { ...base, id, type: 'host', label, address, notes, parentGroupId, tagIds: [], config }
   }
   const hosts = await indexInSlices(await mapInSlices(draft.hosts, toHost), ({ id }) => id)
@@ -67,14 +73,12 @@ async function readerOf(draft: ImportDraft, defaults: Settings): Promise<(host: 
     ]),
   )
   const resolve = hostResolver({ groupsById: groups, identitiesById: identities, keysById: new Map(), defaults })
-  // Most lists have no column for jump hosts and proxies. In the files of a program, a host without any is reached directly.
-  const isList = draft.source === 'csv' || draft.source === 'json'
-  const hasWays = !isList || draft.hosts.some(({ chainDraftIds, config }) => chainDraftIds.length > 0 || config.proxy)
-  return ({ draftId }) => {
-    const machine = machineOf(hosts.get(draftId)!, { hosts, groups, resolve })
+  const gates = new Set(draft.hosts.flatMap(({ chainDraftIds }) => chainDraftIds))
+  return (host) => {
+    const machine = machineOf(hosts.get(host.draftId)!, { hosts, groups, resolve })
     return {
       ...machine,
-      ...(!hasWays && { way: UNSAID }),
+      isDoubtfulGate: gates.has(host.draftId) && !isPublic(host),
       // They all get the same group, of which the file says nothing.
       ...(draft.source === 'ssh_config' && { groups: [] }),
     }

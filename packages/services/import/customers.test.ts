@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ConflictChoice, ImportKind } from '#core-model/records/import-records'
 import { openProfile } from '../../../test/profile/profile.ts'
-import { groupIn, keyIn } from '../../../test/profile/records.ts'
+import { groupIn, hostIn, keyIn } from '../../../test/profile/records.ts'
 import { moveEntities, undoMove } from '../copy/copy.ts'
 import { moveToGroup } from '../host-edits.ts'
 
@@ -69,4 +69,49 @@ test('two customers have the same names and addresses: whatever is imported, eac
   expect(withoutId(await machines())).toEqual(withoutId(before))
   await undoMove(entities, move)
   expect(await machines()).toEqual(before)
+})
+
+test.each([
+  ['a company without groups', '', ['192.0.2.1']],
+  ['one of two customers', 'North', []],
+])('the next list of %s changes the hosts that it means, and no others', async (_, group, oldGates) => {
+  const { app, personal } = await openProfile()
+  const importList = async (from: string, username: string, gate: string, others: string[] = []) => {
+    const rows = [gate, ...others].map((address) => `gate,${address},root,${from},`)
+    const content = ['label,address,username,group,jump', ...rows, `web,10.50.1.1,${username},${from},root@${gate}`]
+    const { previewId, conflicts } = await app.importer.preview('csv', { content: content.join('\n') })
+    const perConflict = Object.fromEntries(conflicts.map(({ draftId }) => [draftId, 'replace' as const]))
+    return app.importer.commit(previewId, { perConflict, targetVaultId: personal.id })
+  }
+  const machines = async () => {
+    const hosts = (await app.entities.listAll('host')).filter(({ label }) => label === 'web')
+    const contexts = await Promise.all(hosts.map(({ id }) => app.hosts.buildConnectContext(id)))
+    return contexts.map(({ resolved, hops }) => [resolved.effectiveUsername.value, hops[0]?.host.address])
+  }
+
+  await importList(group, 'root', '192.0.2.1')
+  await importList(group && 'South', 'root', '198.51.100.1')
+  await importList(group, 'ann', '192.0.2.9', oldGates)
+  expect(await machines()).toEqual([
+    ['ann', '192.0.2.9'],
+    ['root', '198.51.100.1'],
+  ])
+})
+
+test('a new host never goes through the gateway that another customer has at the same address', async () => {
+  const { app, personal, save } = await openProfile()
+  const south = groupIn(personal, { name: 'South' })
+  const login = { username: 'admin', password: 'hunter2' }
+  await save(south, hostIn(personal, { label: 'gw', address: '192.168.1.1', parentGroupId: south.id, config: login }))
+  const content = `
+    Host gw
+      HostName 192.168.1.1
+    Host db
+      HostName 10.50.1.1
+      ProxyJump gw`
+  const { previewId } = await app.importer.preview('ssh_config', { content })
+  await app.importer.commit(previewId, { perConflict: {}, targetVaultId: personal.id })
+  const db = (await app.entities.listAll('host')).find(({ label }) => label === 'db')!
+  const { hops } = await app.hosts.buildConnectContext(db.id)
+  expect(hops.map(({ resolved }) => resolved.effectivePassword.value)).toEqual([null])
 })

@@ -159,7 +159,7 @@ test('a host is still the same after it was sorted into a group with settings of
   expect(await hostNamed('web')).toMatchObject({ parentGroupId: group.id, config: {} })
 })
 
-test('a replaced host keeps what the file does not mention, and one with another user is a new host', async () => {
+test('a replaced host keeps what the file does not mention, but logs in as the user of the file', async () => {
   const { personal } = profile
   const key = keyIn(personal)
   const identity = identityIn(personal, { username: 'ann', keyId: key.id })
@@ -175,11 +175,7 @@ test('a replaced host keeps what the file does not mention, and one with another
 
   const [same, other] = await Promise.all(stored.map(({ id }) => profile.entities.get(id)))
   expect(same).toMatchObject({ ...stored[0], updatedAt: expect.anything() })
-  expect(other).toMatchObject({ config: own })
-  expect((await profile.entities.listAll('host')).at(-1)).toMatchObject({
-    label: 'other',
-    config: { username: 'root' },
-  })
+  expect(other).toMatchObject({ config: { ...own, username: 'root', identityId: null, keyId: key.id } })
 })
 
 test("an import never changes the hosts that mirror the person's ssh_config file", async () => {

@@ -46,6 +46,8 @@ export interface Attempt {
   /** Once the core reports detailed steps, none are derived from its connection states. */
   lastStep?: ProgressEvent
   hostKeyOutcome?: HostKeyOutcome
+  /** By hop and key. If the server has to be dialled again, the person is not asked again. */
+  readonly acceptedKeys: Map<string, HostKeyOutcome>
   /** Its last question got no answer in time. */
   isUnanswered?: boolean
   closed?: Params<'conn.state'>
@@ -99,7 +101,7 @@ export class Attempts {
     const life = new AbortController()
     const connId = newId()
     const scope = newAuthScope(built, options.interactive)
-    const attempt: Attempt = { connId, built, options, scope, ended: life.signal }
+    const attempt: Attempt = { connId, built, options, scope, acceptedKeys: new Map(), ended: life.signal }
     this.#running.set(connId, attempt)
     try {
       return await body(attempt)
@@ -134,6 +136,8 @@ export class Attempts {
 
   /** Waits while others log in to the same first hop. */
   async #takeTurn(attempt: Attempt): Promise<void> {
+    // If the server has to be dialled again, the first login is over.
+    attempt.endTurn?.()
     const { host, port } = attempt.built.spec.hops[0]!.endpoint
     const server = `${host}:${port}`
     const others = () => [...this.#logins].filter((login) => login.server === server)
@@ -159,14 +163,16 @@ export class Attempts {
     const scope = this.#scopeOf(key.connId)
     if (!scope) return { accept: false }
     const attempt = this.#running.get(key.connId)
-    const outcome = await this.hostKeys.verify(key, {
+    const id = `${key.hop} ${key.publicKey}`
+    const place = {
       vaultId: scope.hops[key.hop]?.vaultId,
-      hostId: scope.hops[key.hop]?.hostId,
       knownKeys: scope.hops[key.hop]?.knownKeys,
       jump: isJump(scope, key.hop),
       vaultIds: attempt && scope.hops.map(({ vaultId }) => vaultId),
-    })
+    }
+    const outcome = attempt?.acceptedKeys.get(id) ?? (await this.hostKeys.verify(key, place))
     if (attempt) attempt.hostKeyOutcome = outcome
+    if (isAccepted(outcome)) attempt?.acceptedKeys.set(id, outcome)
     const isUnexpected = outcome === 'accepted-unexpected'
     if (isUnexpected) scope.unexpectedHops.add(key.hop)
     return { accept: isAccepted(outcome), isUnexpected }

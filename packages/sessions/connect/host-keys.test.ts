@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest'
-import type { Host, KnownHost } from '#core-model/hosts/hosts'
+import type { KnownHost } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
 import type { PromptResponse } from '#core-model/connect/prompts'
 import type { CertInfo } from '#core-model/keys/key-types'
 import { openPorts } from '../../../test/core/sessions.ts'
-import { hostIn } from '../../../test/profile/records.ts'
 import { type HostKeyOutcome, HostKeyPolicy } from './host-keys.ts'
 
 const PRESENTED = {
@@ -32,6 +31,8 @@ const CERT: CertInfo = {
   extensions: [],
   expired: false,
 }
+/** "[web]:2222", as OpenSSH hashes it. */
+const HASHED = '|1|MDEyMzQ1Njc4OTAxMjM0NTY3ODk=|8SnSQy4Zfmy++bYFKM5n3r9YSrA='
 const AUTHORITY = { publicKey: 'CA00', marker: 'cert-authority', hostPattern: '*' } as const
 
 interface Case {
@@ -64,6 +65,7 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
   ],
   ['a team that is strict is not asked past', { shared: 'edit', isStrict: true }, 'strict-team', []],
   ['a changed key takes the place of the old', { mine: [{}], changed: yes }, 'replaced', ['[web]:2222 NEW0']],
+  ['also under a hashed name', { mine: [{ hostPattern: HASHED }], changed: yes }, 'replaced', [`${HASHED} NEW0`]],
   ['and is never taken once', { mine: [{}], changed: { ...yes, replace: false } }, 'rejected', ['[web]:2222 OLD0']],
   ['a wider pattern stays', { mine: [{ hostPattern: '*' }], changed: yes }, 'replaced', ['* OLD0', '[web]:2222 NEW0']],
   ["a team's record stays", { shared: 'edit', teams: [{}], changed: yes }, 'replaced', ['[web]:2222 NEW0']],
@@ -114,65 +116,35 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
 
 test('machines with the same address are told apart by the way there, and a change alarms on each', async () => {
   const { deps, prompts, save, entities, personal } = await openPorts()
-  // As earlier versions and OpenSSH save them.
-  const ofNorth = { publicKey: 'NORTH', hostPattern: '10.0.0.5', port: 22 }
-  await save(known(personal.id, ofNorth), known(personal.id, { ...ofNorth, publicKey: 'RSA0', keyType: 'ssh-rsa' }))
+  // As earlier versions and OpenSSH save it.
+  await save(known(personal.id, { publicKey: 'NORTH', hostPattern: '10.0.0.5', port: 22 }))
   prompts.answers['hostkey-new'] = () => yes
   prompts.answers['hostkey-changed'] = () => yes
   const policy = new HostKeyPolicy(deps)
-  const meet = async (way: string, publicKey: string, keyType = 'ssh-ed25519') => {
-    const machine = { ...PRESENTED, host: '10.0.0.5', port: 22, alias: `${way}10.0.0.5` }
+  const meet = async (alias: string, publicKey: string, keyType = 'ssh-ed25519') => {
+    const machine = { ...PRESENTED, host: alias.split('>').pop()!, port: 22, alias }
     const asked = prompts.asked.length
-    const outcome = await policy.verify({ ...machine, keyType, publicKey, fingerprintSha256: `SHA256:${publicKey}` })
-    return [
-      outcome,
-      ...prompts.asked
-        .slice(asked)
-        .map(({ kind, payload }) => ('knownKey' in payload && payload.knownKey ? 'unexpected' : kind)),
-    ]
+    await policy.verify({ ...machine, keyType, publicKey, fingerprintSha256: `SHA256:${publicKey}` })
+    const [question] = prompts.asked.slice(asked)
+    return question && 'knownKey' in question.payload && question.payload.knownKey ? 'unexpected' : question?.kind
   }
-  // Nobody can tell yet whose the saved key is.
-  expect(await meet('east>', 'EAST')).toEqual(['replaced', 'hostkey-changed'])
-  expect(await meet('north>', 'NORTH')).toEqual(['match'])
-  expect(await meet('south>', 'SOUTH')).toEqual(['accepted', 'hostkey-new'])
-  expect(await meet('west>', 'WEST', 'ssh-rsa')).toEqual(['accepted', 'hostkey-new'])
-  for (const [way, key] of [
-    ['east>', 'EAST'],
-    ['north>', 'NORTH'],
-    ['south>', 'SOUTH'],
-    ['', 'NORTH'],
-    ['new>', 'SOUTH'],
+  for (const [alias, key, question] of [
+    // Nobody can tell whose the saved key is.
+    ['east>10.0.0.5', 'EAST', 'hostkey-changed'],
+    ['north>10.0.0.5', 'NORTH', undefined],
+    ['east>10.0.0.5', 'EAST', undefined],
+    ['10.0.0.5', 'NORTH', undefined],
+    ['east>10.0.0.5', 'NORTH', 'hostkey-changed'],
+    ['east>10.0.0.6', 'EAST', 'hostkey-new'],
+    ['west>10.0.0.6', 'WEST', 'hostkey-new'],
+    // The same machine, after an edit of its jump host.
+    ['west2>10.0.0.6', 'WEST', undefined],
+    ['west2>10.0.0.6', 'EAST', 'hostkey-changed'],
   ] as const)
-    expect(await meet(way, key)).toEqual(['match'])
-  expect(await meet('north>', 'SOUTH')).toEqual(['replaced', 'hostkey-changed'])
-  expect(await meet('new>', 'NORTH')).toEqual(['replaced', 'hostkey-changed'])
-  expect(await meet('south>', 'RSA0', 'ssh-rsa')).toEqual(['accepted', 'unexpected'])
+    expect([alias, key, await meet(alias, key)]).toEqual([alias, key, question])
+  expect(await meet('west>10.0.0.6', 'RSA0', 'ssh-rsa')).toBe('unexpected')
   const plain = (await entities.listAll('known_host')).filter(({ hostPattern }) => hostPattern === '10.0.0.5')
-  expect(plain.map(({ publicKey }) => publicKey).sort()).toEqual(['NORTH', 'RSA0'])
-})
-
-test('the first connect to a host is no alarm if only another one with its address has been connected to', async () => {
-  const { deps, app, prompts, save, personal } = await openPorts()
-  const gates = ['north', 'east'].map((address) => hostIn(personal, { address }))
-  const [north, east] = gates.map((gate) => hostIn(personal, { address: '10.0.0.5', config: { hostChain: [gate.id] } }))
-  await save(...gates, north!, east!, known(personal.id, { hostPattern: '10.0.0.5', port: 22 }))
-  prompts.answers['hostkey-new'] = prompts.answers['hostkey-changed'] = () => ({ accept: false })
-  const policy = new HostKeyPolicy(deps)
-  const meet = ({ id: hostId }: Host, gate: string) =>
-    policy.verify({ ...PRESENTED, host: '10.0.0.5', port: 22, alias: `${gate}>10.0.0.5` }, { hostId })
-  await meet(east!, 'east')
-  await app.history.addConnection({
-    vaultId: personal.id,
-    hostId: north!.id,
-
-    protocol: 'ssh',
-    label: 'web',
-  })
-  await meet(east!, 'east')
-  await meet(north!, 'north')
-  await save(known(personal.id, { hostPattern: 'north>10.0.0.5', port: 22, publicKey: 'ELSE' }))
-  await meet(east!, 'east')
-  expect(prompts.kinds).toEqual(['hostkey-changed', 'hostkey-new', 'hostkey-changed', 'hostkey-changed'])
+  expect(plain.map(({ publicKey }) => publicKey)).toEqual(['NORTH'])
 })
 
 test('a key that several connects meet at once is accepted for all of them, and saved once', async () => {

@@ -6,14 +6,13 @@ import {
   hostPatternMatches,
   isKnownHostAt,
   type KnownHostMatch,
-  type KnownKeys,
   knownKeysOf,
   type KnownMachine,
   matchKnownHost,
   sameKey,
+  splitKnownHost,
 } from '#core-model/hosts/known-hosts'
 import { createLogger } from '#core-model/logger'
-import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { personalVault } from '#core-model/records/personal-vault'
 import { effective } from '#core-model/policy/policy'
 import { policyScope } from '#core-model/policy/policy-catalogue'
@@ -21,15 +20,12 @@ import type { PromptPayload } from '#core-model/connect/prompts'
 import { isEditable } from '#core-model/records/rights'
 import type { Params } from '#rpc/methods'
 import type { SessionDeps } from './ports.ts'
-import { hostKeyAliasOf } from './spec.ts'
-import { builtRoute, type RoutePorts } from './still-leads.ts'
-import { resolveTarget } from './target.ts'
 import { filterInSlices } from '#store/time-slice'
 import { scopeOf, vaultOrPersonal } from './vaults.ts'
 
 type PresentedKey = Params<'hostkey.verify'>
 type Question = PromptPayload<'hostkey-new'>
-type Ports = RoutePorts & Pick<SessionDeps, 'writer' | 'policy' | 'prompts' | 'meta' | 'history'>
+type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'settings' | 'policy' | 'prompts' | 'clock'>
 
 const logger = createLogger('session-services:connections')
 
@@ -50,7 +46,6 @@ export type HostKeyOutcome =
 export interface HostKeyPlace {
   /** The vault of the hop's saved host. */
   vaultId?: string | null
-  hostId?: string | null
   jump?: boolean
   /** The vaults of all hops, because the policies of all their teams apply. */
   vaultIds?: (string | null)[]
@@ -70,16 +65,15 @@ export class HostKeyPolicy {
   readonly #ports: Ports
   /** The open questions about each key. */
   readonly #asking = new Map<string, { accepted: PromiseWithResolvers<HostKeyOutcome>; askers: number }>()
-
   /** Many connects at once may lead through the same machine. */
-  readonly #kept = new Set<string>()
+  readonly #keeping = new Set<string>()
 
   constructor(ports: Ports) {
     this.#ports = ports
   }
 
   async verify(key: PresentedKey, place: HostKeyPlace = {}): Promise<HostKeyOutcome> {
-    const { vaultId = null, hostId = null, jump, vaultIds, knownKeys } = place
+    const { vaultId = null, jump, vaultIds, knownKeys } = place
     const vaults = await this.#ports.vaults()
     const vault = vaultOrPersonal(vaults, vaultId)
     const sources = keySources(vaults, vaultId)
@@ -88,17 +82,14 @@ export class HostKeyPolicy {
       holder === vault?.id &&
       isSharedVault(vault) &&
       knownKeys?.has(fingerprintSha256) === false
-    const [saveVault] = sources
-    const saved = (await this.#knownFor(key, sources)).filter((record) => !isLate(record))
-    const others = await this.#keysOfAnother(key, saved, hostId)
-    const records = saved.filter((record) => record.vaultId !== saveVault?.id || !others.includes(record))
+    const records = (await this.#knownFor(key, sources)).filter((record) => !isLate(record))
     if (isRevoked(key, records)) return 'revoked'
 
+    const [saveVault] = sources
     const question = { ...key, canReplace: isEditable(vault), jump: jump || undefined }
     for (const source of sources) {
       const known = records.filter((record) => record.vaultId === source?.id)
       const found = match(key, known, this.#ports.clock())
-      if (found.status === 'match' && found.isBorrowed && source === saveVault) await this.#keepForWay(key, saveVault)
       if (found.status === 'match' || found.status === 'revoked') return found.status
       if (found.status === 'mismatch')
         return this.#askTogether(key, saveVault, (signal) =>
@@ -106,20 +97,26 @@ export class HostKeyPolicy {
         )
     }
 
+    const [other] = knownKeysOf(records, key)
+    // Editing a jump host or a ProxyCommand changes the way to every machine behind it, and these are not new.
+    if (!other && records.some(({ marker, publicKey }) => marker === 'none' && sameKey(publicKey, key.publicKey))) {
+      await this.#keepForWay(key, saveVault)
+      return 'match'
+    }
+
     const policy = this.#ports.policy(vaultIds ? scopeOf(vaults, vaultIds) : policyScope([vault]))
     const own = { value: this.#ports.settings()['ssh.hostKeyPolicy'], set: true }
     const { value, by } = effective(policy, 'ssh.hostKeyPolicy', own) ?? { ...own, by: null }
     if (value === 'strict') return by ? 'strict-team' : 'strict-unknown'
     // An attacker in the middle could offer another type of key, so such a host must not be treated as new.
-    const [other] = knownKeysOf(records, key).expected
     const knownKey = other && { keyType: other.keyType, fingerprintSha256: other.fingerprintSha256 }
     return this.#askTogether(key, saveVault, (signal) => this.#askNew({ ...question, knownKey }, saveVault, signal))
   }
 
   /** What is known of a machine before it presents its key: all that may count then, and its own keys. */
-  async known(machine: KnownMachine, vaultId: string | null): Promise<KnownKeys & { all: KnownHost[] }> {
+  async known(machine: KnownMachine, vaultId: string | null): Promise<{ all: KnownHost[]; own: KnownHost[] }> {
     const all = await this.#knownFor(machine, keySources(await this.#ports.vaults(), vaultId))
-    return { all, ...knownKeysOf(all, machine) }
+    return { all, own: knownKeysOf(all, machine) }
   }
 
   /**
@@ -136,36 +133,14 @@ export class HostKeyPolicy {
     })
   }
 
-  /**
-   * What earlier versions have saved for the address alone is the key of another host, if the person has connected to that
-   * one, on another way, and never to this one.
-   */
-  async #keysOfAnother(key: PresentedKey, records: KnownHost[], hostId: string | null): Promise<KnownHost[]> {
-    const { expected, borrowed } = knownKeysOf(records, key)
-    const isOpen = borrowed.length > 0 && !borrowed.some(({ publicKey }) => sameKey(publicKey, key.publicKey))
-    if (!isOpen || expected.length === 0 || hostId === null) return []
-    const lastConnected = await this.#ports.history.lastConnected()
-    if (lastConnected[hostId]) return []
-    for (const { id, address } of await this.#ports.entities.listAll('host')) {
-      if (!lastConnected[id] || normalizeHostAddress(address).toLowerCase() !== key.host.toLowerCase()) continue
-      const resolved = await resolveTarget(this.#ports, { hostId: id }).catch(() => undefined)
-      if (!resolved) continue
-      const { spec } = await builtRoute(this.#ports, resolved)
-      const alias = hostKeyAliasOf(spec, spec.hops.length - 1)
-      const isAnother = spec.hops.at(-1)!.endpoint.port === key.port && alias !== key.alias
-      // One that has presented another key since is not the owner.
-      if (isAnother && !records.some(({ hostPattern }) => hostPattern === alias)) return expected
-    }
-    return []
-  }
-
-  /** From then on, a change is noticed on this way, whatever becomes of the other entry. */
+  /** From then on, a change is noticed on this way, too. */
   async #keepForWay(key: PresentedKey, vault: Vault | undefined): Promise<void> {
-    const id = JSON.stringify([key.alias, key.publicKey, vault?.id])
-    if (!vault || !isEditable(vault) || this.#kept.has(id)) return
-    this.#kept.add(id)
+    const id = JSON.stringify([key.alias, key.publicKey])
+    if (!vault || this.#keeping.has(id)) return
+    this.#keeping.add(id)
     // The key itself is known, so the login goes on.
     await this.#save(key, vault).catch((error: unknown) => logger.warn('a host key was not saved', { error }))
+    this.#keeping.delete(id)
   }
 
   /**
@@ -210,9 +185,11 @@ export class HostKeyPolicy {
     const payload = { ...question, oldFingerprintSha256: old.fingerprintSha256 }
     const { accept, replace = true } = await this.#ports.prompts.request('hostkey-changed', payload, signal)
     if (!accept || !replace || !question.canReplace || !vault) return 'rejected'
+    const { alias } = question
+    const isHashed = old.hostPattern.startsWith('|') && splitKnownHost(alias).way.length === 0
     // A pattern that also matches other hosts is still valid for those.
-    const isOnlyThisHost = old.vaultId === vault.id && old.hostPattern.toLowerCase() === question.alias.toLowerCase()
-    await this.#save(question, vault, isOnlyThisHost ? old : undefined)
+    const isOnlyThisHost = isHashed || old.hostPattern.toLowerCase() === alias.toLowerCase()
+    await this.#save(question, vault, isOnlyThisHost && old.vaultId === vault.id ? old : undefined)
     return 'replaced'
   }
 

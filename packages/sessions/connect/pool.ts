@@ -292,7 +292,7 @@ export class ConnectionPool {
       const known = await this.#attempts.hostKeys.known({ ...hop.endpoint, alias }, meta.vaultId)
       meta.knownKeys = new Set(known.all.map(({ fingerprintSha256 }) => fingerprintSha256))
       // The server is asked for one of these first, so that it presents a known key if it has several.
-      const knownKeyTypes = [...new Set([...known.expected, ...known.borrowed].map(({ keyType }) => keyType))]
+      const knownKeyTypes = [...new Set(known.own.map(({ keyType }) => keyType))]
       hop.algorithms = { ...hop.algorithms, knownKeyTypes }
       hop.auth.username ||= this.auth.rememberedUsername(built, index) ?? ''
     }

@@ -29,7 +29,7 @@ export interface SessionDeps {
      */
     update(id: string, change: (stored: Entity) => Entity | undefined): Promise<boolean>
   }
-  history: Pick<HistoryService, 'addCommand' | 'addConnection' | 'commandsOf' | 'lastConnected'>
+  history: Pick<HistoryService, 'addCommand' | 'addConnection' | 'commandsOf'>
   prompts: Prompts
   meta: DeviceMeta
   people: People

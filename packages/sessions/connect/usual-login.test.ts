@@ -1,7 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { newId } from '#core-model/ids'
 import { typedConnectOf } from '../../../app/main/import/linked-connect.ts'
@@ -41,7 +41,7 @@ async function start(agentPath: string, keyFile?: string, config = '') {
   mkdirSync(join(home, '.ssh'), { recursive: true })
   writeFileSync(join(home, '.ssh/config'), config)
   if (keyFile) copyFileSync(join(server.folder, 'login_ed25519'), join(home, '.ssh', keyFile))
-  const typedConnect = ({ address }: { address: string }) => typedConnectOf(address, home)
+  const typedConnect = (hop: { address: string }) => typedConnectOf(hop, home)
   const pool = new ConnectionPool({ ...layer.deps, typedConnect, agentPath: () => agentPath })
   return { ...layer, pool }
 }
@@ -62,7 +62,7 @@ test.each([
   },
 )
 
-asRoot('a host that others can change, or that has a password, gets no key unasked', async () => {
+asRoot('a host that others can change, or that accepts its password, gets no key unasked', async () => {
   const { pool, addHost, team, prompts } = await start(agents.right, 'id_ed25519')
   const before = server.log().length
   await pool.open({ hostId: (await addHost(server, BARE, team)).id })
@@ -72,8 +72,17 @@ asRoot('a host that others can change, or that has a password, gets no key unask
   expect(server.log().slice(before)).not.toMatch(/publickey/)
 })
 
+asRoot('a host that wants a key and a password gets both, also if the password is saved', async () => {
+  const both = await startSshServer({ sharedWith: server, config: ['AuthenticationMethods publickey,password'] })
+  onTestFinished(() => both.stop())
+  const { pool, addHost, prompts } = await start(agents.right)
+  await pool.open({ hostId: (await addHost(both, { ...BARE, password: TEST_PASSWORD })).id })
+  expect(prompts.kinds).toEqual(['hostkey-new'])
+})
+
 asRoot('the keys of a full agent take away no attempt to type the password', async () => {
   const { pool, addHost, prompts } = await start(agents.wrong)
+  prompts.answers['hostkey-new'] = () => ({ accept: true, once: true })
   const { id: hostId } = await addHost(strict, BARE)
   const answers = ['wrong', TEST_PASSWORD]
   prompts.answers.auth = () => ({ answers: [answers.shift()!] })
@@ -83,7 +92,7 @@ asRoot('the keys of a full agent take away no attempt to type the password', asy
   const refusals = () => strict.log().match(/Failed publickey/g)?.length
   const earlier = refusals()
   await pool.open({ hostId })
-  expect([prompts.kinds.length, refusals()]).toEqual([3, earlier])
+  expect([prompts.kinds.length, refusals()]).toEqual([4, earlier])
 })
 
 asRoot('a machine whose key is not the expected one gets none of them', async () => {

@@ -190,7 +190,7 @@ function vaultChanges(before: Baseline, now: AccountSnapshot): NotificationInput
     // No separate notification for the vaults of a team that the person has left.
     if (team === undefined || now.vaults.some((vault) => vault.id === id)) return []
     const news = { name: team, detailKey: 'team.accessChanged.vaultTaken', detailName: name } as const
-    return [ofTeam(teamId, 'team.accessChanged', news)]
+    return [{ ...ofTeam(teamId, 'team.accessChanged', news), source: { teamId, vaultId: id } }]
   })
   return [...changed, ...gone]
 }

@@ -69,6 +69,7 @@ export class NotificationHub {
   readonly #stopPrompts: () => void
   #sessions: SessionManager | undefined
   #syncStatus: SyncState['status'] = 'idle'
+  #hasLostAccess = false
 
   constructor(ports: HubPorts) {
     const { meta, clock, settledTime, prefs, search, prompts, account } = ports
@@ -161,11 +162,17 @@ export class NotificationHub {
     if (hasFinished) void this.checkAccount()
   }
 
-  /**
-   * Checks for changes that others have made in the account. Unless forced, does nothing shortly after the last check.
-   */
-  async checkAccount(force = false): Promise<void> {
-    if (!this.#ports.isLocked()) await this.#account.check(force)
+  /** Hosts have disappeared from the screen, so the person is told why once sync has finished. */
+  accessEnded(): void {
+    this.#hasLostAccess = true
+  }
+
+  /** Checks for changes that others have made in the account. Usually does nothing shortly after the last check. */
+  async checkAccount(): Promise<void> {
+    if (this.#ports.isLocked()) return
+    const force = this.#hasLostAccess
+    this.#hasLostAccess = false
+    await this.#account.check(force)
   }
 
   shareState(share: ShareStateView): void {

@@ -51,7 +51,7 @@ test('of two changes of one record, both survive if people wrote them, and neith
       { ours, theirs, relation: 'forked' },
       ['report conflict', 'copy ours', 'store theirs'],
     ],
-    ['theirs is kept from the server', { ours, isWithheld: true }, ['rebase', 'send']],
+    ['theirs is kept from the server', { ours, isUnreadable: true }, ['rebase', 'send']],
 
     // Edited here, deleted there.
     ['deleted by somebody who had not seen ours', { ours }, ['report conflict', 'copy ours', 'delete']],
@@ -74,7 +74,7 @@ test('of two changes of one record, both survive if people wrote them, and neith
       { theirs, relation: 'forked' },
       ['report conflict', 'store theirs', 'send'],
     ],
-    ['theirs is kept from the server', { isWithheld: true }, ['repeat deletion']],
+    ['theirs is kept from the server', { isUnreadable: true }, ['repeat deletion']],
 
     // Deleted on both sides.
     ['theirs had seen all', {}, ['delete']],
@@ -86,7 +86,13 @@ test('of two changes of one record, both survive if people wrote them, and neith
     ['another command in its place', { ours: run('ls'), theirs: run('id') }, ['copy ours', 'store theirs']],
     ['a cleared history', { ours: run('ls') }, ['delete']],
   ]
-  const usual = { relation: 'newer', isSeen: false, isWithheld: false, isKept: false, isNumberedInOrder: true } as const
+  const usual = {
+    relation: 'newer',
+    isSeen: false,
+    isUnreadable: false,
+    isKept: false,
+    isNumberedInOrder: true,
+  } as const
   for (const [story, facts, steps] of cases) {
     const conflict = { ours: undefined, theirs: undefined, base: undefined, now: 10, ...usual, ...facts }
     expect(decideConflict(conflict), story).toEqual(steps)

@@ -113,7 +113,7 @@ export function decideDelivery(delivery: Delivery): Step[] {
       now,
       base: undefined,
       isSeen: false,
-      isWithheld: false,
+      isUnreadable: false,
       isKept: false,
     })
   }
@@ -134,8 +134,8 @@ export interface Conflict {
   isSeen: boolean
   /** The last version that both sides had. */
   base: Entity | undefined
-  /** Theirs stays on the device of its author, and the server has only a note about that. */
-  isWithheld: boolean
+  /** There is nothing to merge with: theirs stays on the device of its author, or somebody has spoilt it. */
+  isUnreadable: boolean
   /** The person has decided to keep the record although others have deleted it. */
   isKept: boolean
   isNumberedInOrder: boolean
@@ -166,8 +166,8 @@ export interface Conflict {
  * to the others again, since they may still have what was deleted.
  */
 export function decideConflict(conflict: Conflict): Step[] {
-  const { ours, theirs, relation, isSeen, base, isWithheld, isKept, isNumberedInOrder, now } = conflict
-  if (isWithheld) return ours ? ['rebase', 'send'] : ['repeat deletion']
+  const { ours, theirs, relation, isSeen, base, isUnreadable, isKept, isNumberedInOrder, now } = conflict
+  if (isUnreadable) return ours ? ['rebase', 'send'] : ['repeat deletion']
   if (isHistoryType(theirs?.type ?? ours?.type ?? '')) return decideHistory(ours, theirs)
 
   const isReplaced = relation === 'older' || relation === 'same'

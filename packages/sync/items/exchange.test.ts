@@ -369,6 +369,34 @@ test('a vault full of items that nobody can read costs little, and they are read
   expect(await quarantined(first.store)).toEqual([])
 })
 
+test('what somebody has spoilt can be replaced or deleted, unless a newer version may have written it', async () => {
+  const { first, second, vault } = await twoDevices()
+  const hosts = ['edited', 'deleted', 'newer'].map((label) => hostIn(vault, { label }))
+  for (const host of hosts) await first.store.putItem(host)
+  await sync(first)
+  const changes = await Promise.all(
+    hosts.map(async ({ id, type, label }) => {
+      const newer = sealItem(crypto, vault.key, 1, { id, type, vaultId: vault.id }, { id, type, vaultId: vault.id })
+      const data = toB64U(label === 'newer' ? newer : crypto.randomBytes(400))
+      const { revision } = (await first.store.getItem(id))!
+      return { id, vaultId: vault.id, type, baseRevision: String(revision), keyVersion: 1, deleted: false, data }
+    }),
+  )
+  await second.api['sync.push']({ body: { idempotencyKey: newId(), changes } })
+  await sync(first)
+  const [edited, deleted, newer] = hosts
+  await edit(first, { ...edited!, notes: 'repaired' })
+  await first.store.deleteItem(deleted!.id)
+  await edit(first, { ...newer!, notes: 'waits' })
+  await sync(first, second)
+  expect(await hostsOf(second)).toMatchObject([{ label: 'edited', notes: 'repaired' }])
+  expect(await first.engine.pendingCount()).toBe(1)
+  await first.store.deleteItem(newer!.id)
+  await first.engine.syncNow()
+  expect(await first.engine.pendingCount()).toBe(0)
+  expect(await quarantined(first.store)).toEqual([])
+})
+
 test('nobody can replace, delete or read the items of a vault through another one', async () => {
   const { proxy, first, second, vault } = await twoDevices({ settings: { 'sync.syncCredentials': false } })
   const other = { id: newId() }
@@ -627,7 +655,11 @@ test('many deletions wait for a person, who applies them or keeps the items ever
     await second.store.deleteItems(hosts)
     await sync(second, first)
     expect(await hostsOf(first)).toHaveLength(6)
-    expect(first.engine.state.held).toEqual({ total: 6, byType: { host: { remove: 6, of: 6 } } })
+    expect(first.engine.state.held).toEqual({
+      total: 6,
+      byType: { host: { remove: 6, of: 6 } },
+      vaultIds: [vault.id],
+    })
   }
   await fill()
   expect(reasons).toEqual(['sync', 'sync-delete'])

@@ -119,7 +119,8 @@ export async function heldSummary(store: Store): Promise<HeldDeletions | undefin
   const live = await store.countItems()
   const byType = Map.groupBy(held, ({ type }) => type)
   const counts = [...byType].map(([type, { length }]) => [type, { remove: length, of: live.get(type) ?? 0 }])
-  return { total: held.length, byType: Object.fromEntries(counts) }
+  const vaultIds = [...new Set(held.map(({ vaultId }) => vaultId))]
+  return { total: held.length, byType: Object.fromEntries(counts), vaultIds }
 }
 
 export async function resolveHeld(context: EngineContext, choice: 'apply' | 'keep'): Promise<void> {

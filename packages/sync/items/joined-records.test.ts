@@ -69,3 +69,23 @@ test('what a linked file brings never becomes one with a saved host', async () =
   const counts = [first, second].map(async ({ app }) => (await app.entities.listAll('host')).length)
   expect(await Promise.all(counts)).toEqual([1, 2])
 })
+
+test.each([
+  ['192.0.2.1', ['gate', 'gate', 'web']],
+  // Each network may have one there.
+  ['192.168.1.1', ['gate', 'gate', 'web', 'web']],
+])(
+  'after joining, a jump host at %s with another note and password makes others of those behind it only in doubt',
+  async (address, expected) => {
+    const { first, second } = await computers(true)
+    for (const { app } of [first, second]) {
+      const vault = await app.vaults.personal()
+      const edited = app === first.app ? {} : { notes: 'rack 4', config: { password: 'hunter2' } }
+      const gate = hostIn(vault, { label: 'gate', address, ...edited })
+      for (const host of [gate, hostIn(vault, { config: { hostChain: [gate.id] } })]) await app.entities.save(host)
+    }
+    await join(first, second)
+    for (const { app } of [first, second])
+      expect((await app.entities.listAll('host')).map(({ label }) => label).toSorted()).toEqual(expected)
+  },
+)

@@ -1,10 +1,15 @@
+import type { Group, Host } from '#core-model/hosts/hosts'
+import { addressOf, isPublic, machineOf } from '#core-model/hosts/machine'
+import { hostResolver } from '#core-model/hosts/resolve-host'
+import type { Identity, SshKey } from '#core-model/keys/credentials'
 import type { Vault } from '#core-model/records/entities'
 import { equalityKeys, replaceIds } from '#core-model/records/equality'
 import { typesThat } from '#core-model/records/record-types'
+import { defaultSettings } from '#core-model/settings/settings'
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
 import { CredentialSecrets } from '#services/credential-secrets'
 import type { Store } from '#store/store'
-import { yieldIfOverdue } from '#store/time-slice'
+import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import { pushInFlight } from './batch.ts'
 import type { EngineContext } from './context.ts'
@@ -85,7 +90,7 @@ async function equalsOf(
     const kept = (await marks.of(record))?.kept
     candidates.set(record.id, kept && isConfigured(record) ? withLogin(record, kept) : record)
   }
-  const keyOf = equalityKeys((id) => candidates.get(id))
+  const keyOf = equalityKeys((id) => candidates.get(id), await jumpHostPlaces(candidates.values()))
   const isOurs = ({ id }: StoredRecord) => joined.has(id)
   const theirs = new Map<string, string[]>()
   for (const record of candidates.values()) {
@@ -101,6 +106,31 @@ async function equalsOf(
     if (same !== undefined) equals.set(record.id, same)
   }
   return equals
+}
+
+/**
+ * Where a jump host leads, and with what it logs in. A password tells apart only machines whose address many networks
+ * have: it is often saved on one computer alone.
+ */
+async function jumpHostPlaces(records: Iterable<StoredRecord>): Promise<(jumpHost: Host) => string | undefined> {
+  const hosts = new Map<string, Host>()
+  const groups = new Map<string, Group>()
+  const identitiesById = new Map<string, Identity>()
+  const keysById = new Map<string, SshKey>()
+  await mapInSlices(records, (record) => {
+    if (record.type === 'host') hosts.set(record.id, record)
+    else if (record.type === 'group') groups.set(record.id, record)
+    else if (record.type === 'identity') identitiesById.set(record.id, record)
+    else if (record.type === 'key') keysById.set(record.id, record)
+  })
+  const resolve = hostResolver({ groupsById: groups, identitiesById, keysById, defaults: defaultSettings() })
+  return (jumpHost) => {
+    const { port, username, way } = machineOf(jumpHost, { hosts, groups, resolve })
+    if (way === null) return undefined
+    const { effectiveKeyId, effectivePassword } = resolve(jumpHost)
+    const password = isPublic(jumpHost) ? null : effectivePassword.value
+    return JSON.stringify([addressOf(jumpHost), port, username, way, effectiveKeyId.value, password])
+  }
 }
 
 /** Nobody else has to hear of the deletion of what was never sent. */

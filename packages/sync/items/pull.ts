@@ -6,6 +6,7 @@ import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
 import type { ItemWire, SyncPullResponse } from '#contract/api/sync'
 import type { Store } from '#store/store'
+import { yieldIfOverdue } from '#store/time-slice'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
 import { carryOut, type Decided } from './carry-out.ts'
 import type { EngineContext } from './context.ts'
@@ -175,6 +176,7 @@ async function openAll(
   const served = new Map<string, Served>()
   const known = await context.store.getItems(wires.map(({ id }) => id))
   for (const wire of wires) {
+    await yieldIfOverdue()
     if (!vaults.has(wire.vaultId)) continue
     if (!EntityType.safeParse(wire.type).success) {
       report.skippedUnknown = (report.skippedUnknown ?? 0) + 1

@@ -41,6 +41,8 @@ export interface Answer {
   revision: number
   isConflict: boolean
   served: Served | undefined
+  /** Whether this device has the key of `served`. */
+  hasKey: boolean
 }
 
 /** A change with a result, and the current state of its item and outbox row. */
@@ -59,6 +61,7 @@ export async function readAnswers(context: EngineContext, results: readonly Sync
       revision: Number(revision),
       isConflict: status === 'conflict',
       served: server && (await openServed(context, server)),
+      hasKey: server !== undefined && (await context.session.ring(server.vaultId)).has(server.keyVersion),
     })
   return answers
 }
@@ -93,10 +96,16 @@ export async function settleAnswers(
 }
 
 function outcomeOf({ answer, change }: Settling): 'accepted' | 'withdrawn' | 'unreadable' | 'refused' {
-  const { isConflict, served } = answer
+  const { isConflict, served, hasKey } = answer
   if (change.isWithdrawal) return 'withdrawn'
   if (!isConflict) return 'accepted'
-  if (served && 'failure' in served) return served.failure.code === SYNC_WITHHELD ? 'refused' : 'unreadable'
+  if (served && 'failure' in served) {
+    const { code } = served.failure
+    // Whoever may edit a vault can spoil its items, and others must be able to replace or delete them. But what only
+    // fails the schema may come from a newer version, so edits are not sent over it.
+    const isSpoilt = hasKey && (change.payload === null || code !== 'SYNC_INVALID_ITEM')
+    return code === SYNC_WITHHELD || isSpoilt ? 'refused' : 'unreadable'
+  }
   // The server already has the same content.
   const theirs = entityOf(answer)
   return change.payload && theirs && isSameContent(change.payload.entity, theirs.entity) ? 'accepted' : 'refused'
@@ -227,7 +236,7 @@ async function readConflict(write: ItemWrite, { answer, change, row }: Settling,
     relation,
     isSeen: isSeen && version !== undefined && relation === 'newer',
     base: change.base ?? lastSynced,
-    isWithheld: served !== undefined && 'failure' in served,
+    isUnreadable: served !== undefined && 'failure' in served,
     isKept,
     isNumberedInOrder: context.isNumberedInOrder,
     now: context.clock(),

@@ -11,6 +11,7 @@ export type OwnersChanges = Pick<
   | 'shareVault'
   | 'vaults.members.revoke'
   | 'rotateVault'
+  | 'rotateDueVaults'
   | 'vaults.delete'
   | 'setTeamPolicyItem'
 >
@@ -22,7 +23,8 @@ export async function carryOut(state: TrustState, owner: OwnersChanges, proposal
     case 'members.invite':
       return confirmTeamMember(state, teamId, proposal.op.userId, proposal.op.fp)
     case 'members.remove':
-      return owner['teams.members.remove']({ id: teamId, userId: proposal.op.userId }, { mode: 'convert' })
+      await owner['teams.members.remove']({ id: teamId, userId: proposal.op.userId }, { mode: 'convert' })
+      return owner.rotateDueVaults(teamId)
     case 'vaults.create':
       await owner.signTeamVaultIn(proposal.op.vaultId)
       return owner.shareVault(proposal.op.vaultId, proposer, 'edit', null)

@@ -109,7 +109,8 @@ test('the owner is asked about each proposal once, and only if a member has sign
   proxy.on('teams.proposals.list', async () => ({ status: 200, body: { proposals: listed } }))
   const [only, ...others] = await openProposals(first.get(), teamId)
   expect(others).toEqual([])
-  const view = { proposalId, teamId, proposer: ben.userId, kind: 'vaults.rotate', relaxation: false, problem: null }
+  const change = { kind: 'vaults.rotate', op: { vaultId: vault.id } }
+  const view = { proposalId, teamId, proposer: ben.userId, change, relaxation: false, problem: null }
   expect(only!.view).toMatchObject({ ...view, changes: [{ path: `vaults[${vault.id}]` }] })
 
   expect(await openProposals(second.get(), teamId)).toHaveLength(1)

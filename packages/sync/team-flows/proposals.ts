@@ -62,12 +62,13 @@ export async function openProposals(state: TrustState, teamId: string): Promise<
     await nextTurn()
     const { now } = state
     const next = previewProposal(head, proposal, now)
-    const { proposalId, proposer, kind, baseEpoch, createdAt, expiresAt } = proposal
+    const { v: _, teamId: __, proposalId, proposer, baseEpoch, createdAt, expiresAt, ...change } = proposal
     const view = {
       proposalId,
       teamId,
       proposer,
-      kind,
+      kind: change.kind,
+      change,
       baseEpoch,
       createdAt,
       expiresAt,

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { AccountStatus } from '#core-model/account/account-records'
 import type { FolderSyncStatus } from '#core-model/account/sync-records'
 import { internalError } from '#core-model/errors'
+import { vaultWith } from '../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED } from '../../../../test/window/frame.tsx'
@@ -14,6 +15,7 @@ const URL = 'https://sync.example.com'
 const ids = ['01a2b475-1412-7673-9430-b2f6338edffa', '01a2b475-1412-7673-9430-b2f6338edffb'] as const
 const ADA = { id: ids[0], email: 'ada@example.com', name: 'Ada', totpEnabled: false }
 const SIGNED_IN: AccountStatus = { mode: 'account', locked: false, serverUrl: URL, user: ADA }
+const OPS = { ...vaultWith('edit'), name: 'Ops' }
 const DEVICE = { platform: 'linux', lastSeenAt: 1, appVersion: null }
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
@@ -48,7 +50,7 @@ test('a page begins at its top, with the keyboard on its title, however far one 
 
 test('whoever has no recovery kit is offered one', async () => {
   await openSignedIn({ 'recovery.status': () => ({ enabled: false, createdAt: null }) })
-  await button('Create recovery kit').click()
+  await button('Set up…').click()
   await expect.element(page.getByRole('heading', { name: 'Recovery kit' })).toHaveFocus()
 })
 
@@ -188,14 +190,15 @@ test('a sync with problems shows them until one without problems', async () => {
 })
 
 test('held deletions wait for an answer, which cannot be given by an accidental key press', async () => {
-  const main = await openSignedIn({ 'sync.resolveHeld': () => {} })
+  const main = await openSignedIn({ 'sync.resolveHeld': () => {}, 'vaults.list': () => [OPS] })
   const byType = {
     host: { remove: 6, of: 10 },
     tag: { remove: 2, of: 3 },
     snippet: { remove: 1, of: 1 },
     certificate: { remove: 4, of: 9 },
   }
-  main.emit('sync.state', { status: 'idle', pending: 0, held: { total: 13, byType } })
+  main.emit('sync.state', { status: 'idle', pending: 0, held: { total: 13, byType, vaultIds: [OPS.id] } })
+  await says('In Ops:')
   const lines = page.getByRole('dialog').getByRole('listitem')
   await expect
     .poll(() => lines.elements().map(({ textContent }) => textContent))

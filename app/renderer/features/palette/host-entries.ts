@@ -5,7 +5,9 @@ import { CLOSENESS, wordsOf } from '#core-model/text/search'
 import { byLabel } from '../../format/collate.ts'
 import { navigateTo } from '../../frame/navigation.ts'
 import { i18n } from '../../i18n/i18n.ts'
+import { wayText } from '../../kit/controls/record-options.ts'
 import { requestIntent } from '../../state/intents.ts'
+import { byId } from '../../state/entities.ts'
 import { oncePerList } from '../../state/once-per-list.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
 import { type EntryList, type PaletteEntry, joined, listOf } from './ranking.ts'
@@ -35,7 +37,7 @@ export function hostEntries(
 ): EntryList {
   const sorted = inOrder(hosts)
   const found = searchHosts(query, sorted, context)
-  const overSsh = listOf(found, 'host:', (host) => hostEntry(host, context, sharedLabels(hosts).has(host.label)))
+  const overSsh = listOf(found, 'host:', (host) => hostEntry(host, context, hosts))
   // Telnet has no login of its own.
   if (!withTelnet || query.includes('@')) return overSsh
   const words = wordsOf(query)
@@ -60,17 +62,21 @@ export function groupEntries(query: string, { groups }: HostContext): EntryList 
   }))
 }
 
-const hostEntry = (host: Host, { targetOf, groups }: HostContext, isNamesake: boolean): PaletteEntry => ({
-  id: `host:${host.id}`,
-  group: 'host',
-  label: host.label,
-  detail: [isNamesake && findIn(host.vaultId, groups, host.parentGroupId)?.name, targetOf(host)]
-    .filter(Boolean)
-    .join(' · '),
-  vaultId: host.vaultId,
-  hostId: host.id,
-  run: () => openHosts([host]),
-})
+function hostEntry(host: Host, { targetOf, groups }: HostContext, hosts: readonly Host[]): PaletteEntry {
+  const isNamesake = sharedLabels(hosts).has(host.label)
+  const [group, way] = isNamesake
+    ? [findIn(host.vaultId, groups, host.parentGroupId)?.name, wayText(host, byId(hosts))]
+    : []
+  return {
+    id: `host:${host.id}`,
+    group: 'host',
+    label: host.label,
+    detail: [group, targetOf(host), way].filter(Boolean).join(' · '),
+    vaultId: host.vaultId,
+    hostId: host.id,
+    run: () => openHosts([host]),
+  }
+}
 
 const telnetEntry = (host: Host): PaletteEntry => ({
   id: `telnet:${host.id}`,

@@ -218,6 +218,21 @@ test('the tabs of a host that was renamed and moved to another vault under the l
   expect(Object.values(useTabsStore.getState().panes)).toMatchObject([{ spec: { target: { hostId: moved.id } } }])
 })
 
+test('terminals of hosts that only their jump hosts tell apart name these', async () => {
+  const vault = vaultWith('owner')
+  const gates = ['192.0.2.1', '192.0.2.2'].map((address) => viewOf(hostIn(vault, { label: 'gate', address })))
+  const hosts = gates.map(({ id }) => viewOf(hostIn(vault, { config: { hostChain: [id] } })))
+  const { open } = await openWorkspace({
+    'workspace.loadLastSession': () => null,
+    'entities.get': ({ id }) => hosts.find((host) => host.id === id) ?? null,
+    'entities.list': ({ type }) => (type === 'host' ? [...gates, ...hosts] : []),
+    'vaults.list': () => [vault],
+  })
+  forThisTest(bootTerminalFeature())
+  await open({ protocol: 'ssh', target: { hostId: hosts[1]!.id }, title: 'web' })
+  await expect.element(page.getByRole('tab', { name: 'web · via 192.0.2.2' })).toBeVisible()
+})
+
 test('several panes of one host, and its files, connect after its first one, whose password then serves them all', async () => {
   const { main } = await openWorkspace({
     'workspace.loadLastSession': () => ({

@@ -3,7 +3,8 @@ import { hostKeywords } from '#core-model/hosts/host-search'
 import type { Host } from '#core-model/hosts/hosts'
 import { findIn } from '#core-model/records/vault-records'
 import { byLabel } from '../../format/collate.ts'
-import { byId, useVaults } from '../../state/entities.ts'
+import { i18n } from '../../i18n/i18n.ts'
+import { byId, useHosts, useVaults } from '../../state/entities.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
 import type { Option } from './options.ts'
 
@@ -25,6 +26,7 @@ export function useKeyOptions(rows: readonly Named[] | undefined): Option[] {
 /** Hosts of one name are told apart by their vaults, folders and where they lead. */
 export function useHostOptions(hosts: readonly Host[] | undefined): Option[] {
   const { data: vaults } = useVaults()
+  const { data: all } = useHosts()
   const context = useHostContext()
   return useMemo(() => {
     const vaultsById = byId(vaults)
@@ -32,10 +34,20 @@ export function useHostOptions(hosts: readonly Host[] | undefined): Option[] {
       vaultsById.get(host.vaultId)?.name,
       findIn(host.vaultId, context.groups, host.parentGroupId)?.name,
       context.targetOf(host),
+      wayText(host, byId(all)),
     ])
     const hostsById = byId(hosts)
     return options.map((option) => ({ ...option, keywords: hostKeywords(hostsById.get(option.value)!, context) }))
-  }, [hosts, vaults, context])
+  }, [hosts, all, vaults, context])
+}
+
+/**
+ * The jump hosts through which a host is reached, if they are not those of its group: behind them, two customers may have
+ * the same addresses.
+ */
+export function wayText({ vaultId, config }: Host, hosts: ReadonlyMap<string, Host>): string | undefined {
+  const name = config.hostChain?.map((id) => findIn(vaultId, hosts, id)?.address ?? '?').join(' › ')
+  return name && i18n.t('common:via', { name })
 }
 
 /** Adds only those details in which rows of the same label differ. */

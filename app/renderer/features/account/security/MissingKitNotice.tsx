@@ -14,7 +14,7 @@ export function MissingKitNotice({ children }: { children: ReactNode }) {
     <Notice
       action={
         <Button size="sm" onClick={() => openAccountPage('recovery')}>
-          {t('recovery.create')}
+          {t('recovery.setUp')}
         </Button>
       }
     >

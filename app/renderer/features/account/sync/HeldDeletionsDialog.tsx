@@ -11,6 +11,7 @@ import { InfoTip } from '../../../kit/help/InfoTip.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { takesKeys } from '../../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
+import { useVaults } from '../../../state/entities.ts'
 import { useSyncState } from '../../../state/sync.ts'
 
 /** A sync would delete many records here, and waits for the person's decision. */
@@ -24,6 +25,7 @@ export function HeldDeletionsDialog() {
 
 function HeldQuestion({ held, onAnswered }: { held: HeldDeletions; onAnswered: () => void }) {
   const { t } = useTranslation('account')
+  const vaults = (useVaults().data ?? []).flatMap(({ id, name }) => (held.vaultIds.includes(id) ? name : []))
   const { submit, isBusy } = useSubmit(true, (choice: 'apply' | 'keep') =>
     attempt(async () => {
       await invoke('sync.resolveHeld', { choice })
@@ -51,6 +53,7 @@ function HeldQuestion({ held, onAnswered }: { held: HeldDeletions; onAnswered: (
         </>
       }
     >
+      {vaults.length > 0 && <p>{t('held.vaults', { vaults: new Intl.ListFormat(i18n.language).format(vaults) })}</p>}
       <ul className="list-disc pl-5">
         {heldLines(held).map((line) => (
           <li key={line}>{line}</li>

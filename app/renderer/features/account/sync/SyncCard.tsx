@@ -43,7 +43,8 @@ export function SyncCard({ onOpenTeams }: { onOpenTeams: () => void }) {
         <InfoRow label={t('sync.syncedItems')} value={data?.items ?? unread} />
       </Group>
       {problems}
-      <ClosedVaults />
+      {/* A team that waits to be accepted is told below. */}
+      <ClosedVaults without="TEAM_NOT_ACCEPTED" />
       {state?.refused?.map(({ code, names, count }) => (
         <Notice key={code} tone="warning" title={t('sync.refused', { names: listed(names, count) })}>
           {syncReason(code)} {t('sync.refusedHint')}

@@ -34,7 +34,7 @@ interface RemoveMemberDialogProps {
 }
 
 export function RemoveMemberDialog({ team, view, member, isOwner, rotatesKeys, onClose }: RemoveMemberDialogProps) {
-  const { t } = useTranslation(['account', 'common'])
+  const { t } = useTranslation('account')
   const id = useId()
   const { userId, email } = member
   // What destroys something is never chosen in advance.
@@ -61,21 +61,7 @@ export function RemoveMemberDialog({ team, view, member, isOwner, rotatesKeys, o
     if (isProposed || credentials.length === 0) onClose()
     else setLeft(credentials)
   })
-  if (left)
-    return (
-      <Dialog
-        open
-        onOpenChange={onClose}
-        title={t('teams.removedTitle', { name })}
-        footer={
-          <Button variant="primary" onClick={onClose}>
-            {t('common:actions.close')}
-          </Button>
-        }
-      >
-        <KnownCredentials credentials={left} isComplete={isOwner} />
-      </Dialog>
-    )
+  if (left) return <RemovedDialog name={name} credentials={left} isComplete={isOwner} onClose={onClose} />
   return (
     <>
       <ConfirmDialog
@@ -112,6 +98,29 @@ export function RemoveMemberDialog({ team, view, member, isOwner, rotatesKeys, o
       </ConfirmDialog>
       {stepUp.dialog}
     </>
+  )
+}
+
+/** Lists what to change now that the member is removed. */
+export function RemovedDialog({
+  name,
+  onClose,
+  ...known
+}: KnownCredentialsProps & { name: string; onClose: () => void }) {
+  const { t } = useTranslation(['account', 'common'])
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      title={t('teams.removedTitle', { name })}
+      footer={
+        <Button variant="primary" onClick={onClose}>
+          {t('common:actions.close')}
+        </Button>
+      }
+    >
+      <KnownCredentials {...known} />
+    </Dialog>
   )
 }
 

@@ -142,6 +142,7 @@ test('open questions about teams are shown where the person looks for them', asy
     teamId: TEAM_ID,
     proposer: BEN,
     kind: 'vaults.rotate',
+    change: { kind: 'vaults.rotate', op: { vaultId: CLEO } },
     baseEpoch: 7,
     createdAt: 1,
     expiresAt: 2,

@@ -24,6 +24,7 @@ import { MasterDetail } from '../../../kit/screens/MasterDetail.tsx'
 import { useNow } from '../../../state/clock.ts'
 import { isViewOnly } from '../../../state/entities.ts'
 import { type Intents, useScreenIntent } from '../../../state/intents.ts'
+import { notifications, useNotificationsStore } from '../../../state/notifications.ts'
 import { useSyncState } from '../../../state/sync.ts'
 import { ClosedVaults } from '../../../vaults/ClosedVaults.tsx'
 import { useHostDrop } from '../browser/host-drag.ts'
@@ -94,7 +95,9 @@ export function HostsScreen() {
           {selected.length > 0 && <SelectionBar screen={screen} />}
         </div>
         <LinkFailure screen={screen} />
+        {/* Its own notice is below, since this one would never go away. */}
         <ClosedVaults without="TEAM_ACCESS_ENDED" className="shrink-0 border-b px-4 py-2" />
+        <EndedAccess screen={screen} />
         {!isLoading && <DamageNotice />}
         <MasterDetail
           list={<HostBrowser screen={screen} now={now} empty={<EmptyBody screen={screen} />} />}
@@ -119,6 +122,34 @@ function LinkFailure({ screen: { link, result } }: { screen: Screen }) {
     <div className="shrink-0 border-b px-4 py-2">
       <Notice tone="warning" title={t('sshConfig.failedTitle')}>
         {link.error}
+      </Notice>
+    </div>
+  )
+}
+
+/** Where the hosts of a vault were that the person can no longer open. Stays until it is dismissed. */
+function EndedAccess({ screen: { vaults } }: { screen: Screen }) {
+  const { t } = useTranslation(['hosts', 'common'])
+  const ended = useNotificationsStore(({ items }) => items).filter(
+    ({ source: { vaultId } }) => vaultId !== undefined && !vaults.some(({ id }) => id === vaultId),
+  )
+  // Until the vaults are loaded, all seem to be gone.
+  if (ended.length === 0 || vaults.length === 0) return null
+  const dismiss = () => {
+    for (const { id } of ended) notifications.remove(id)
+  }
+  return (
+    <div className="shrink-0 border-b px-4 py-2">
+      <Notice
+        tone="warning"
+        title={[...new Set(ended.map(({ body }) => body))].join(' ')}
+        action={
+          <Button size="sm" onClick={dismiss}>
+            {t('common:prompt.dismiss')}
+          </Button>
+        }
+      >
+        {t('accessEnded')}
       </Notice>
     </div>
   )

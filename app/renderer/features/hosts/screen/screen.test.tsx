@@ -3,6 +3,8 @@ import { page, userEvent } from 'vitest/browser'
 import type { HostStatus } from '#contract/ipc/views/host-status'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import { internalError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
+import type { NotificationRecord } from '#core-model/notifications/notifications'
 import { defaultSettings } from '#core-model/settings/settings'
 import { makeLibrary } from '../../../../../test/profile/library.ts'
 import { groupIn, hostIn, snippetIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
@@ -12,6 +14,7 @@ import { PERSONAL, VIEWED, chooseInMenu, entry, lastToast, openHostsScreen } fro
 import { button } from '../../../../../test/window/kit.tsx'
 import { applyLanguageChoice } from '../../../i18n/i18n.ts'
 import { requestIntent } from '../../../state/intents.ts'
+import { useNotificationsStore } from '../../../state/notifications.ts'
 import { useUiStore } from '../../../state/ui.ts'
 import { useWorkspaceDialogs } from '../../../workspace/dialogs.ts'
 import { useFileConnections } from '../../../workspace/files/connections.ts'
@@ -418,6 +421,26 @@ test.each([
   await expect.element(page.getByText(title)).toBeVisible()
   await button(remedy).click()
   expect(useUiStore.getState().settingsSection).toBe(section)
+})
+
+test('where the hosts of a vault were, a notice says that the access has ended, until it is dismissed or given again', async () => {
+  const taken = (name: string, vaultId: string): NotificationRecord => ({
+    id: newId(),
+    kind: 'team.accessChanged',
+    severity: 'info',
+    title: 'Your access in Ops changed',
+    body: `You no longer have access to ${name}.`,
+    time: 1,
+    source: { vaultId },
+    actions: [],
+    read: true,
+  })
+  const ended = taken('Prod', newId())
+  const main = await openHostsScreen([])
+  useNotificationsStore.setState({ items: [ended, taken('Viewed', VIEWED.id)] })
+  await expect.element(page.getByText('You no longer have access to Prod.', { exact: true })).toBeVisible()
+  await button('Dismiss').click()
+  expect(main.asked('notifications.remove')).toEqual([{ id: ended.id }])
 })
 
 test('quick connect refuses invalid input, lists ignored options, and can save its target', async () => {

@@ -1,9 +1,11 @@
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { TeamChangeLine, TeamProposalView } from '#core-model/account/team-views'
+import type { KnownCredential, TeamChangeLine, TeamProposalView } from '#core-model/account/team-views'
 import type { TeamView } from '#contract/api/teams'
 import { invoke } from '../../../../bridge.ts'
 import { DAY_AND_TIME, formatDate } from '../../../../format/dates.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
+import { Disclosure } from '../../../../kit/controls/Disclosure.tsx'
 import { Badge } from '../../../../kit/display/Badge.tsx'
 import { EmptyState } from '../../../../kit/display/EmptyState.tsx'
 import { ErrorText } from '../../../../kit/display/ErrorText.tsx'
@@ -13,32 +15,28 @@ import { useSubmit } from '../../../../kit/forms/submit.ts'
 import { ListSkeleton } from '../../../../kit/screens/ListSkeleton.tsx'
 import { codeClass } from '../../../../kit/styles.ts'
 import { useVaults } from '../../../../state/entities.ts'
+import { RemovedDialog } from '../RemoveMemberDialog.tsx'
 import { useStepUp } from '../step-up.tsx'
 import { refreshTeams, useProposals } from '../team-queries.ts'
 import { nameOf } from '../team.ts'
-import { POLICY_KEYS } from './policy-keys.ts'
+import { proposalText } from './proposal-text.ts'
 
 /** Changes that other signers ask the owner to sign. */
 export function TeamProposalsTab({ team }: { team: TeamView }) {
   const { t } = useTranslation('teamPolicy')
   const teamId = team.id
   const stepUp = useStepUp()
-  const vaults = useVaults().data
-  /** The change lines contain ids, which mean nothing to a person. */
-  function subjectsOf({ changes }: TeamProposalView): string[] {
-    const keys = changes.flatMap(({ path }) => /\[(.+)\]$/.exec(path)?.[1] ?? [])
-    const names = keys.map((key) => {
-      const policy = POLICY_KEYS.find((entry) => entry.key === key)
-      if (policy) return t(`keys.${policy.key}`)
-      const member = team.members.some(({ userId }) => userId === key) && nameOf(team, key)
-      return member || vaults?.find(({ id }) => id === key)?.name
-    })
-    return [...new Set(names.filter((name) => name !== undefined))]
-  }
+  const vaults = useVaults().data ?? []
   const proposals = useProposals(teamId, true)
-  async function resolve(proposalId: string, accept: boolean) {
+  const [removed, setRemoved] = useState<{ name: string; credentials: readonly KnownCredential[] }>()
+  async function resolve({ proposalId, change }: TeamProposalView, accept: boolean) {
+    const userId = accept && change.kind === 'members.remove' ? change.op.userId : undefined
+    const name = userId === undefined ? '' : nameOf(team, userId)
+    // After the removal, the server can no longer say it.
+    const credentials = userId === undefined ? [] : await invoke('teams.knownCredentials', { teamId, userId })
     try {
       await stepUp.run(() => invoke('teams.proposals.resolve', { teamId, proposalId, accept }))
+      if (credentials.length > 0) setRemoved({ name, credentials })
     } finally {
       refreshTeams()
       await proposals.refetch()
@@ -58,13 +56,14 @@ export function TeamProposalsTab({ team }: { team: TeamView }) {
               key={proposal.proposalId}
               proposal={proposal}
               proposer={nameOf(team, proposal.proposer)}
-              subjects={subjectsOf(proposal)}
-              onResolve={(accept) => resolve(proposal.proposalId, accept)}
+              effect={proposalText(t, proposal, team, vaults)}
+              onResolve={(accept) => resolve(proposal, accept)}
             />
           ))}
         </Group>
       )}
       {stepUp.dialog}
+      {removed && <RemovedDialog {...removed} isComplete onClose={() => setRemoved(undefined)} />}
     </>
   )
 }
@@ -72,12 +71,12 @@ export function TeamProposalsTab({ team }: { team: TeamView }) {
 interface ProposalProps {
   proposal: TeamProposalView
   proposer: string
-  /** The names of what the proposal changes. */
-  subjects: readonly string[]
+  /** What accepting the proposal does. */
+  effect: string
   onResolve: (accept: boolean) => Promise<unknown>
 }
 
-function Proposal({ proposal, proposer, subjects, onResolve }: ProposalProps) {
+function Proposal({ proposal, proposer, effect, onResolve }: ProposalProps) {
   const { t } = useTranslation('teamPolicy')
   const { kind, relaxation, createdAt, expiresAt, changes, problem } = proposal
   const { submit, isBusy, error } = useSubmit(true, onResolve)
@@ -86,13 +85,9 @@ function Proposal({ proposal, proposer, subjects, onResolve }: ProposalProps) {
     <article aria-label={title} className="flex flex-col gap-2 px-3 py-3">
       <div className="flex flex-wrap items-center gap-2">
         <h3 className="font-medium wrap-anywhere">{title}</h3>
-        {subjects.map((subject) => (
-          <Badge key={subject} tone="neutral">
-            {subject}
-          </Badge>
-        ))}
         {relaxation && <Badge tone="warning">{t('proposals.relaxation')}</Badge>}
       </div>
+      <p className="wrap-anywhere">{effect}</p>
       <p className="text-sm text-muted">
         {t('proposals.dates', {
           created: formatDate(createdAt, DAY_AND_TIME),
@@ -100,11 +95,13 @@ function Proposal({ proposal, proposer, subjects, onResolve }: ProposalProps) {
         })}
       </p>
       {changes.length > 0 && (
-        <ul aria-label={t('proposals.changes')} className={codeClass}>
-          {changes.map((change) => (
-            <ChangeLine key={change.path} {...change} />
-          ))}
-        </ul>
+        <Disclosure title={t('proposals.changes')}>
+          <ul aria-label={t('proposals.changes')} className={codeClass}>
+            {changes.map((change) => (
+              <ChangeLine key={change.path} {...change} />
+            ))}
+          </ul>
+        </Disclosure>
       )}
       {problem !== null && (
         <p className="text-danger">

@@ -104,23 +104,30 @@ test('a member who signs nothing is not told about the list of changes', async (
   expect(main.asked('teams.chain')).toEqual([])
 })
 
+const proposal = (proposalId: string, parts: Partial<TeamProposalView>): TeamProposalView => ({
+  proposalId,
+  teamId: TEAM_ID,
+  proposer: BEN,
+  kind: 'policies.set',
+  change: { kind: 'policies.set', op: { key: 'lock.required', value: false, mode: 'locked' } },
+  baseEpoch: 7,
+  createdAt: 1,
+  expiresAt: 2,
+  relaxation: false,
+  changes: [],
+  problem: null,
+  ...parts,
+})
+
 test('the owner signs a proposed change after confirming their identity, and declines an outdated one', async () => {
-  const proposal = (proposalId: string, parts: Partial<TeamProposalView>): TeamProposalView => ({
-    proposalId,
-    teamId: TEAM_ID,
-    proposer: BEN,
-    kind: 'policies.set',
-    baseEpoch: 7,
-    createdAt: 1,
-    expiresAt: 2,
-    relaxation: false,
-    changes: [],
-    problem: null,
-    ...parts,
-  })
   let proposals = [
     proposal('1', { relaxation: true, changes: [{ path: 'policy[lock.required]', before: 'true', after: 'false' }] }),
-    proposal('2', { kind: 'vaults.paint', proposer: CLEO, problem: 'TEAM_PROPOSAL_STALE' }),
+    proposal('2', {
+      kind: 'vaults.paint',
+      change: { kind: 'vaults.share', op: { vaultId: TEAM_ID, userId: BEN, permission: 'edit', expiresAt: 1 } },
+      proposer: CLEO,
+      problem: 'TEAM_PROPOSAL_STALE',
+    }),
   ]
   let isConfirmed = false
   const main = await openTeamPart((team) => <TeamProposalsTab team={team} />, {
@@ -137,6 +144,9 @@ test('the owner signs a proposed change after confirming their identity, and dec
   const stale = page.getByRole('article', { name: 'cleo@example.com: vaults.paint' })
   await expect.element(stale.getByText('The team changed since: this change no longer applies.')).toBeVisible()
   await expect.element(stale.getByRole('button', { name: 'Accept and sign' })).toBeDisabled()
+  await says(/^Ben \(ben@example.com\) can edit Unnamed vault until ./)
+  await says('The policy “Require the app lock” is set to “off” (Locked).')
+  await button('Changes').click()
   await expect
     .element(page.getByRole('list', { name: 'Changes' }))
     .toHaveTextContent('policy[lock.required]: true → false')
@@ -152,6 +162,19 @@ test('the owner signs a proposed change after confirming their identity, and dec
   await button('Decline').click()
   await says('No proposals')
   expect(main.asked('teams.proposals.resolve').at(-1)).toEqual({ teamId: TEAM_ID, proposalId: '2', accept: false })
+})
+
+test('after accepting a removal, the owner sees which passwords to change', async () => {
+  const removal = { kind: 'members.remove', op: { userId: CLEO } } as const
+  const main = await openTeamPart((team) => <TeamProposalsTab team={team} />, {
+    'teams.proposals': () => [proposal('1', { kind: removal.kind, change: removal })],
+    'teams.knownCredentials': () => [{ vault: 'Production', name: 'root@web', isKey: false }],
+    'teams.proposals.resolve': () => {},
+  })
+  await says('cleo@example.com is removed from the team and loses access to all its vaults.')
+  await button('Accept and sign').click()
+  await says(/Production: root@web/)
+  expect(main.asked('teams.knownCredentials')).toEqual([{ teamId: TEAM_ID, userId: CLEO }])
 })
 
 const openUpgrade = (preflight: Partial<TeamUpgradePreflightView>) =>

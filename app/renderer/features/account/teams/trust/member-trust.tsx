@@ -2,10 +2,11 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TeamTrustView } from '#core-model/account/team-views'
 import type { TeamView } from '#contract/api/teams'
+import { invoke } from '../../../../bridge.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
 import { Badge } from '../../../../kit/display/Badge.tsx'
 import { isProposing, mayChange, nameOf } from '../team.ts'
-import { SafetyNumber, VerifiedBadge } from './trust-controls.tsx'
+import { SafetyNumber, TrustButton, VerifiedBadge } from './trust-controls.tsx'
 import { type Comparison, VerifyDialog } from './VerifyDialog.tsx'
 
 type Member = TeamView['members'][number]
@@ -73,11 +74,26 @@ function MemberActions({ team, view, trust, onCompare }: MemberActionsProps) {
     <span className="flex flex-wrap items-center justify-end gap-1.5">
       {isUnconfirmed && <Badge tone="warning">{t('trust.notConfirmed')}</Badge>}
       {keyChanged ? <Badge tone="danger">{t('trust.memberKeyChanged')}</Badge> : <VerifiedBadge state={verified} />}
-      {isUnconfirmed && !keyChanged && safetyNumber && fingerprint && mayChange(view, view.mine, 'members.invite') && (
-        <Button size="sm" onClick={() => onCompare({ mode: 'confirm', userId, name, safetyNumber, fingerprint, done })}>
-          {t('trust.confirm')}
-        </Button>
-      )}
+      {isUnconfirmed &&
+        !keyChanged &&
+        safetyNumber &&
+        fingerprint &&
+        mayChange(view, view.mine, 'members.invite') &&
+        (verified === 'yes' ? (
+          // This number has been compared already.
+          <TrustButton
+            label={t('trust.confirm')}
+            done={done}
+            request={() => invoke('teams.confirmMember', { teamId: team.id, userId, fingerprint })}
+          />
+        ) : (
+          <Button
+            size="sm"
+            onClick={() => onCompare({ mode: 'confirm', userId, name, safetyNumber, fingerprint, done })}
+          >
+            {t('trust.confirm')}
+          </Button>
+        ))}
       {view.mine && keyChanged ? (
         <Button
           size="sm"

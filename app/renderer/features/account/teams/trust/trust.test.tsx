@@ -285,14 +285,14 @@ test('safety numbers of members are compared, and a key that has changed again i
 })
 
 test('where only the owner signs, an admin invites people and proposes to confirm them', async () => {
-  const members = [member(ADA), member(BEN, { role: 'admin' }), member(CLEO, { confirmed: false })]
+  const members = [member(ADA), member(BEN, { role: 'admin' }), member(CLEO, { confirmed: false, verified: 'yes' })]
   const rights = { version: 3, authz: 1, myPerms: ['members.invite'] } satisfies Partial<TeamTrustView>
   const main = await openTeams(foreign({ ...rights, members }), {
     'teams.confirmMember': () => {},
   })
   await expect.element(button('Invite a member')).toBeVisible()
+  // The number was compared before, and is not asked about again.
   await button('Confirm').click()
-  await dialogButton('Confirm').click()
   await says(/^Sent to Ada as a proposal/)
   expect(main.asked('teams.confirmMember')).toEqual([{ teamId: TEAM_ID, userId: CLEO, fingerprint: OLD }])
 })

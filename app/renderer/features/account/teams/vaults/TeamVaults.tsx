@@ -173,7 +173,7 @@ function VaultMembers({ team, vault, isOwner, view }: VaultMembersProps) {
   )
 }
 
-/** Marks a vault that this device cannot write to until it has received the current key. */
+/** Marks a vault whose changes stay on this device until it has received the current key. */
 function WaitingForKey({ view, vaultId }: { view: TeamTrustView | undefined; vaultId: string }) {
   const { t } = useTranslation('teamPolicy')
   const isWaiting = view?.keyMissing?.some((missing) => missing.vaultId === vaultId)

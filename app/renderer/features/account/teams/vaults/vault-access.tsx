@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { TeamView } from '#contract/api/teams'
 import type { VaultMemberView } from '#contract/api/vaults'
 import type { ProposalOpInput, VaultAccess, TeamTrustView } from '#core-model/account/team-views'
+import { nameWithAddress } from '#core-model/account/member-name'
 import { messageOf } from '#core-model/errors'
 import { accessLiveAt, MINUTE_MS, ACCESS_END_CHOICES, accessEndAt } from '#core-model/expiry'
 import type { Vault } from '#core-model/records/entities'
@@ -150,7 +151,7 @@ export function GiveAccessDialog({ team, vault, isOwner, members, view, onClose 
           <Field label={t('teams.giveAccessMember')} help="teams.accessMember" htmlFor={`${id}-member`}>
             <Combobox
               id={`${id}-member`}
-              options={candidates.map(({ userId: value }) => ({ value, label: nameOf(team, value) }))}
+              options={candidates.map((member) => ({ value: member.userId, label: nameWithAddress(member) }))}
               {...form.bind('userId')}
             />
             {userId && <KeyConfirmedBy team={team} view={view} userId={userId} />}
