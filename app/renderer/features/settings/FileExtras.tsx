@@ -2,6 +2,7 @@ import type { TFunction } from 'i18next'
 import { useTranslation } from 'react-i18next'
 import type { FileExtra } from '#core-model/records/file-extras'
 import { readableAddress } from '#core-model/text/shown-name'
+import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { Checkbox } from '../../kit/controls/Checkbox.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
@@ -48,7 +49,9 @@ export function FileExtras({ extras, allowed, onChange }: FileExtrasProps) {
               label={
                 <span className="flex flex-col wrap-anywhere">
                   {what(t, extra)}
-                  <span className="text-sm text-muted">{details(t, extra)}</span>
+                  <span className={cn('text-sm text-muted', 'fingerprint' in extra && 'font-mono')}>
+                    {details(t, extra)}
+                  </span>
                 </span>
               }
               checked={allowed.includes(extra.id)}
