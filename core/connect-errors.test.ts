@@ -5,6 +5,7 @@ import type { CoreClient } from '#rpc/client'
 import type { ConnectSpec } from '#rpc/types'
 import { hopTo, startCore } from '../test/core/core.ts'
 import { type SshServer, startSshServer } from '../test/servers/sshd.ts'
+import { wordsOf } from './connect-errors.ts'
 
 let core: CoreClient
 let server: SshServer
@@ -71,6 +72,10 @@ test.each<[string, (socket: Socket) => void, object]>([
     hop: 0,
     ...failure,
   })
+})
+
+test.each([' ', '\x1b]'])('words that %j follows 250,000 times are read at once', { timeout: 10_000 }, (filler) => {
+  expect(wordsOf(`Full ${filler.repeat(250_000)}`)).toMatch(/^Full/)
 })
 
 test.each([

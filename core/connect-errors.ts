@@ -9,6 +9,8 @@ import { RpcError, type RpcErrorKind, toRpcError } from '#rpc/errors'
 
 /** Enough for a notice of several lines, and little enough for the screen that shows it. */
 const MOST_SAID = 2000
+/** A server may send megabytes, and removing escape sequences takes quadratic time: 4 ms for this much. */
+const MOST_READ = 2 * MOST_SAID
 
 const BY_ERRNO: Record<string, RpcErrorKind> = {
   ENOTFOUND: 'DNS_FAILED',
@@ -140,6 +142,13 @@ export function withWords(
 
 /** The other side's words as plain text. Notices often have many blank lines. */
 export function wordsOf(text = ''): string | undefined {
-  const plain = stripControlChars(stripVTControlCharacters(text), { keepNewlines: true })
-  return plain.replace(/\s*\n/g, '\n').trim().slice(0, MOST_SAID) || undefined
+  const lines = plainText(text)
+    .split('\n')
+    .map((line) => line.trimEnd())
+  return lines.filter(Boolean).join('\n').trim().slice(0, MOST_SAID) || undefined
+}
+
+/** Without colours, and without whatever else could control a terminal. */
+export function plainText(text: string): string {
+  return stripControlChars(stripVTControlCharacters(text.slice(0, MOST_READ)), { keepNewlines: true })
 }

@@ -5,8 +5,11 @@ import { z } from 'zod'
 import { pathOf } from '#contract/api/route'
 import { httpRoutes } from '#contract/api/routes'
 import { ErrorBody } from '#contract/api/values'
+import { toB64U } from '#core-model/bytes'
+import { signMembership } from '#crypto/member-keys'
 import { createApiClient } from '#sync/client/api-client'
 import { DAY_MS } from '#core-model/expiry'
+import { crypto } from '../test/profile/profile.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../test/servers/account-server.ts'
 import { sampleOf } from '../test/servers/api-samples.ts'
 import { codeOf, createSignedTeam } from '../test/servers/signed-team.ts'
@@ -104,6 +107,22 @@ test('a server for invited people accepts the first account, and those with the 
     await expect(signUp(server, name, given)).rejects.toMatchObject({ code: 'FORBIDDEN' })
   const bob = await signUp(server, 'bob', token)
   expect(await bob.api['teams.list']()).toMatchObject([{ id: teamId }])
+
+  // Whoever proves to be a member needs no invitation, as after a restore. Here, the account exists.
+  const claim = ({ boxPk, signPk }: Person['userKeys'], { signSk }: Person['userKeys']) => {
+    const signature = toB64U(signMembership(crypto, teamId, ada.userId, signSk))
+    const keys = { boxPk: toB64U(boxPk), signPk: toB64U(signPk) }
+    return codeOf(
+      signUp(server, 'new', undefined, undefined, {
+        ...keys,
+        userId: ada.userId,
+        memberships: [{ teamId, signature }],
+      }),
+    )
+  }
+  const [own, others] = [ada.userKeys, bob.userKeys]
+  const codes = [await claim(own, own), await claim(own, others), await claim(others, others)]
+  expect(codes).toEqual(['CONFLICT', 'FORBIDDEN', 'FORBIDDEN'])
 })
 
 test('a handle never goes to another account, not even after its own was deleted', async () => {

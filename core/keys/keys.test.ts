@@ -141,6 +141,12 @@ test('fingerprints are the same as those of OpenSSH', async () => {
   await expect(core.methods['keys.fingerprint']({ publicKey: PUBLIC_KEY })).resolves.toEqual(facts)
 })
 
+/** Two billion rounds of PBKDF2, and hours of scrypt in little memory. */
+const ENDLESS = [
+  'MG0wWQYJKoZIhvcNAQUNMEwwKwYJKoZIhvcNAQUMMB4ECAAAAAAAAAAAAgR/////MAwGCCqGSIb3DQIJBQAwHQYJYIZIAWUDBAEqBBAAAAAAAAAAAAAAAAAAAAAABBAAAAAAAAAAAAAAAAAAAAAA',
+  'MGYwUgYJKoZIhvcNAQUNMEUwJAYJKwYBBAHaRwQLMBcECAAAAAAAAAAAAgMCAAACAQECAwEAADAdBglghkgBZQMEASoEEAAAAAAAAAAAAAAAAAAAAAAEEAAAAAAAAAAAAAAAAAAAAAA=',
+]
+
 test('an invalid or unsupported key is refused with its reason', async () => {
   const { data, publicKey } = makeFile('ed25519', 'openssh')
   // Damages the last byte of the secret, which stands before the last copy of the public key.
@@ -159,6 +165,10 @@ test('an invalid or unsupported key is refused with its reason', async () => {
     [run('openssl', 'genpkey', '-algorithm', 'ed448'), 'KEY_UNSUPPORTED'],
     [dsa, 'KEY_UNSUPPORTED'],
     [data.replaceAll('OPENSSH', 'DSA'), 'KEY_UNSUPPORTED'],
+    ...ENDLESS.map((body): [string, string] => [
+      `-----BEGIN ENCRYPTED PRIVATE KEY-----\n${body}\n-----END ENCRYPTED PRIVATE KEY-----`,
+      'KEY_UNSUPPORTED',
+    ]),
   ]
   for (const [text, code] of cases) {
     await expect(core.methods['keys.parse']({ data: text, passphrase: PASSPHRASE }), text).rejects.toMatchObject({

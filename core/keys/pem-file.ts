@@ -6,6 +6,9 @@ import { fromKeyObject, type PrivateKey } from './private-key.ts'
 
 /** The prefix of the PKCS#8 encryption schemes that OpenSSL still supports (PBES2). */
 const CURRENT_ENCRYPTION = Buffer.from('2a864886f70d01050d', 'hex')
+/** A fast computer's work of a minute. Nothing can stop OpenSSL once it has begun. Programs write up to a million. */
+const MOST_ROUNDS = 100_000_000
+const [INTEGER, IS_CONSTRUCTED] = [0x02, 0x20]
 
 export function isEncryptedPem(text: string): boolean {
   return /^(?:-----BEGIN ENCRYPTED |Proc-Type: 4,ENCRYPTED)/m.test(text)
@@ -14,6 +17,8 @@ export function isEncryptedPem(text: string): boolean {
 export async function openPemFile(text: string, body: Buffer, passphrase: string | undefined): Promise<PrivateKey> {
   if (!isEncryptedPem(text)) return fromKeyObject(createPrivateKey(text))
   if (!passphrase) throw keyError('KEY_PASSPHRASE_REQUIRED')
+  if (text.includes('BEGIN ENCRYPTED ') && roundsOf(body) > MOST_ROUNDS)
+    throw new RpcError('KEY_UNSUPPORTED', 'The key takes too long to open')
   const opened = await derive({ kind: 'pem', text, passphrase }).catch((error: NodeJS.ErrnoException) => {
     throw error instanceof RpcError ? error : failureOf(error, text, body)
   })
@@ -29,6 +34,23 @@ function failureOf({ code }: NodeJS.ErrnoException, text: string, body: Buffer):
     return new RpcError('KEY_UNSUPPORTED', 'The key is encrypted in a way that is no longer in use')
   }
   return keyError('KEY_PASSPHRASE_WRONG')
+}
+
+/**
+ * All numbers before the encrypted key, multiplied: besides the rounds, scrypt has two more that cost as much. The
+ * length of the derived key, which some programs add, is small.
+ */
+function roundsOf(file: Buffer): number {
+  let rounds = 1
+  for (let at = 0; at < file.length;) {
+    const element = file.subarray(at)
+    const [tag, length] = [element.readUInt8(0), derLength(element)]
+    const first = element.readUInt8(1)
+    const headerBytes = first < 0x80 ? 2 : 2 + first - 0x80
+    if (tag === INTEGER) rounds *= Math.max(1, Number(BigInt(`0x${element.toString('hex', headerBytes, length)}`)))
+    at += tag & IS_CONSTRUCTED ? headerBytes : length
+  }
+  return rounds
 }
 
 /** The total length, according to the DER header. */

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Result } from '#rpc/methods'
 import { listFolder } from '../files/entries.ts'
 import { walker } from '../files/walk.ts'
@@ -184,4 +184,36 @@ test('where no file can be replaced, no drop leaves it missing', async () => {
     ['/new', 1],
   ])
   expect(removed).toEqual([expect.stringMatching(/^\/new\.[0-9a-f-]{36}$/)])
+})
+
+test('as on Windows: no staging file is left where one that is being written cannot be opened again', async () => {
+  const made = new Map<string, 'open' | 'closed'>()
+  const script: Script = {
+    [Request.OPEN](request) {
+      const path = request.text()
+      if (made.has(path)) return [ResponseType.STATUS, FAILURE]
+      made.set(path, 'open')
+      return [ResponseType.HANDLE, Buffer.from(path)]
+    },
+    [Request.WRITE]: () => OK,
+    [Request.CLOSE](request) {
+      made.set(request.text(), 'closed')
+      return OK
+    },
+    [Request.REMOVE](request) {
+      const path = request.text()
+      if (made.get(path) === 'open') return [ResponseType.STATUS, FAILURE]
+      return made.delete(path) ? OK : MISSING
+    },
+  }
+  const heldUp = vi.spyOn(SftpClient.prototype, 'isHeldUp', 'get').mockReturnValue(true)
+  onTestFinished(() => heldUp.mockRestore())
+  const files = await filesBy(script, ['copy-data'])
+  const extras: string[] = []
+  files.openExtra = async () => ({ files: await filesBy(script), close: () => extras.push('closed') })
+  const file = await files.open('/far', 'create')
+  await file.write(0, Buffer.of(1))
+  await expect.poll(() => extras).toEqual(['closed', 'closed'])
+  await file.close()
+  expect([...made]).toEqual([['/far', 'closed']])
 })

@@ -190,6 +190,7 @@ export class RemoteFiles implements FileSystem {
     const ends: (() => void)[] = [() => this.#extraChannels--]
     const close = (): void => ends.splice(0).forEach((end) => end())
     this.#extraChannels++
+    let created: OpenFile | undefined
     // An account that may not delete files is refused even where there is none, and would keep the staging file.
     const mayDelete = this.unlink(name).catch((error: unknown) => hasKind(error, 'SFTP_NO_SUCH_FILE'))
     try {
@@ -197,6 +198,7 @@ export class RemoteFiles implements FileSystem {
       ends.push(extra.close)
       if ((await mayDelete) === false) throw fileError('SFTP_PERMISSION_DENIED', name)
       const staged = await extra.files.open(name, 'create', OWNER_ONLY)
+      created = staged
       const source = await this.#get(name, Request.OPEN, [wirePath(name), READ, 0], ResponseType.HANDLE, readString)
       ends.push(() => void this.#do(name, Request.CLOSE, [source]).catch(() => {}))
       await Promise.all([this.#requireItself(name, source), this.unlink(name)])
@@ -209,7 +211,10 @@ export class RemoteFiles implements FileSystem {
       }
       return { write: (at, bytes) => staged.write(at, bytes), copy }
     } catch (error) {
+      await created?.close().catch(() => {})
       close()
+      // Windows neither opens a file again that is being written, nor deletes it before it is closed.
+      if (created) this.unlink(name).catch(() => {})
       // Nor would the next file get one.
       if (!signal.aborted) this.openExtra = undefined
       throw error

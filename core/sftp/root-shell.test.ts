@@ -88,6 +88,18 @@ asRoot(
   },
 )
 
+asRoot('root removes a folder in which others are deleting, too', async () => {
+  prepare('mkdir -p tree/{a..z}; touch tree/{a..z}/{1..400}')
+  const tree = await openTree()
+  const watcher = watch(tree.path)
+  const removing = remove(tree)
+  await once(watcher, 'change')
+  watcher.close()
+  prepare('rm -rf tree/*')
+  await removing
+  expect(existsSync(tree.path)).toBe(false)
+})
+
 asRoot('root can stop removing a folder', async () => {
   prepare('mkdir tree; seq 60000 | (cd tree; xargs touch)')
   const tree = await openTree()

@@ -33,9 +33,10 @@ export class RootShell implements FolderCommands {
   }
 
   readonly remove: FolderCommands['remove'] = (path, signal, onRemoved) => {
-    // Ends at the first failure, whose path comes last.
+    // Ends at the first failure, whose path comes last. Others may delete something there meanwhile, which `find`
+    // reports in any case.
     const remove = `-ignore_readdir_race -depth \\( -delete -printf . -o -fprintf /dev/stderr '\\0%p' -quit \\)`
-    return this.#find(path, `${word(path)} ${remove}`, signal, onRemoved)
+    return this.#find(path, `${word(path)} ${remove} || [ ! -e ${word(path)} ]`, signal, onRemoved)
   }
 
   readonly changeOwner: FolderCommands['changeOwner'] = (path, { uid = '', gid }, signal) => {
@@ -96,6 +97,6 @@ function findScript({ size, mtime }: Facts, expression: string): string {
     'isGnu() { stdbuf -o0 find --version | grep -q GNU; }',
     `isSame() { [ "$(stat -c '%s %Y' /)" = '${size} ${Math.floor(mtime / 1000)}' ]; }`,
     `{ isGnu && isSame; } >/dev/null 2>&1 || exit ${UNSUITABLE}`,
-    `exec stdbuf -o0 find ${expression}\n`,
+    `stdbuf -o0 find ${expression}\n`,
   ].join('\n')
 }

@@ -1,9 +1,12 @@
+import { writeFileSync } from 'node:fs'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import { connectTo, hopTo, readStream, startCore } from '../../test/core/core.ts'
 import { type SshServer, startSshServer, TEST_PASSWORD } from '../../test/servers/sshd.ts'
 import { asRoot } from '../../test/system/as-root.ts'
+import { temporaryFolder } from '../../test/system/folder.ts'
 
 let core: CoreClient
 let server: SshServer
@@ -32,6 +35,20 @@ test('a shell runs, and keeps its connection from being closed', async () => {
   await expect(stream.exited).resolves.toEqual({ reason: 'exited', exitCode: 3 })
   await core.methods['conn.close']({ connId })
   await expect(core.methods['conn.close']({ connId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test('what a server says before a quick login can be read in the first terminal', async () => {
+  const notice = join(temporaryFolder(), 'notice')
+  writeFileSync(notice, 'Closed\x1b[31m for maintenance\n\n  until Monday\n')
+  const server = await startSshServer({ config: [`Banner ${notice}`] })
+  onTestFinished(server.stop)
+  const connId = await connectTo(core, server)
+  const firstOutput = async (): Promise<string> => {
+    const { sid } = await core.methods['shell.open']({ connId, ...SIZE })
+    return readStream(core.stream(sid)).until(/./)
+  }
+  expect(await firstOutput()).toMatch(/^Closed for maintenance\r\n\r\n  until Monday\r\n/)
+  expect(await firstOutput()).not.toContain('Closed')
 })
 
 asRoot('letters with accents reach bash on a host that sets no language', async () => {

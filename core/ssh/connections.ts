@@ -28,6 +28,8 @@ export interface Connection {
   readonly client: Client
   /** Why the connection broke. Set before its channels end. */
   lost?: RpcErrorData
+  /** What the destination has said before the login. Its first terminal shows it. */
+  banner?: string
   /** When a terminal on it last got input. */
   typedAt?: number
 }
@@ -57,7 +59,8 @@ export class Connections {
     'conn.open': async ({ connId = newId(), ...spec }, { signal }) => {
       try {
         const hops = await connect(this.#app, connId, spec, signal)
-        const connection = { connId, hops, client: hops.at(-1)!.client }
+        const { client, banner } = hops.at(-1)!
+        const connection = { connId, hops, client, banner }
         this.#keep(connection)
         return describe(connection)
       } catch (error) {

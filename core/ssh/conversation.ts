@@ -11,6 +11,11 @@ import { md5Fingerprint, sha256Fingerprint } from './public-key.ts'
 
 type Progress = Params<'conn.progress'>
 
+/** An ordinary login takes fifty, but a server may go on for ever. */
+const MOST_MESSAGES = 500
+/** Twice as long as the longest list of algorithms. */
+const LONGEST_MESSAGE = 4000
+
 interface Subject {
   connId: string
   hop: number
@@ -26,6 +31,8 @@ export class Conversation {
   /** Paused while a person is asked, and over once the host key is accepted. */
   readonly #limit: TimeLimit
   readonly signal: AbortSignal
+  /** The number of logged lines and of the server's words. */
+  #messages = 0
 
   constructor(app: JsonRpcPeer, subject: Subject, limit: TimeLimit, signal: AbortSignal) {
     this.#app = app
@@ -41,12 +48,13 @@ export class Conversation {
 
   log(level: LogLevel, msg: string): void {
     const { connId, isVerbose } = this.#subject
-    if (isVerbose) this.#app.notify('conn.log', { connId, ts: Date.now(), level, msg: shownText(msg) })
+    if (!isVerbose || this.#messages++ >= MOST_MESSAGES) return
+    this.#app.notify('conn.log', { connId, ts: Date.now(), level, msg: shownText(msg.slice(0, LONGEST_MESSAGE)) })
   }
 
   said(text: string): void {
     const { connId, hop } = this.#subject
-    const words = wordsOf(text)
+    const words = this.#messages++ < MOST_MESSAGES ? wordsOf(text) : undefined
     if (words) this.#app.notify('conn.said', { connId, hop, text: words })
   }
 

@@ -56,6 +56,8 @@ export interface Hop {
   client: Client
   login: Login
   hostKeyFingerprint: string
+  /** What the server has said before the login. */
+  banner: string
 }
 
 /** Opens an SSH connection, has the host key checked and logs in. */
@@ -103,7 +105,8 @@ export function openHop(request: HopRequest): Promise<Hop> {
       if (sock instanceof Socket) sock.setKeepAlive(false)
       login.succeeded()
       if (serveAgent && isExpected) forwardAgent(client, () => serveAgent(login.current?.identity))
-      resolve({ label: spec.label, client, login, hostKeyFingerprint: sha256Fingerprint(hostKey!.publicKey) })
+      const hostKeyFingerprint = sha256Fingerprint(hostKey!.publicKey)
+      resolve({ label: spec.label, client, login, hostKeyFingerprint, banner })
     })
     // The listener stays: after a failed handshake the library reports a second error.
     client.on('error', (error: SshFailure) => {

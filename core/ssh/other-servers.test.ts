@@ -208,6 +208,22 @@ test.each([
   await core.methods['conn.close']({ connId })
 })
 
+test('a server that never stops talking before the login is heard for a while', async () => {
+  const [BANNER, text] = [53, Buffer.from('Please wait')]
+  const server = await startScriptedServer(sshd, (client) => {
+    client.on('authentication', (attempt) => {
+      for (let count = 0; count < 2000; count++) send(client, BANNER, 0, 0, 0, text.length, ...text, 0, 0, 0, 0)
+      attempt.accept()
+    })
+  })
+  const heard = { 'conn.said': 0, 'conn.log': 0 }
+  for (const kind of ['conn.said', 'conn.log'] as const) onTestFinished(core.onNotification(kind, () => heard[kind]++))
+  const { connId } = await core.methods['conn.open']({ hops: [hopTo(server)], verbose: true })
+  expect(heard['conn.said']).toBeGreaterThan(100)
+  expect(heard['conn.said'] + heard['conn.log']).toBeLessThan(1000)
+  await core.methods['conn.close']({ connId })
+})
+
 test('an expired password: two new ones that differ are told apart', async () => {
   const server = await startScriptedServer(sshd, (client) => {
     client.on('authentication', (attempt) => {

@@ -1,5 +1,6 @@
 import type { ExitInfo } from '#rpc/types'
 import type { Area } from '../area.ts'
+import { plainText } from '../connect-errors.ts'
 import type { Connection, Connections } from '../ssh/connections.ts'
 import { startSession } from '../ssh/session.ts'
 import { abandon, type Channel, exitOf, isClosedByServer, takeWindow } from '../ssh/ssh2.ts'
@@ -47,6 +48,10 @@ function streamOf(connection: Connection, channel: Channel, streams: Streams): s
       abandon(channel)
     },
   })
+  // The login may have been too quick for anybody to read it.
+  const banner = plainText(connection.banner ?? '').trimEnd()
+  connection.banner = undefined
+  if (banner) stream.output(Buffer.from(`${banner}\n`.replaceAll('\n', '\r\n')))
   channel.on('data', (bytes: Buffer) => stream.output(bytes))
   channel.on('close', () => stream.end(exitInfo(channel, connection, isClosing)))
   return stream.sid

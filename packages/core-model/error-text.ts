@@ -90,6 +90,8 @@ export const ERROR_TEXT = {
   FOLDER_SYNC_SIGNED_IN: 'Folder sync is for a device without an account',
   FORBIDDEN_invitation: 'This invitation is for another email address, was used, or has expired',
   FORBIDDEN_inviteOnly: 'This server takes only people with the link of an invitation to their email address',
+  FORBIDDEN_listLost:
+    "The server doesn't have your team's newest member list yet. Try again once somebody in the team is online.",
   FORBIDDEN_ownAccount: 'Their account was not made with an invitation to this team, so it belongs to them alone',
   FORBIDDEN_privateKeys: 'You have view access to this vault, so its private keys cannot be exported',
   FORBIDDEN_proxyCommand:

@@ -8,8 +8,9 @@ export function createPersonalVault(
   { id, encName, wrappedKey, loggingEnabled = true }: SignupBody['personalVault'],
 ): void {
   const isNew = database.run(
-    `INSERT INTO vaults (id, user_id, enc_name, key_version, logging)
-     SELECT ?1, ?2, ?3, 1, ?4 WHERE NOT EXISTS (SELECT 1 FROM spent_vault_ids WHERE id = ?1) ON CONFLICT DO NOTHING`,
+    // If it existed before the server was restored from a backup, its items have revisions that are lost since then.
+    `INSERT INTO vaults (id, user_id, enc_name, key_version, logging, revision)
+     SELECT ?1, ?2, ?3, 1, ?4, (SELECT max(next_revision) FROM starts) WHERE NOT EXISTS (SELECT 1 FROM spent_vault_ids WHERE id = ?1) ON CONFLICT DO NOTHING`,
     id,
     userId,
     encName,

@@ -4,7 +4,7 @@ import { notifyTeam } from '../live/notify.ts'
 import { refuseClient, refuseWithText } from '../refusal.ts'
 import { digestOf } from '../secrets.ts'
 import { openSession } from '../sessions.ts'
-import { joinTeam } from '../teams/membership.ts'
+import { isProvenMember, joinTeam } from '../teams/membership.ts'
 import { deleteLostAccount } from './deletion.ts'
 import { createPersonalVault } from './personal-vault.ts'
 import { emailKey, viewUser } from './users.ts'
@@ -21,7 +21,12 @@ export function signUp(
   const invite = body.inviteToken === undefined ? undefined : readInvite(context, body.inviteToken, body.email)
   const teamId = invite?.teamId
   // The first account needs no invitation, since there is nobody yet who could invite it.
-  if (config.signup === 'invited' && !teamId && context.database.get('SELECT 1 FROM users'))
+  if (
+    config.signup === 'invited' &&
+    !teamId &&
+    !isReturning(context, body) &&
+    context.database.get('SELECT 1 FROM users')
+  )
     refuseWithText('FORBIDDEN_inviteOnly')
   // An account without the team would be useless to somebody who pasted the link.
   if (body.inviteToken !== undefined && !invite) refuseWithText('FORBIDDEN_invitation')
@@ -34,6 +39,10 @@ export function signUp(
   }
   return created
 }
+
+/** Whether the server had the account before it was restored from a backup. */
+const isReturning = (context: ServerContext, { memberships = [], ...account }: SignupBody): boolean =>
+  memberships.some(({ teamId, signature }) => isProvenMember(context, teamId, account, signature))
 
 /** A type, since it is a row of the database. */
 type Invite = { teamId: string; isMailed: number }

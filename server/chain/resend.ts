@@ -1,12 +1,9 @@
 import type { RouteResponse } from '#contract/api/routes'
-import { fromB64U } from '#core-model/bytes'
-import { keyOf } from '#crypto/checker/compare'
-import { decodePublicKeys, isMembershipSigned, publicKeyFingerprint } from '#crypto/member-keys'
 import type { TeamStatement } from '#crypto/statements/codec'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
 import { refuseWithText } from '../refusal.ts'
-import { isMember, joinTeam } from '../teams/membership.ts'
+import { isMember, isProvenMember, joinTeam } from '../teams/membership.ts'
 import { applyOffer } from './apply.ts'
 import { checkNext, isStillHead, readHead, storeNext } from './post.ts'
 
@@ -71,26 +68,22 @@ function acceptAgain({ database }: ServerContext, { teamId, ownerId }: TeamState
 
 /** Returns whether the caller is a member. Whoever has left a team that still lists them needs an invitation. */
 function joinAgain(context: ServerContext, teamId: string, { userId }: Session, membership: string): boolean {
-  const { crypto, database, heads } = context
+  const { database, heads } = context
   if (isMember(context, teamId, userId)) return true
   const keys = database.get<{ boxPk: string; signPk: string }>(
     'SELECT box_pk AS boxPk, sign_pk AS signPk FROM users WHERE id = ?',
     userId,
   )!
-  const { boxPk, signPk } = decodePublicKeys(keys)
-  const head = heads.of(teamId)
   const last = database.get<{ hasLeft: number }>(
     `SELECT type = 'member.removed' AND actor_id = user_id AS hasLeft FROM audit
      WHERE team_id = ? AND user_id = ? AND type IN ('member.added', 'member.removed') ORDER BY id DESC LIMIT 1`,
     teamId,
     userId,
   )
-  const isListed = head && keyOf(head, userId) === publicKeyFingerprint(boxPk, signPk)
-  // The keys alone prove nothing: everybody in the team can name them while signing up.
-  if (!isListed || last?.hasLeft || !isMembershipSigned(crypto, teamId, userId, fromB64U(membership), signPk))
-    return false
+  if (last?.hasLeft || !isProvenMember(context, teamId, { userId, ...keys }, membership)) return false
   joinTeam(context, teamId, userId)
-  if (head.transferTo?.userId === userId) applyOffer(context, teamId, head)
+  const head = heads.of(teamId)
+  if (head?.transferTo?.userId === userId) applyOffer(context, teamId, head)
   notifyTeam(context, teamId)
   return true
 }

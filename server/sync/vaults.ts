@@ -49,7 +49,7 @@ function withKeys(context: ServerContext, userId: string, vault: OpenVault): Vau
     id,
     userId,
   )
-  const awaitingKeys = teamId !== null && permission === 'owner' ? membersWithoutKey(context, vault) : []
+  const awaitingKeys = teamId !== null && permission === 'owner' ? membersWithoutKey(context, vault, userId) : []
   return {
     id,
     teamId,
@@ -65,18 +65,28 @@ function withKeys(context: ServerContext, userId: string, vault: OpenVault): Vau
   }
 }
 
-/** Members with access who cannot open the vault: they returned to the team, or have reset their account. */
-function membersWithoutKey({ database, now }: ServerContext, { id, teamId, keyVersion }: OpenVault): string[] {
+/**
+ * Members with access who lack a key that the owner has: they returned to the team, or have reset their account. A
+ * rotation gives them only the new one.
+ */
+function membersWithoutKey(
+  { database, now }: ServerContext,
+  { id, teamId, keyVersion }: OpenVault,
+  ownerId: string,
+): string[] {
   const rows = database.all<{ userId: string }>(
     `SELECT access.user_id AS userId FROM access
        JOIN members ON members.team_id = ?2 AND members.user_id = access.user_id
-       LEFT JOIN envelopes ON envelopes.vault_id = ?1 AND envelopes.user_id = access.user_id AND key_version = ?3
-     WHERE access.vault_id = ?1 AND (expires_at IS NULL OR expires_at > ?4) AND coalesce(is_outdated, 1)
+     WHERE access.vault_id = ?1 AND (expires_at IS NULL OR expires_at > ?4) AND EXISTS (
+       SELECT ?5 UNION SELECT key_version FROM envelopes WHERE vault_id = ?1 AND user_id = ?3 AND NOT is_outdated
+       EXCEPT
+       SELECT key_version FROM envelopes WHERE vault_id = ?1 AND user_id = access.user_id AND NOT is_outdated)
      LIMIT 100`,
     id,
     teamId,
-    keyVersion,
+    ownerId,
     now(),
+    keyVersion,
   )
   return rows.map(({ userId }) => userId)
 }

@@ -1,3 +1,6 @@
+import { fromB64U } from '#core-model/bytes'
+import { keyOf } from '#crypto/checker/compare'
+import { decodePublicKeys, isMembershipSigned, publicKeyFingerprint } from '#crypto/member-keys'
 import { emailKey } from '../accounts/users.ts'
 import { audit } from '../audit.ts'
 import { applyAccess } from '../chain/access-rows.ts'
@@ -21,6 +24,23 @@ export function isInvited({ database, now }: ServerContext, teamId: string, emai
     now(),
   )
   return invite !== undefined
+}
+
+/**
+ * Whether the team has signed that this account is a member. Everybody in the team can name its id and keys while signing
+ * up, so `membership` proves that the keys are its own.
+ */
+export function isProvenMember(
+  { crypto, heads }: ServerContext,
+  teamId: string,
+  { userId, ...keys }: { userId: string; boxPk: string; signPk: string },
+  membership: string,
+): boolean {
+  const head = heads.of(teamId)
+  if (!head) return false
+  const { boxPk, signPk } = decodePublicKeys(keys)
+  const isListed = keyOf(head, userId) === publicKeyFingerprint(boxPk, signPk)
+  return isListed && isMembershipSigned(crypto, teamId, userId, fromB64U(membership), signPk)
 }
 
 /** Uses up the account's invitations to the team. */

@@ -36,6 +36,8 @@ test('members propose changes to the owner, and devices report what they apply',
   }
   expect(await codeOf(propose(ada))).toBe('VALIDATION')
   expect(await codeOf(propose(ben, { proposer: ada.userId }))).toBe('VALIDATION')
+  const odd = { body: 'A', signature: 'A' }
+  expect(await codeOf(ben.api['teams.proposals.post']({ ...at, body: odd }))).toBe('VALIDATION')
   const { proposalId } = await propose(ben)
   await propose(ben)
   const open = async () => (await ada.api['teams.proposals.list'](at)).proposals.map((proposal) => proposal.proposalId)

@@ -183,3 +183,19 @@ test('a team is transferred, and its old owner can still edit', async () => {
   expect([await read(ben, vault), await ben.api['teams.list']()]).toEqual([[], []])
   expect(await read(ada, vault)).toEqual(['b2xk', 'bmV3'])
 })
+
+test('the owner hears of members who were only given the newest key of a vault, and seals the others for them', async () => {
+  const server = await startAccountServer()
+  const { ada, ben } = await people(server, 'ada', 'ben')
+  const { teamId, vault } = await createSignedTeam(ada)
+  await join(ada, teamId, ben)
+  await amend(ada, teamId, ({ vaults }) => void vaults[0]!.access.push({ userId: ben.userId, permission: 'edit' }))
+  await rotate(ada, teamId, vault, [ada, ben])
+  const waiting = async () => (await ada.api['vaults.list']()).find(({ id }) => id === vault.id)?.awaitingKeys
+  expect(await waiting()).toEqual([ben.userId])
+  await ada.api['vaults.members.grant']({
+    params: { id: vault.id, userId: ben.userId },
+    body: { permission: 'edit', keys: await sealedFor(ada, vault, ben) },
+  })
+  expect(await waiting()).toBeUndefined()
+})

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { onTestFinished } from 'vitest'
+import type { SignupBody } from '#contract/api/account'
 import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { toB64U } from '#core-model/bytes'
@@ -79,6 +80,7 @@ export async function signUp(
   name: string,
   inviteToken?: string,
   replacesAccount?: boolean,
+  claims: Partial<SignupBody> = {},
 ): Promise<Person> {
   const [userId, vaultId, key, kek] = [newId(), newId(), createVaultKey(crypto), crypto.randomBytes(32)]
   const userKeys = createUserKeys(crypto)
@@ -103,6 +105,7 @@ export async function signUp(
         encName: sealVaultName(crypto, key, 1, vaultId, 'Personal'),
         wrappedKey: toB64U(wrapVaultKey(crypto, kek, vaultId, 1, key)),
       },
+      ...claims,
     },
   })
   const vault = { id: vaultId, key }

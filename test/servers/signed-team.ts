@@ -80,8 +80,8 @@ export async function keysFor(person: Person, vaultId: string, sender: Person): 
   )
 }
 
-/** Creates a team with one vault and a signed statement of version 3, like its owner's device does. */
-export async function createSignedTeam(owner: Person) {
+/** Creates a team with one vault and a signed statement of version 2, like its owner's device does. */
+export async function createFirstTeam(owner: Person) {
   const { vault, body } = await newVault(owner, 'Servers')
   const { id: teamId, name } = await owner.api['teams.create']({ body: { name: 'Ops', vault: body } })
   const { userId: ownerId } = owner
@@ -102,6 +102,13 @@ export async function createSignedTeam(owner: Person) {
   }
   const signed = signAnyTeamStatement(crypto, first, ownerId, owner.userKeys.signSk)
   await owner.api['teams.statements.post']({ params: { id: teamId }, body: signed })
+  return { teamId, vault, first, signed }
+}
+
+/** The same with a statement of version 3. */
+export async function createSignedTeam(owner: Person) {
+  const { teamId, vault, first, signed } = await createFirstTeam(owner)
+  const { userId: ownerId } = owner
   const upgraded: TeamStatementV3 = {
     ...first,
     v: 3,
@@ -111,7 +118,7 @@ export async function createSignedTeam(owner: Person) {
     signedBy: ownerId,
     signerRev: 1,
     prev: teamStatementHash(fromB64U(signed.body)),
-    members: members.map((member) => ({ ...member, confirmedBy: ownerId })),
+    members: first.members.map((member) => ({ ...member, confirmedBy: ownerId })),
     removed: [],
     roles: [],
     deletedVaults: [],

@@ -97,7 +97,6 @@ export async function startSshServer({
     'StrictModes no',
     `UsePAM ${pam ? 'yes' : 'no'}`,
     'PermitRootLogin yes',
-    'MaxStartups 100',
     'LogLevel VERBOSE',
     'PrintMotd no',
     // Tests must not write to the home folder of the person who runs them, and fish leaves nothing in /tmp.

@@ -17,8 +17,6 @@ async function twoSynced() {
   return { server, restore, first, second }
 }
 
-const anew = { name: 'Ada' }
-
 test.each<[string, (second: TestContainer, url: string) => Promise<unknown>]>([
   ['enters the password', (second) => second.invoke('account.unlock', { password: PASSWORD })],
   [
@@ -29,7 +27,7 @@ test.each<[string, (second: TestContainer, url: string) => Promise<unknown>]>([
     },
   ],
 ])(
-  'after the server has lost everything, one device creates the account again, the other %s, and all is there once',
+  'after the server has lost everything, one device brings the account back with the password, the other %s, and all is there once',
   async (_, comeBack) => {
     const { server, first, second } = await twoSynced()
     await server.restart(() => rmSync(join(server.data, 'velmarch.db')))
@@ -43,8 +41,8 @@ test.each<[string, (second: TestContainer, url: string) => Promise<unknown>]>([
     const [web] = (await entities.listAll('host')).filter(({ label }) => label === 'web')
     await entities.save({ ...web!, notes: 'edited meanwhile' })
 
-    await first.invoke('account.logout')
-    await first.invoke('account.signup', { ...credentials(server.url), ...anew })
+    await expect(first.invoke('account.unlock', { password: 'wrong' })).rejects.toThrow('Wrong')
+    await first.invoke('account.unlock', { password: PASSWORD })
     await sync(first)
     await comeBack(second, server.url)
     for (const device of [second, first, second]) await sync(device)
@@ -81,7 +79,7 @@ test('whoever moves to a new server with another address has everything there on
   const { url } = await startAccountServer()
   await first.invoke('account.logout')
   await expect(first.invoke('account.login', credentials(url))).rejects.toThrow('create the account again')
-  await first.invoke('account.signup', { ...credentials(url), ...anew })
+  await first.invoke('account.signup', { ...credentials(url), name: 'Ada' })
   await second.invoke('account.login', credentials(url))
   for (const device of [first, second, first]) await sync(device)
   const third = await computer('third').start()

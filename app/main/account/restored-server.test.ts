@@ -4,26 +4,35 @@ import type { TestContainer } from '../../../test/main/container.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer, type TestServer } from '../../../test/servers/account-server.ts'
 
-async function personAt(server: TestServer, name: string) {
+async function personAt(server: TestServer, name: string, inviteToken?: string) {
   const laptop = computer(`laptop of ${name}`)
   const main = await laptop.start()
-  const { user } = await main.invoke('account.signup', { ...credentials(server.url, name), name })
-  return { ...main, laptop, userId: user!.id, email: `${name}@example.com` }
+  const { user } = await main.invoke('account.signup', { ...credentials(server.url, name), name, inviteToken })
+  return { ...main, laptop, userId: user!.id }
 }
 type Person = Awaited<ReturnType<typeof personAt>>
 
 const save = ({ container }: TestContainer, vaultId: string, label: string) =>
   container.app.entities.save(hostIn({ id: vaultId }, { label }))
 
-async function joinTeam(owner: Person, teamId: string, person: Person, vaultId: string, permission: 'edit' | 'view') {
-  const { token } = await owner.invoke('teams.invite', { teamId, email: person.email })
-  await person.invoke('teams.accept', { token })
+/** Somebody signs up with an invitation, and gets access to a vault. */
+async function addMember(
+  server: TestServer,
+  owner: Person,
+  vaultId: string,
+  name: string,
+  permission: 'edit' | 'view',
+) {
+  const { id: teamId } = (await owner.invoke('teams.list'))[0]!
+  const { token } = await owner.invoke('teams.invite', { teamId, email: `${name}@example.com` })
+  const person = await personAt(server, name, token)
   const { fingerprint } = (await trustOf(owner)).members.find(({ userId }) => userId === person.userId)!
   await owner.invoke('teams.verifyMember', { userId: person.userId, fingerprint: fingerprint! })
   await owner.invoke('teams.confirmMember', { teamId, userId: person.userId })
   await owner.invoke('teams.setVaultMember', { vaultId, userId: person.userId, permission })
   await person.invoke('sync.now')
   await person.invoke('teams.acceptTeam', { teamId })
+  return person
 }
 
 async function trustOf(person: TestContainer) {
@@ -37,51 +46,55 @@ const vaultNamed = async (person: TestContainer, wanted: string) =>
 const PATIENT = { timeout: 20_000 }
 
 test('after a server is set back to the morning, a team has all that it had in the evening', async () => {
-  const server = await startAccountServer()
-  const [ada, ben, eve, dan] = await Promise.all(['ada', 'ben', 'eve', 'dan'].map((name) => personAt(server, name)))
-  const { id: teamId } = await ada!.invoke('teams.create', { name: 'Ops' })
-  const ops = await vaultNamed(ada!, 'Ops')
-  await joinTeam(ada!, teamId, ben!, ops, 'edit')
-  await joinTeam(ada!, teamId, eve!, ops, 'edit')
-  await ada!.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
-  await save(ada!, ops, 'old')
+  const server = await startAccountServer({ signup: 'invited' })
+  const ada = await personAt(server, 'ada')
+  const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
+  const ops = await vaultNamed(ada, 'Ops')
+  const ben = await addMember(server, ada, ops, 'ben', 'edit')
+  const eve = await addMember(server, ada, ops, 'eve', 'edit')
+  await ada.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
+  await save(ada, ops, 'old')
   const restore = server.backUp()
 
-  for (const person of [ada!, ben!]) await person.invoke('account.stepUp', { password: PASSWORD })
+  for (const person of [ada, ben]) await person.invoke('account.stepUp', { password: PASSWORD })
   // Ben alone signs the next changes, and then owns the team.
-  await ada!.invoke('teams.setRole', { teamId, userId: ben!.userId, role: 'admin' })
-  await ben!.invoke('sync.now')
-  await ben!.invoke('teams.policy.set', { teamId, key: 'lock.maxMinutes', value: 10 })
-  await joinTeam(ada!, teamId, dan!, ops, 'view')
-  await ada!.invoke('teams.removeMember', { teamId, userId: eve!.userId, mode: 'convert', rotatesKeys: true })
-  await ada!.invoke('teams.transfer', { teamId, toUserId: ben!.userId })
-  await ben!.invoke('teams.transfer.accept', { teamId })
-  const { id: made } = await ben!.invoke('teams.createVault', { teamId, name: 'Made today' })
-  await ben!.invoke('teams.setVaultMember', { vaultId: made, userId: ada!.userId, permission: 'edit' })
-  await save(ben!, made, 'new')
-  await save(ben!, ops, 'new')
+  await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'admin' })
+  await ben.invoke('sync.now')
+  await ben.invoke('teams.policy.set', { teamId, key: 'lock.maxMinutes', value: 10 })
+  const dan = await addMember(server, ada, ops, 'dan', 'view')
+  await ada.invoke('teams.removeMember', { teamId, userId: eve.userId, mode: 'convert', rotatesKeys: true })
+  await ada.invoke('teams.transfer', { teamId, toUserId: ben.userId })
+  await ben.invoke('teams.transfer.accept', { teamId })
+  const { id: made } = await ben.invoke('teams.createVault', { teamId, name: 'Made today' })
+  await ben.invoke('teams.setVaultMember', { vaultId: made, userId: ada.userId, permission: 'edit' })
+  await save(ben, made, 'new')
+  await save(ben, ops, 'new')
   const all = ['Made today: new, undefined', 'Ops: new, undefined', 'Ops: old, undefined']
-  await ada!.invoke('sync.now')
-  await ada!.invoke('teams.acceptVault', { vaultId: made })
+  await ada.invoke('sync.now')
+  await ada.invoke('teams.acceptVault', { vaultId: made })
   const everybody = async () => {
     const errors = []
-    for (const person of [ben!, ada!, dan!]) errors.push(...(await person.invoke('sync.now')).errors)
-    return [errors, await hosts(ben!), await hosts(ada!), await hosts(dan!)]
+    for (const person of [ben, ada, dan]) errors.push(...(await person.invoke('sync.now')).errors)
+    return [errors, await hosts(ben), await hosts(ada), await hosts(dan)]
   }
   const evening = [[], all, all, all.slice(1)]
   await expect.poll(everybody, PATIENT).toEqual(evening)
-  const { members } = await trustOf(ben!)
+  const { members } = await trustOf(ben)
 
   await restore()
+  for (const person of [ada, ben]) await person.invoke('sync.now')
+  // His account is newer than the backup.
+  await dan.until('sync.state', ({ error }) => error === 'ACCOUNT_UNKNOWN')
+  await dan.invoke('account.unlock', { password: PASSWORD })
   await expect.poll(everybody, PATIENT).toEqual(evening)
-  expect(await trustOf(ben!)).toMatchObject({ ownerId: ben!.userId, members })
-  expect(await eve!.invoke('teams.list')).toEqual([])
+  expect(await trustOf(ben)).toMatchObject({ ownerId: ben.userId, members })
+  expect(await eve.invoke('teams.list')).toEqual([])
   // All is on the server again, and the team goes on.
   const desk = await computer('desk of dan').start()
   await desk.invoke('account.login', credentials(server.url, 'dan'))
   await desk.invoke('teams.acceptTeam', { teamId })
   expect(await hosts(desk)).toEqual(all.slice(1))
-  await ben!.invoke('teams.setVaultMember', { vaultId: made, userId: dan!.userId, permission: 'view' })
+  await ben.invoke('teams.setVaultMember', { vaultId: made, userId: dan.userId, permission: 'view' })
   await desk.invoke('sync.now')
   await desk.invoke('teams.acceptVault', { vaultId: made })
   expect(await hosts(desk)).toEqual(all)
@@ -89,35 +102,37 @@ test('after a server is set back to the morning, a team has all that it had in t
 
 test('a team that the server does not know at all comes back with its members and hosts, but never a deleted one', async () => {
   const server = await startAccountServer()
-  const [ada, ben] = await Promise.all(['ada', 'ben'].map((name) => personAt(server, name)))
+  const ada = await personAt(server, 'ada')
   const restore = server.backUp()
-  const { id: teamId } = await ada!.invoke('teams.create', { name: 'Ops' })
-  const ops = await vaultNamed(ada!, 'Ops')
-  await joinTeam(ada!, teamId, ben!, ops, 'edit')
-  await save(ada!, ops, 'web')
+  const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
+  const ops = await vaultNamed(ada, 'Ops')
+  const ben = await addMember(server, ada, ops, 'ben', 'edit')
+  await save(ada, ops, 'web')
   const everybody = async () => {
     const errors = []
-    for (const person of [ada!, ben!]) errors.push(...(await person.invoke('sync.now')).errors)
-    return [errors, await hosts(ada!), await hosts(ben!)]
+    for (const person of [ada, ben]) errors.push(...(await person.invoke('sync.now')).errors)
+    return [errors, await hosts(ada), await hosts(ben)]
   }
   const all = ['Ops: web, undefined']
   await expect.poll(everybody, PATIENT).toEqual([[], all, all])
-  await ada!.laptop.quit()
+  await ada.laptop.quit()
   await restore()
+  await ben.until('sync.state', ({ error }) => error === 'ACCOUNT_UNKNOWN')
+  await ben.invoke('account.unlock', { password: PASSWORD })
   // Only the owner can bring back the vault.
   const waiting = { errors: ['TEAM_VAULT_WITHHELD'] }
-  await expect.poll(() => ben!.invoke('sync.now'), PATIENT).toMatchObject(waiting)
-  expect([await ben!.invoke('teams.list'), await hosts(ben!)]).toMatchObject([[{ id: teamId }], all])
-  Object.assign(ada!, await ada!.laptop.start())
+  await expect.poll(() => ben.invoke('sync.now'), PATIENT).toMatchObject(waiting)
+  expect([await ben.invoke('teams.list'), await hosts(ben)]).toMatchObject([[{ id: teamId }], all])
+  Object.assign(ada, await ada.laptop.start())
   await expect.poll(everybody, PATIENT).toEqual([[], all, all])
   const desk = await computer('desk of ben').start()
   await desk.invoke('account.login', credentials(server.url, 'ben'))
   await desk.invoke('teams.acceptTeam', { teamId })
   expect(await hosts(desk)).toEqual(all)
 
-  await ada!.invoke('account.stepUp', { password: PASSWORD })
-  await ada!.invoke('teams.delete', { teamId, name: 'Ops' })
-  for (const person of [ben!, desk]) {
+  await ada.invoke('account.stepUp', { password: PASSWORD })
+  await ada.invoke('teams.delete', { teamId, name: 'Ops' })
+  for (const person of [ben, desk]) {
     await person.invoke('sync.now')
     expect([await person.invoke('teams.list'), await hosts(person)]).toEqual([[], []])
   }

@@ -61,6 +61,8 @@ export const SignupBody = z.object({
   inviteToken: z.string().optional(),
   /** Deletes the account that has this address, if the invitation allows that. */
   replacesAccount: z.boolean().optional(),
+  /** Proofs that teams have the account as a member, for a server that has lost it. They replace an invitation. */
+  memberships: z.array(z.object({ teamId: Id, signature: B64U })).optional(),
 })
 export type SignupBody = z.infer<typeof SignupBody>
 export const SignupResponse = z.object({ token: z.string(), user: UserView })

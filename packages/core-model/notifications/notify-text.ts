@@ -81,8 +81,7 @@ export const NOTIFY_TEXT = {
   'sync.failed.PASSWORD_CHANGED': 'Your password was changed on another device. Log in again to keep syncing.',
   'sync.failed.UNAUTHORIZED':
     'The server does not know this login any more, as after a restore from a backup. Log in again to keep syncing.',
-  'sync.failed.ACCOUNT_UNKNOWN':
-    'The server does not know your account any more. Once it has its data back, sync goes on by itself. If the data is lost, log out and create the account again with the same address: what is on your devices then syncs again.',
+  'sync.failed.ACCOUNT_UNKNOWN': 'The server does not know your account any more. Enter your password to go on.',
   'sync.failed.DEVICE_REVOKED': 'This device was removed from your account. Log in again to keep syncing.',
   'sync.failed.ACCOUNT_DELETED': 'This account was deleted.',
   'sync.failed.SSO_REQUIRED':

@@ -161,6 +161,9 @@ test.each([
   'sed -n -e p -e {{x}} file',
   "sed -i '' 's/a/{{x}}/' file",
   "awk -v name={{x}} '{ system(name) }'",
+  'flock /tmp/lock -c "ls {{x}}"',
+  'script -qc "ls {{x}}" /dev/null',
+  "split --filter='gzip > {{x}}' file",
   'rsync -ae {{x}} source other:',
   'rsync -a source "other:/srv/{{x}}"',
 ])('no value is inserted where %j might read it again', (script) => {

@@ -28,6 +28,7 @@ const EVALUATORS: Table = [
   [String.raw`\.|let|exit|return|break|continue|shift|unset|read|integer|float|repeat|logout|bye`, /^[^V]*(?:<V )?$/],
   ['env', /^(?!.*-\w*S V)/],
   ['git', /^(?!.*-c V)/],
+  ['flock|script|split', /^(?!.*(?:-\w*c ?|--(?:command|filter)[ =])V)/],
   [String.raw`test|\[`, /^(?!.*-[tv] V)/],
   [String.raw`\[\[`, /^(?!.*-(?:[tv]|eq|ne|[lg][te]) V|.*V -(?:eq|ne|[lg][te]) )/],
 ]

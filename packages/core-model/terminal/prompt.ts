@@ -27,15 +27,18 @@ export type TypingProblem = z.infer<typeof TypingProblem>
 export const TypingGoal = z.enum(['prompt', 'view', 'anywhere'])
 export type TypingGoal = z.infer<typeof TypingGoal>
 
-/** The account and the machine that a prompt names, as in "[ann@web ~]$". */
-const OWNER = /([\w.+-]+)@([\w.-]+)/
+/**
+ * The account and the machine that a prompt names, as in "[ann@web ~]$". It is searched for only where a word begins: a
+ * host can print a line that is one long word.
+ */
+const OWNER = /(?<![\w.+-])([\w.+-]+)@([\w.-]+)/
 /** A prompt may end in anything, but a line like these waits for an answer, or for its own end. */
 const QUESTION = /[:：?？)\]…]\s*$|\.{3}\s*$|\b(?:press|enter|return|more|continue|accept)\b/i
 /** Menus ask for such a thing, as in "Your choice> ". */
 const MENU = /\b(?:choices?|choose|select(?:ion)?|options?|answer|menu|yes|no)\b/i
 /** Many menus have no other prompt, and a progress in percent may pause at any figure. */
 const LONE_SIGN = /^\s*>\s*$|\d\s*%\s*$/
-const PROMPT_END = /(?:[$#%>❯›»➜]+|\S)\s*$/
+const PROMPT_END = /(?:(?<![$#%>❯›»➜])[$#%>❯›»➜]+|\S)\s*$/
 /** Some prompts begin in the same way and end in the state of the folder, as in "➜  app git:(main) ✗". */
 const PROMPT_SIGN = /^[❯›»➜λ]+/
 /** Devices end a prompt in their mode, as in "switch1>", "switch1#" and "switch1(config)#". */

@@ -33,6 +33,14 @@ const MIXED_WORD = new RegExp(
 const ADDRESS = /(?<=\/\/|@)(?:[\w.-]|[^\p{ASCII}\p{Z}\p{C}\p{Ps}\p{Pe}\p{Pi}\p{Pf}\u2026\u3001\u3002\uff00-\uff65])+/gu
 const LETTERS_OF_ADDRESS = /^[\p{L}\p{M}\p{N}.:_[\]%-]*$/u
 const FOREIGN_LETTER = /[\p{Script=Cyrillic}\p{Script=Greek}\p{Script=Armenian}]/u
+/** "ı" and letters with a dot below: easily overlooked, but ordinary beside other letters of their language. */
+const NEARLY_ASCII = /[ıạḅḍẹḥịḳḷṃṇọṛṣṭụṿẉỵẓ]/gu
+/**
+ * Browsers show no phonetic letters, among them small capitals, unless a language is written with them, and none of
+ * scripts that few people use.
+ */
+const UNUSUAL_LETTER =
+  /(?![ɓɔɖɗəɛɣɨɩɲʉʊʋʒ])[\u0250-\u02af\u1d00-\u1dbf\ua720-\ua7ff\uab30-\uab6f]|[\p{Script=Cherokee}\p{Script=Lisu}\p{Script=Coptic}]/u
 
 const PLAIN = /^[ -~]*$/
 const ESCAPED_BYTES = 0xdc00
@@ -58,10 +66,13 @@ export function shownText(text: string): string {
 /** An address, as the domain name system writes it if its letters mislead. */
 export function readableAddress(address: string): string {
   if (PLAIN.test(address)) return address
-  const name = address.toLowerCase()
+  const name = address.toLowerCase().normalize()
   // All letters look Latin, and none shows that the name is in another language.
-  const isAlike = FOREIGN_LETTER.test(name) && !FOREIGN_LETTER.test(name.replace(LOOK_ALIKE, ''))
-  const isClear = !isAlike && LETTERS_OF_ADDRESS.test(address) && writeOut(address) === address
+  const isAlike =
+    PLAIN.test(name.replace(NEARLY_ASCII, '')) ||
+    (FOREIGN_LETTER.test(name) && !FOREIGN_LETTER.test(name.replace(LOOK_ALIKE, '')))
+  const isUsual = LETTERS_OF_ADDRESS.test(address) && !UNUSUAL_LETTER.test(address)
+  const isClear = !isAlike && isUsual && writeOut(address) === address
   return isClear ? address : writeOut(URL.parse(`https://${address}`)?.hostname ?? address)
 }
 

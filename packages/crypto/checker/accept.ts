@@ -128,9 +128,12 @@ function checkV2(prev: TrustedStatement | null, s: TeamStatementV2, signer: Sign
   }
   if (owners.length > 1) reject('it names two owners')
   if (!prev) return
-  mustFollow(prev, s)
   const { userId } = signer
-  if (userId === prev.statement.ownerId) mustKeepOwnerKey(prev.statement, signer)
+  const isOwner = userId === prev.statement.ownerId
+  // A server that was restored from a backup may lack statements. What the owner signs says everything.
+  if (!isOwner || epoch <= prev.statement.epoch + 1) mustFollow(prev, s)
+  else mustBeLater(prev, s)
+  if (isOwner) mustKeepOwnerKey(prev.statement, signer)
   else if (userId !== prev.statement.transferTo?.userId) {
     reject('it is signed by someone who is not the owner', { userId })
   } else mustHaveOfferedKey(prev.statement, signer)
@@ -206,7 +209,11 @@ function mustFollow(prev: TrustedStatement, next: TeamStatement): void {
   const { epoch } = next
   if (epoch !== prev.statement.epoch + 1) reject('it skips or repeats an epoch', { epoch })
   if (next.prev !== prev.hash) reject('it does not follow the statement before it', { epoch })
-  if (isDatedBefore(next, prev.statement)) reject('it is dated before the statement before it', { epoch })
+  mustBeLater(prev, next)
+}
+
+function mustBeLater({ statement }: TrustedStatement, next: TeamStatement): void {
+  if (isDatedBefore(next, statement)) reject('it is dated before the statement before it', { epoch: next.epoch })
 }
 
 /** The person has to accept a changed key of the owner, after comparing safety numbers. */

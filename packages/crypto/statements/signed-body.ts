@@ -1,6 +1,6 @@
 import { bytesEqual, concatBytes, fromB64U, toB64U, utf8 } from '#core-model/bytes'
 import { canonicalJson } from '#core-model/canonical-json'
-import { CryptoError, type CryptoProvider } from '../provider.ts'
+import { attempt, CryptoError, type CryptoProvider } from '../provider.ts'
 import { isObject, parseJson } from './fields.ts'
 
 /** A signed document for transmission. Both fields are Base64url. */
@@ -31,10 +31,13 @@ export function openBody<T>(
   max: number,
   decode: (raw: Record<string, unknown>) => T,
 ): T {
-  const bytes = fromB64U(signed.body)
+  const [bytes, signature] = attempt(
+    () => [fromB64U(signed.body), fromB64U(signed.signature)] as const,
+    () => new CryptoError('CRYPTO_BAD_SIGNATURE', 'Signed body is not base64url'),
+  )
   must(bytes.length <= max, `Signed body is above ${max} bytes`)
   const message = concatBytes(utf8(domain), bytes)
-  must(provider.signVerifyDetached(fromB64U(signed.signature), message, signPk), 'Signature invalid')
+  must(provider.signVerifyDetached(signature, message, signPk), 'Signature invalid')
   const raw = parseJson(bytes)
   must(raw !== undefined, 'Signed body is not JSON')
   must(isObject(raw), 'Signed body is not an object')

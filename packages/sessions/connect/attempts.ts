@@ -4,11 +4,16 @@ import { newId } from '#core-model/ids'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
 import { AuthBroker, type AuthScope, isJump, keyLabelOf, newAuthScope } from './auth.ts'
-import { throwIfCancelled } from './cancel.ts'
+import { throwIfCancelled, unlessCancelled } from './cancel.ts'
 import { type HostKeyOutcome, HostKeyPolicy, isAccepted } from './host-keys.ts'
 import type { SessionDeps } from './ports.ts'
 import { type ProgressEvent, waitOfPrompt } from './progress.ts'
 import type { BuiltSpec } from './spec.ts'
+
+/** OpenSSH's server turns people away once ten log in at the same time, and colleagues log in, too. */
+const MOST_LOGINS = 6
+/** A login may wait for somebody's phone, and a host may be down. Others then wait no longer than this. */
+const LONGEST_TURN_MS = 5000
 
 export interface AttemptOptions {
   /** If false, a connect that needs the person fails, except for the question about a host key. */
@@ -36,6 +41,8 @@ export interface Attempt {
   readonly options: AttemptOptions
   /** Aborts when the attempt is over, for whatever reason. */
   readonly ended: AbortSignal
+  /** Lets the next one log in to the same first hop. */
+  endTurn?: () => void
   /** Once the core reports detailed steps, none are derived from its connection states. */
   lastStep?: ProgressEvent
   hostKeyOutcome?: HostKeyOutcome
@@ -52,6 +59,8 @@ export class Attempts {
   readonly #isOpen: (connId: string) => boolean
   /** By connection id. */
   readonly #running = new Map<string, Attempt>()
+  /** By the address of the first hop. */
+  readonly #logins = new Set<{ server: string; ended: Promise<void> }>()
   readonly #subscriptions: (() => void)[]
 
   constructor(deps: SessionDeps, isOpen: (connId: string) => boolean) {
@@ -90,19 +99,22 @@ export class Attempts {
     const life = new AbortController()
     const connId = newId()
     const scope = newAuthScope(built, options.interactive)
-    const attempt = { connId, built, options, scope, ended: life.signal }
+    const attempt: Attempt = { connId, built, options, scope, ended: life.signal }
     this.#running.set(connId, attempt)
     try {
       return await body(attempt)
     } finally {
       this.#running.delete(connId)
+      attempt.endTurn?.()
       life.abort()
     }
   }
 
-  async dial({ connId, built, options }: Attempt): Promise<Result<'conn.open'>> {
+  async dial(attempt: Attempt): Promise<Result<'conn.open'>> {
+    const { connId, built, options } = attempt
     const { signal, onConnId } = options
     const { core } = this.#deps
+    await this.#takeTurn(attempt)
     throwIfCancelled(signal)
     onConnId?.(connId)
     try {
@@ -118,6 +130,24 @@ export class Attempts {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     for (const method of ['hostkey.verify', 'auth.prompt', 'auth.passphrase'] as const)
       this.#deps.core.setReverseHandler(method)
+  }
+
+  /** Waits while others log in to the same first hop. */
+  async #takeTurn(attempt: Attempt): Promise<void> {
+    const { host, port } = attempt.built.spec.hops[0]!.endpoint
+    const server = `${host}:${port}`
+    const others = () => [...this.#logins].filter((login) => login.server === server)
+    while (others().length >= MOST_LOGINS)
+      await unlessCancelled(Promise.race(others().map(({ ended }) => ended)), attempt.options.signal)
+    const { promise: ended, resolve: endTurn } = Promise.withResolvers<void>()
+    const login = { server, ended }
+    this.#logins.add(login)
+    const timer = setTimeout(endTurn, LONGEST_TURN_MS)
+    void ended.then(() => {
+      clearTimeout(timer)
+      this.#logins.delete(login)
+    })
+    attempt.endTurn = endTurn
   }
 
   /** Undefined if the connect was cancelled: its questions are not shown. */
@@ -154,6 +184,8 @@ export class Attempts {
     // Cancelled while the question was being prepared. Nothing would withdraw it any more.
     if (!attempt && !this.#isOpen(connId)) throw new RpcError('CANCELLED', 'the connection was cancelled')
     if (attempt?.options.isSilent) throw new RpcError('NEEDS_INPUT', 'The connection has a question')
+    // It may stay unanswered for long.
+    attempt?.endTurn?.()
     const { progressId, jobId } = attempt?.options ?? {}
     const question = { ...payload, progressId, jobId }
     const wait = waitOfPrompt(kind, payload)
@@ -182,7 +214,11 @@ export class Attempts {
 
   async #onProgress({ connId, hop, step, via, method, keyRef }: Params<'conn.progress'>): Promise<void> {
     const attempt = this.#running.get(connId)
-    if (attempt && step === 'authenticated') this.auth.remember(attempt.scope, hop)
+    if (attempt && step === 'authenticated') {
+      this.auth.remember(attempt.scope, hop)
+      // All that others may share are the jump hosts.
+      if (hop >= attempt.built.hops.length - 2) attempt.endTurn?.()
+    }
     const report = attempt?.options.onProgress
     if (!report) return
     const isAgent = keyRef === 'system-agent'

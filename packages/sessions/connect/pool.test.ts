@@ -100,6 +100,14 @@ test('a host that is used only for files, forwards or commands has been connecte
   )
 })
 
+test('many terminals behind one jump host connect, though it admits only a few logins at a time', async () => {
+  const { pool, addHost } = await start()
+  const bastion = await addHost(jump)
+  const { id: hostId } = await addHost(server, { hostChain: [bastion.id] })
+  await pool.open({ hostId })
+  await Promise.all(Array.from({ length: 30 }, () => pool.open({ hostId })))
+})
+
 asRoot('a password goes to no other machine, even one of the same address behind another jump host', async () => {
   const { pool, prompts } = await start()
   await pool.open({ quick: quickTo(server) })

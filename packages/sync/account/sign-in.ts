@@ -17,6 +17,7 @@ import {
   wrapUserKeys,
   wrapVaultKey,
 } from '#crypto/keys'
+import { signMembership } from '#crypto/member-keys'
 import { isCryptoError } from '#crypto/provider'
 import type { AccountPort, UnlockProofs } from '#services/account'
 import { getPersonalVault } from '#services/personal-vault'
@@ -26,7 +27,7 @@ import { sealVaultName } from '../client/vault-name.ts'
 import { KEPT_VAULTS, KeptVaults } from '../items/kept-vaults.ts'
 import type { AccountContext } from './context.ts'
 import { askKdf, askOwnKdf, withAccountKeys } from './kdf.ts'
-import { type AccountMeta, encodeUserKeys, newAccount, profileOf } from './record.ts'
+import { type AccountMeta, decodeUserKeys, encodeUserKeys, newAccount, profileOf, readAccount } from './record.ts'
 
 type Input<Method extends 'signup' | 'ssoSignup' | 'login' | 'ssoLogin'> = Parameters<AccountPort[Method]>[0]
 
@@ -47,11 +48,14 @@ export async function signup(
   }
 }
 
-export function ssoSignup(
+export async function ssoSignup(
   context: AccountContext,
   { ssoTicket, ...input }: Input<'ssoSignup'>,
 ): Promise<AccountStatus> {
-  return signupVia(context, input, (api, body) => api['auth.sso.signup']({ body: { ...body, ssoTicket } }))
+  const send: SendSignup = (api, body) => api['auth.sso.signup']({ body: { ...body, ssoTicket } })
+  const { serverUrl, email } = (await readAccount(context.store)) ?? {}
+  const isLost = serverUrl === input.serverUrl && email?.toLowerCase() === input.email.toLowerCase()
+  return isLost ? signUpAgain(context, input.password, send) : signupVia(context, input, send)
 }
 
 export function login(
@@ -79,7 +83,8 @@ export function ssoLogin(
 
 /**
  * Checks the password of the signed-in account, which also works offline, and loads its keys into memory. If the
- * password was changed on another device, this signs in with the new one, which may require a second factor.
+ * password was changed on another device, this signs in with the new one, which may require a second factor. If the
+ * server has lost the account, this brings it back.
  */
 export async function unlock(
   context: AccountContext,
@@ -93,6 +98,9 @@ export async function unlock(
   const account = await context.account()
   const { userId } = account
   const email = typed ?? account.email
+  // For an address without an account, the server makes up the salt.
+  const mayBeLost = typed === undefined && kdf.salt !== account.kdf.salt && (await isSessionUnknown(context))
+  if (mayBeLost && (await signUpLost(context, password))) return
   await withAccountKeys(context, password, kdf, async (keys) => {
     if (!account.needsPassword && kdf.salt === account.kdf.salt) {
       openUserKeys(context, keys, account, 'Wrong password')
@@ -113,6 +121,40 @@ export async function unlock(
       await context.update({ ...profileOf(user), token, kdf, wrappedUserKeys, userKeys, needsPassword: false })
       context.holdKeys(keys)
     })
+  })
+}
+
+/** Returns whether the server had lost the account, and has it again now. */
+async function signUpLost(context: AccountContext, password: string): Promise<boolean> {
+  const memberships = await signMemberships(context)
+  try {
+    await signUpAgain(context, password, (api, body) => api['auth.signup']({ body: { ...body, memberships } }))
+    return true
+  } catch (error) {
+    // The server has the account, but from before its password or address was changed.
+    if (isVelmarchError(error, 'INVALID_CREDENTIALS') || isVelmarchError(error, 'CONFLICT')) return false
+    throw isVelmarchError(error, 'FORBIDDEN') ? errorWithText('FORBIDDEN_listLost') : error
+  }
+}
+
+async function isSessionUnknown(context: AccountContext): Promise<boolean> {
+  const { needsPassword } = await context.account()
+  if (!needsPassword) return false
+  const api = await context.api()
+  return api['account.get']().then(
+    () => false,
+    (error: unknown) => isVelmarchError(error, 'UNAUTHORIZED'),
+  )
+}
+
+/** A server that takes only invited people lets those in whom a team has listed. */
+async function signMemberships(context: AccountContext): Promise<SignupBody['memberships']> {
+  const trust = await context.trust()
+  await trust.load()
+  const { userId, userKeys } = await context.account()
+  const { signSk } = decodeUserKeys(userKeys)
+  return [...trust.heads.keys()].map((teamId) => {
+    return { teamId, signature: toB64U(signMembership(context.crypto, teamId, userId, signSk)) }
   })
 }
 
@@ -163,36 +205,66 @@ interface Credentials {
   password: string
 }
 
+type SendSignup = (api: ApiClient, body: SignupBody) => Promise<SignupResponse>
+
 async function signupVia(
   context: AccountContext,
-  { serverUrl, email, name, password }: Credentials & { name: string },
-  send: (api: ApiClient, body: SignupBody) => Promise<SignupResponse>,
+  { password, ...profile }: Credentials & { name: string },
+  send: SendSignup,
 ): Promise<AccountStatus> {
   assertNewPassword(password)
-  const { crypto, session } = context
+  const { crypto } = context
   const kdf = newKdfParams(crypto, context.kdfCost)
-  return withAccountKeys(context, password, kdf, async (keys) => {
-    const device = await context.device()
+  return withAccountKeys(context, password, kdf, (keys) => {
     const userKeys = createUserKeys(crypto)
-    const vaultKey = createVaultKey(crypto)
-    const [userId, vaultId] = [newId(), newId()]
+    const userId = newId()
     const wrappedUserKeys = toB64U(wrapUserKeys(crypto, keys.kek, userId, userKeys))
-    const signedUp = await send(context.apiAt(serverUrl), {
-      userId,
-      email,
-      name,
-      kdf,
-      wrappedUserKeys,
-      device,
-      authKey: toB64U(keys.authKey),
-      boxPk: toB64U(userKeys.boxPk),
-      signPk: toB64U(userKeys.signPk),
-      personalVault: await newPersonalVault(context, keys.kek, vaultId, vaultKey),
-    })
-    await session.putVaultKey(vaultId, FIRST_KEY_VERSION, vaultKey)
-    const account = newAccount(signedUp, { userId, serverUrl, deviceId: device.id, kdf, wrappedUserKeys, userKeys })
-    return context.establish(account, keys)
+    const account = { ...profile, userId, kdf, wrappedUserKeys, userKeys }
+    return signUpAs(context, keys, account, { id: newId(), key: createVaultKey(crypto) }, send)
   })
+}
+
+/**
+ * Creates the account again, with its id and keys, on a server that has lost it. Its teams then recognize it, and its
+ * other devices only have to sign in.
+ */
+async function signUpAgain(context: AccountContext, password: string, send: SendSignup): Promise<AccountStatus> {
+  const account = await context.account()
+  return withAccountKeys(context, password, account.kdf, async (keys) => {
+    const userKeys = openUserKeys(context, keys, account, 'Wrong password')
+    const { id } = await getPersonalVault(context)
+    const key = (await context.session.ring(id)).get(FIRST_KEY_VERSION)
+    if (!key) throw internalError('NOT_FOUND', 'The key of the personal vault is missing')
+    return context.endSync(() => signUpAs(context, keys, { ...account, userKeys }, { id, key }, send))
+  })
+}
+
+async function signUpAs(
+  context: AccountContext,
+  keys: AccountKeys,
+  account: Pick<AccountMeta, 'serverUrl' | 'userId' | 'email' | 'name' | 'kdf' | 'wrappedUserKeys'> & {
+    userKeys: UserKeys
+  },
+  vault: { id: string; key: Uint8Array },
+  send: SendSignup,
+): Promise<AccountStatus> {
+  const { serverUrl, userId, email, name, kdf, wrappedUserKeys, userKeys } = account
+  const device = await context.device()
+  const signedUp = await send(context.apiAt(serverUrl), {
+    userId,
+    email,
+    name,
+    kdf,
+    wrappedUserKeys,
+    device,
+    authKey: toB64U(keys.authKey),
+    boxPk: toB64U(userKeys.boxPk),
+    signPk: toB64U(userKeys.signPk),
+    personalVault: await newPersonalVault(context, keys.kek, vault.id, vault.key),
+  })
+  await context.session.putVaultKey(vault.id, FIRST_KEY_VERSION, vault.key)
+  const created = newAccount(signedUp, { userId, serverUrl, deviceId: device.id, kdf, wrappedUserKeys, userKeys })
+  return context.establish(created, keys)
 }
 
 export const FIRST_KEY_VERSION = 1

@@ -109,7 +109,7 @@ export function noteAccepted(
 
 /**
  * The statement of an owner needs none of those before it, except for the ones that made them the owner. Before version
- * 3, each statement needs the one before.
+ * 3, older versions of the application accept no gap.
  */
 function earlierWith(
   earlier: readonly EarlierStatement[],

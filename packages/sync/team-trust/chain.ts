@@ -215,7 +215,7 @@ class ChainReading {
       if (anchor.signerId !== ownerId) return 'replay'
       throw error
     }
-    if (statement.v !== 3) throw invalid('the anchor is not a version 3 statement')
+    if (statement.v !== 3) return 'replay'
     if (statement.teamId !== this.#teamId) throw invalid('the anchor is for another team')
 
     const context = this.#linkContext(fingerprintOf(keys), now)

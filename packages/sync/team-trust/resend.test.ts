@@ -1,12 +1,22 @@
 import { expect, test } from 'vitest'
 import { toB64U } from '#core-model/bytes'
+import { newId } from '#core-model/ids'
 import { signMembership } from '#crypto/member-keys'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { crypto } from '../../../test/profile/profile.ts'
 import { type Person, signUp, startAccountServer, type TestServer } from '../../../test/servers/account-server.ts'
-import { amend, codeOf, createSignedTeam, fingerprintOf, join, stepUp } from '../../../test/servers/signed-team.ts'
+import {
+  amend,
+  codeOf,
+  createFirstTeam,
+  createSignedTeam,
+  fingerprintOf,
+  join,
+  stepUp,
+} from '../../../test/servers/signed-team.ts'
 import { trustOf } from '../../../test/servers/trusting-device.ts'
 import { acceptTeam } from './decisions.ts'
+import { amend as sign } from './signing.ts'
 import { supersede } from './supersede.ts'
 
 const lockAfter = (value: number) => (statement: TeamStatementV3) =>
@@ -111,3 +121,29 @@ test('whoever has joined since the backup is a member again, unlike whoever has 
   expect(await codeOf(send(eve, eve))).toBe('FORBIDDEN')
   expect(await names()).toEqual(['ada', 'ben', 'dan'])
 })
+
+test.each([false, true])(
+  'a team that was never upgraded goes on, however much the server has lost (changed meanwhile: %s)',
+  async (isChanged) => {
+    const server = await startAccountServer()
+    const ada = await signUp(server, 'ada')
+    const { teamId } = await createFirstTeam(ada)
+    const owner = await trustOf(server.url, ada)
+    await owner.read()
+    // What a device keeps of the chain is limited.
+    const member = () => ({ userId: newId(), fp: '0'.repeat(64), role: 'member' as const, confirmedBy: ada.userId })
+    const others = Array.from({ length: 1000 }, member)
+    await sign(owner.get(), teamId, (draft) => void draft.members.push(...others))
+    const late = await trustOf(server.url, ada)
+    await late.read()
+    const restore = server.backUp()
+    const rename = ({ get }: typeof owner, name: string) => sign(get(), teamId, (draft) => void (draft.name = name))
+    for (let change = 0; change < 8; change++) await rename(owner, `Ops ${change}`)
+    await restore()
+    if (isChanged) await rename(late, 'Changed meanwhile')
+    expect(await owner.read()).toEqual([])
+    await rename(owner, 'Ops')
+    expect(await late.read()).toEqual([])
+    expect(late.get().heads.get(teamId)?.statement.name).toBe('Ops')
+  },
+)

@@ -81,8 +81,9 @@ async function unlessRefused<Result>(teamId: string, task: () => Promise<Result>
  * device compare it with what that device has verified.
  */
 export async function signOver(state: TrustState, teamId: string, latestEpoch: number): Promise<boolean> {
-  const head = state.headV3(teamId)
+  const head = state.heads.get(teamId)
   if (head?.statement.ownerId !== state.userId || !(await isOwnerUpToDate(state, teamId))) return false
   const draft = nextDraft(head.statement, head.hash, Math.max(state.now, head.statement.issuedAt), state.userId)
-  return post(state, { ...draft, epoch: Math.max(draft.epoch, latestEpoch + 1) + 1, checkpoint: true })
+  const epoch = Math.max(draft.epoch, latestEpoch + 1) + 1
+  return post(state, draft.v === 3 ? { ...draft, epoch, checkpoint: true } : { ...draft, epoch })
 }

@@ -13,7 +13,6 @@ import { KeyDirectorySection } from './security/KeyDirectorySection.tsx'
 import { RecoveryKitSection } from './security/RecoveryKitSection.tsx'
 import { SecurityPage } from './security/SecurityPage.tsx'
 import { SignedInPage } from './signed-in/SignedInPage.tsx'
-import type { Shared } from './signed-out/sign-in-dialog.ts'
 import { SignedOutPage } from './signed-out/SignedOutPage.tsx'
 import { isSubPageId, SUB_PAGE_TITLES, type SubPageId, type SubPageProps } from './sub-page.ts'
 import { TeamsSection } from './teams/TeamsSection.tsx'
@@ -35,10 +34,9 @@ export function AccountScreen() {
   const { t } = useTranslation('account')
   const { data: status } = useAccountStatus()
   const [isRevoked, setRevoked] = useState(false)
-  const [anew, setAnew] = useState<Shared>()
   useEffect(() => on('sync.state', (state) => state.error === 'DEVICE_REVOKED' && setRevoked(true)), [])
   // Another window may sign in or out: the pages that are open here belong to one account.
-  if (!isRevoked) return <AccountPages key={status?.user?.id} anew={anew} onStartAnew={setAnew} />
+  if (!isRevoked) return <AccountPages key={status?.user?.id} />
   return (
     <PageFrame title={t('title')}>
       <RevokedNotice
@@ -51,12 +49,7 @@ export function AccountScreen() {
   )
 }
 
-interface AccountPagesProps {
-  anew: Shared | undefined
-  onStartAnew: (account: Shared | undefined) => void
-}
-
-function AccountPages({ anew, onStartAnew }: AccountPagesProps) {
+function AccountPages() {
   const { t } = useTranslation('account')
   const { data: status, error, refetch } = useAccountStatus()
   const [{ open, from }, setPlace] = useState<{ open?: SubPageId; from?: SubPageId }>({})
@@ -74,29 +67,8 @@ function AccountPages({ anew, onStartAnew }: AccountPagesProps) {
   })
 
   function mainPage() {
-    if (isSignedIn)
-      return (
-        <SignedInPage
-          status={status}
-          from={from}
-          onOpen={show}
-          onLoggedOut={refreshAccountStatus}
-          onStartAnew={(before) => {
-            onStartAnew(before)
-            refreshAccountStatus()
-          }}
-        />
-      )
-    if (status)
-      return (
-        <SignedOutPage
-          anew={anew}
-          onConnected={() => {
-            onStartAnew(undefined)
-            refreshAccountStatus()
-          }}
-        />
-      )
+    if (isSignedIn) return <SignedInPage status={status} from={from} onOpen={show} onLoggedOut={refreshAccountStatus} />
+    if (status) return <SignedOutPage onConnected={refreshAccountStatus} />
     return error ? <LoadFailure error={error} onRetry={refetch} /> : <ListSkeleton rowHeight={ROW_HEIGHT} />
   }
 

@@ -89,38 +89,24 @@ test('a password that was changed elsewhere is asked for, and the address if nee
   await expect.element(page.getByText(/^Your password was changed/)).not.toBeInTheDocument()
 })
 
-test('a server that has lost the account is not taken for a wrong password, and the way on is named', async () => {
+test('whose account the server has lost is asked for the password, or for the one before', async () => {
+  let locked = true
   await openSignedIn({
-    'account.status': () => ({ ...SIGNED_IN, locked: true }),
     ...refused('ACCOUNT_UNKNOWN'),
-    'account.unlock': () => Promise.reject(internalError('INVALID_CREDENTIALS', 'Refused')),
+    'account.status': () => ({ ...SIGNED_IN, locked }),
+    'account.unlock': ({ password }) => {
+      if (password !== 'earlier password') throw internalError('INVALID_CREDENTIALS', 'Refused')
+      locked = false
+      return SIGNED_IN
+    },
   })
-  const wayOn = /create the account again/
-  await expect.element(page.getByText(wayOn)).toBeVisible()
   await page.getByRole('alert').getByRole('button', { name: 'Log in' }).click()
-  await field('Password').fill('old password')
+  await field('Password').fill('new password')
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByRole('dialog').getByText(wayOn)).toBeVisible()
-})
-
-test('whose account the server has lost is led to a new one with the same address', async () => {
-  let isSignedIn = true
-  const main = await openSignedIn({
-    'account.status': () => (isSignedIn ? { ...SIGNED_IN, locked: true } : { mode: 'local', locked: false }),
-    ...refused('ACCOUNT_UNKNOWN'),
-    'account.unsent': () => [],
-    'account.logout': () => void (isSignedIn = false),
-    'account.signup': () => SIGNED_IN,
-  })
-  await page.getByRole('alert').getByRole('button', { name: 'Create account' }).click()
-  await page.getByRole('dialog').getByRole('button', { name: 'Log out' }).click()
-  await field('Name').fill('Ada')
-  await field('Password').fill('correct horse battery')
-  await field('Confirm password').fill('correct horse battery')
+  await expect.element(page.getByText(/try the earlier one/)).toBeVisible()
+  await field('Password').fill('earlier password')
   await userEvent.keyboard('{Enter}')
-  await expect
-    .poll(() => main.asked('account.signup'))
-    .toMatchObject([{ serverUrl: SIGNED_IN.serverUrl, email: ADA.email }])
+  await expect.element(page.getByText(/Enter your password to go on/)).not.toBeInTheDocument()
 })
 
 test('where single sign-on is required, a changed password is accepted after it', async () => {

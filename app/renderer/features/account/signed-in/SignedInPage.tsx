@@ -4,7 +4,7 @@ import type { AccountStatus } from '#core-model/account/account-records'
 import { invoke } from '../../../bridge.ts'
 import { openSettingsSection } from '../../../frame/navigation.ts'
 import { i18n } from '../../../i18n/i18n.ts'
-import { Button, type ButtonProps } from '../../../kit/controls/Button.tsx'
+import { Button } from '../../../kit/controls/Button.tsx'
 import { Notice } from '../../../kit/display/Notice.tsx'
 import { Group } from '../../../kit/forms/Group.tsx'
 import { NavRow } from '../../../kit/forms/NavRow.tsx'
@@ -13,7 +13,6 @@ import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
 import { openJoinShare, useShares } from '../../../workspace/share/shares.ts'
 import { MissingKitNotice } from '../security/MissingKitNotice.tsx'
-import type { Shared } from '../signed-out/sign-in-dialog.ts'
 import { SUB_PAGE_IDS, SUB_PAGE_TITLES, type SubPageId } from '../sub-page.ts'
 import { SyncCard } from '../sync/SyncCard.tsx'
 import { ProfileGroup } from './ProfileGroup.tsx'
@@ -25,19 +24,13 @@ interface SignedInPageProps {
   from: SubPageId | undefined
   onOpen: (id: SubPageId) => void
   onLoggedOut: () => void
-  /** Logged out in order to create the account anew. */
-  onStartAnew: (before: Shared) => void
 }
 
-export function SignedInPage({ status, from, onOpen, onLoggedOut, onStartAnew }: SignedInPageProps) {
+export function SignedInPage({ status, from, onOpen, onLoggedOut }: SignedInPageProps) {
   const { t } = useTranslation('account')
   return (
     <>
-      {status.locked && (
-        <UnlockNotice
-          onStartAnew={() => onStartAnew({ serverUrl: status.serverUrl ?? '', email: status.user?.email ?? '' })}
-        />
-      )}
+      {status.locked && <UnlockNotice />}
       {!status.locked && <MissingKitNotice>{t('recovery.hint')}</MissingKitNotice>}
       <ProfileGroup user={status.user} />
       <SyncCard onOpenTeams={() => onOpen('teams')} />
@@ -62,19 +55,13 @@ export function SignedInPage({ status, from, onOpen, onLoggedOut, onStartAnew }:
       </Group>
       <div className="flex flex-wrap items-center gap-x-4 gap-y-2 border-t pt-4">
         <p className="min-w-40 flex-1 text-sm text-muted">{t('danger.logoutHint')}</p>
-        <LogOutButton variant="caution" onLoggedOut={onLoggedOut}>
-          {t('danger.logout')}
-        </LogOutButton>
+        <LogOutButton onLoggedOut={onLoggedOut} />
       </div>
     </>
   )
 }
 
-interface LogOutButtonProps extends Pick<ButtonProps, 'variant' | 'size' | 'children'> {
-  onLoggedOut: () => void
-}
-
-function LogOutButton({ onLoggedOut, ...look }: LogOutButtonProps) {
+function LogOutButton({ onLoggedOut }: Pick<SignedInPageProps, 'onLoggedOut'>) {
   const { t } = useTranslation('account')
   /** The changes that logging out would lose. Undefined until the person wants to log out. */
   const [unsent, setUnsent] = useState<readonly string[]>()
@@ -91,7 +78,9 @@ function LogOutButton({ onLoggedOut, ...look }: LogOutButtonProps) {
   )
   return (
     <>
-      <Button {...look} busy={asking.isBusy} onClick={() => asking.submit()} />
+      <Button variant="caution" busy={asking.isBusy} onClick={() => asking.submit()}>
+        {t('danger.logout')}
+      </Button>
       <ConfirmDialog
         open={unsent !== undefined}
         destructive
@@ -114,10 +103,9 @@ function LogOutButton({ onLoggedOut, ...look }: LogOutButtonProps) {
 }
 
 /** Sync is stopped here until the password is typed. */
-function UnlockNotice({ onStartAnew }: { onStartAnew: () => void }) {
+function UnlockNotice() {
   const { t } = useTranslation(['account', 'notify'])
   const reason = useSessionEnd()
-  const isAccountLost = reason === 'ACCOUNT_UNKNOWN'
   const [isOpen, setOpen] = useState(false)
   return (
     <>
@@ -125,16 +113,9 @@ function UnlockNotice({ onStartAnew }: { onStartAnew: () => void }) {
         <Notice
           tone="warning"
           action={
-            <div className="flex flex-wrap gap-2">
-              {isAccountLost && (
-                <LogOutButton size="sm" onLoggedOut={onStartAnew}>
-                  {t('signup.submit')}
-                </LogOutButton>
-              )}
-              <Button size="sm" variant={isAccountLost ? 'secondary' : 'primary'} onClick={() => setOpen(true)}>
-                {t('login.submit')}
-              </Button>
-            </div>
+            <Button size="sm" variant="primary" onClick={() => setOpen(true)}>
+              {t('login.submit')}
+            </Button>
           }
         >
           {t(`notify:sync.failed.${reason}`)}

@@ -28,7 +28,7 @@ export function useSessionEnd(): (typeof SESSION_ENDS)[number] | undefined {
 }
 
 export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {
-  const { t } = useTranslation(['account', 'notify'])
+  const { t } = useTranslation('account')
   const sessionEnd = useSessionEnd()
   const secondFactor = useSecondFactor()
   const { data: status } = useAccountStatus()
@@ -49,10 +49,9 @@ export function UnlockDialog({ onConfirmed, onClose }: ConfirmationProps) {
         await invoke('account.unlock', { password, ...secondFactorOf(code), ...address })
       } catch (failure) {
         if (status?.locked && isVelmarchError(failure, 'INVALID_CREDENTIALS')) {
-          if (sessionEnd === 'ACCOUNT_UNKNOWN')
-            throw new Error(t('notify:sync.failed.ACCOUNT_UNKNOWN'), { cause: failure })
           setMoved(true)
-          throw new Error(t('sso.unlockMoved'), { cause: failure })
+          const wasLost = sessionEnd === 'ACCOUNT_UNKNOWN'
+          throw new Error(t(wasLost ? 'sso.unlockEarlier' : 'sso.unlockMoved'), { cause: failure })
         }
         if (!isVelmarchError(failure, 'SSO_REQUIRED')) throw secondFactor.explain(failure)
         setSso({ organization: requiredOrganization(failure), isStarted: false })

@@ -40,15 +40,13 @@ const SIGN_IN: readonly SignInDialogId[] = ['login', 'signup', 'sso', 'passkey']
 const TROUBLE: readonly SignInDialogId[] = ['restore', 'recover']
 
 interface SignedOutPageProps {
-  /** The account to create again. */
-  anew: Shared | undefined
   onConnected: () => void
 }
 
-export function SignedOutPage({ anew, onConnected }: SignedOutPageProps) {
+export function SignedOutPage({ onConnected }: SignedOutPageProps) {
   const { t } = useTranslation('account')
-  const [shared, setShared] = useState<Shared>(anew ?? { serverUrl: '', email: '' })
-  const [open, setOpen] = useState<SignInDialogId | undefined>(anew && 'signup')
+  const [shared, setShared] = useState<Shared>({ serverUrl: '', email: '' })
+  const [open, setOpen] = useState<SignInDialogId>()
   const Dialog = open && SIGN_IN_DIALOGS[open]
 
   const rows = (ids: readonly SignInDialogId[]) =>
