@@ -21,8 +21,8 @@ export type Changes = Partial<Pick<Facts, 'size' | 'mode' | 'mtime' | 'uid' | 'g
 export interface Child {
   name: string
   facts: Facts
-  /** The number of its names, if the server tells it. */
-  links?: number
+  /** Whether the server's list shows that an access list, attributes or further names hang on it. */
+  hasMore?: boolean
 }
 
 /**

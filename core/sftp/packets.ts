@@ -100,10 +100,10 @@ export function readChildren(reader: SshReader): Child[] {
   const children: Child[] = []
   for (let count = reader.uint32(); count > 0; count--) {
     const name = pathText(reader.string())
-    // The entry as `ls -l` prints it.
-    const links = Number(/^\S{10,} +(\d+) /.exec(reader.string().toString('latin1', 0, 20))?.[1] ?? 1)
+    // The entry as `ls -l` prints it: a "+" after the mode stands for an access list, and the number for its names.
+    const hasMore = /^\S{10}(?:[+@]|[. ] *(?![01] )\d+ )/.test(reader.string().toString('latin1', 0, 20))
     const facts = readFacts(reader)
-    if (!/^\.{0,2}$|[/\0]/.test(name)) children.push({ name, facts, links })
+    if (!/^\.{0,2}$|[/\0]/.test(name)) children.push({ name, facts, hasMore })
   }
   return children
 }

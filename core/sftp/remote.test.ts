@@ -49,7 +49,7 @@ function filesBy(script: Script, extensions: string[] = [], complaint?: string):
   return RemoteFiles.open(client, {
     sha256: async () => undefined,
     overwrite: async () => false,
-    isAlike: async () => false,
+    isAlike: async () => undefined,
     complaint: async () => complaint,
   })
 }
@@ -66,6 +66,18 @@ function inBatches(count: number, batch: (index: number) => Reply): Script {
     },
   }
 }
+
+test.each([
+  ['-rw-r--r--    1 web web', true],
+  ['-rw-r--r--.   1 web web', true],
+  ['-rw-rw-r--+   1 web web', false],
+  ['-rw-r--r--   12 web web', false],
+  ['page', true],
+])('without commands, the list of a folder tells whether more hangs on a file: %s', async (line, isAlike) => {
+  const reply: Reply = [ResponseType.NAME, 1, Buffer.from('page'), Buffer.from(line), AttributeFlag.MODE, FILE]
+  const files = await filesBy(inBatches(1, () => reply))
+  expect(await files.isAlike('/part', '/page')).toBe(isAlike)
+})
 
 test('40,000 entries are listed, even if they arrive one by one', async () => {
   const files = await filesBy(inBatches(40_000, (index) => names([`report-${index}.txt`], FILE)))

@@ -280,19 +280,19 @@ export class RemoteFiles implements FileSystem {
   }
 
   async isAlike(part: string, path: string): Promise<boolean> {
-    return (await this.#commands.isAlike(part, path)) ?? this.#hasOneName(path)
+    return (await this.#commands.isAlike(part, path)) ?? this.#isBare(path)
   }
 
-  readonly #hasOneName = inGroups(async (paths: [string][]) => {
-    const linked = new Set<string>()
+  readonly #isBare = inGroups(async (paths: [string][]) => {
+    const others = new Set<string>()
     const folders = [...new Set(paths.map(([path]) => posix.dirname(path)))]
     await forEachAtOnce(folders, new AbortController().signal, (folder) =>
       this.list(folder, (batch) => {
-        for (const { name, links = 1 } of batch) if (links > 1) linked.add(posix.join(folder, name))
+        for (const { name, hasMore } of batch) if (hasMore) others.add(posix.join(folder, name))
         // Some folders may be written, but not listed.
       }).catch(() => {}),
     )
-    return paths.map(([path]) => !linked.has(path))
+    return paths.map(([path]) => !others.has(path))
   })
 
   async overwrite(from: string, to: string): Promise<boolean> {

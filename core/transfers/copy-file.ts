@@ -76,10 +76,13 @@ async function rewrite(item: Item, path: string, existing: Facts, context: CopyC
   const needed = neededPath(item.part!)
   if (item.part !== needed) await dst.replace(item.part!, needed)
   item.part = needed
-  // Unless it has changed, sending it twice is quicker than fetching it back.
-  const now = await src.stat(item.from).catch(() => undefined)
-  const isSame = now?.size === item.facts.size && now.mtime === item.facts.mtime
-  const write = isSame && dst !== localFiles ? () => pour(dst, src.open(item.from, 'read'), path, onWritten) : undefined
+  const write = async (): Promise<void> => {
+    // Sending it twice is quicker than fetching it back, unless it has changed meanwhile.
+    const sent = dst !== localFiles && pour(dst, src.open(item.from, 'read'), path, onWritten)
+    const now = sent && (await sent.then(() => src.stat(item.from)).catch(() => undefined))
+    if (!now || now.size !== item.facts.size || now.mtime !== item.facts.mtime)
+      await pour(dst, dst.open(needed, 'reread'), path)
+  }
   await writeItself(dst, needed, path, existing, dateOf(item, context.options), write)
 }
 

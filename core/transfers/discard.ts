@@ -15,7 +15,7 @@ export async function discardBegun(files: FileSystem, paths: readonly string[], 
   const { signal } = new AbortController()
   const lister = new Lister(files, MOST_ENTRIES, signal)
   const needed: string[] = []
-  const others: { path: string; facts: Facts }[] = []
+  const written: { path: string; facts: Facts }[] = []
   let folders = [...new Set([files.home, ...paths.map((path) => files.paths.dirname(path))])]
   for (let isWanted = (path: string): boolean => paths.includes(path); folders.length > 0; isWanted = () => true) {
     const below: string[] = []
@@ -26,32 +26,30 @@ export async function discardBegun(files: FileSystem, paths: readonly string[], 
       })
       for (const { name, facts } of children) {
         const path = files.paths.join(folder, name)
-        if (typeOf(facts) === 'dir') {
-          if (isWanted(path)) below.push(path)
-        } else if (!name.includes(`.${mark}.`)) others.push({ path, facts })
-        else if (isNeeded(path)) needed.push(path)
-        else await unlessMissing(files.unlink(path))
+        const isFolder = typeOf(facts) === 'dir'
+        if (!isFolder && name.includes(`.${mark}.`)) {
+          if (isNeeded(path)) needed.push(path)
+          else await unlessMissing(files.unlink(path))
+        } else if (isWanted(path)) {
+          if (isFolder) below.push(path)
+          else written.push({ path, facts })
+        }
       }
     })
     folders = below
   }
-  if (needed.length > 0) await complete(files, needed, others, mark)
-}
+  if (needed.length === 0) return
 
-async function complete(
-  files: FileSystem,
-  needed: readonly string[],
-  others: readonly { path: string; facts: Facts }[],
-  mark: string,
-): Promise<void> {
-  const partOf = (path: string): string => neededPath(partPath(files, path, mark))
-  const written = new Map(others.map((file) => [partOf(file.path), file]))
-  for (const file of others) written.set(partOf(pathAtHome(files, file.path)), file)
-  await forEachAtOnce(needed, new AbortController().signal, async (part) => {
-    const file = written.get(part)
+  const fileOf = new Map<string, (typeof written)[number]>()
+  for (const file of written) {
+    for (const path of [file.path, pathAtHome(files, file.path)])
+      fileOf.set(neededPath(partPath(files, path, mark)), file)
+  }
+  await forEachAtOnce(needed, signal, async (part) => {
+    const file = fileOf.get(part)
     if (file) await writeItself(files, part, file.path, file.facts)
   })
-  const lost = needed.find((part) => !written.has(part))
-  if (lost === undefined) return
-  throw new RpcError('TRANSFER_INCOMPLETE', `Needed: ${lost}`, { variant: 'elsewhere', part: lost })
+  const lost = needed.find((part) => !fileOf.has(part))
+  if (lost !== undefined)
+    throw new RpcError('TRANSFER_INCOMPLETE', `Needed: ${lost}`, { variant: 'elsewhere', part: lost })
 }

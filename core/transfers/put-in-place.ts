@@ -24,7 +24,8 @@ const SHORT_STEM = 50
 const WRITTEN_AT_ONCE = 4
 const MOST_IN_MEMORY_BYTES = 64 * 1024 * 1024
 
-const inTurn = pLimit(WRITTEN_AT_ONCE)
+/** Each file always has the same one, since two copies that write it at once would leave a mixture. */
+const queues = Array.from({ length: WRITTEN_AT_ONCE }, () => pLimit(1))
 
 /** The mark is that of the copy: two copies never have the same part file, and each finds its own again. */
 export function partPath({ paths }: FileSystem, path: string, mark: string): string {
@@ -115,6 +116,7 @@ export async function writeItself(
   const isLocked = await isReadOnly(files, path)
   if (isLocked) await files.changeItself(path, { mode: mode | OWNER_MAY_WRITE })
   try {
+    const inTurn = queues[hash('sha256', pathBytes(path), 'buffer')[0]! % WRITTEN_AT_ONCE]!
     if (!(await files.overwrite(part, path))) await inTurn(write)
   } catch (error) {
     const isWhole = isFull(toRpcError(error)) && (await writeFromMemory(files, part, path).catch(() => false))

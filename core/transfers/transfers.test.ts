@@ -170,6 +170,13 @@ test.each([
   expect(new Set(Object.values(left))).toEqual(new Set([old, fresh]))
 })
 
+test('what a copy has begun is never written into a file that it was not to write', async () => {
+  prepare(to, `printf old | tee page config; printf new > config.${MARK}.needed.velmarchpart`)
+  const discarded = core.methods['xfer.discard']({ target: remote, paths: [`${to}/page`], mark: MARK })
+  await expect(discarded).rejects.toMatchObject({ code: 'TRANSFER_INCOMPLETE' })
+  expect(readFileSync(`${to}/config`, 'utf8')).toBe('old')
+})
+
 test('a file that is named like the part file of another is copied too, and so are the longest names', async () => {
   const long = 'é'.repeat(127)
   prepare(from, `printf whole | tee a ${long}a ${long}b; printf left > a.velmarchpart`)
@@ -459,6 +466,27 @@ describe('a file that only its owner may replace, without commands on the host,'
     expect([readdirSync(to), readFileSync(`${to}/page`).equals(content)]).toEqual([['page'], true])
   })
 
+  asRoot('gets no mixture if its source changes meanwhile', async () => {
+    const { done } = await begin()
+    writeFileSync(`${from}/page`, LARGE.subarray(1_000_000, 1_300_000))
+    expect(await done).toMatchObject({ status: 'ok' })
+    expect(readFileSync(`${to}/page`).equals(content)).toBe(true)
+  })
+
+  asRoot('gets no mixture from two copies', async () => {
+    const { done, host } = await begin()
+    const other = makeFolder(server)
+    writeFileSync(`${other}/page`, LARGE.subarray(1_000_000, 1_200_000))
+    const src = { target: LOCAL, paths: [`${other}/page`] }
+    const dst = { target: await filesOf(core, host), dir: to }
+    const second = upload([], { src, dst, conflict: 'replace', mark: undefined })
+    expect(await Promise.all([done, second])).toMatchObject([{ status: 'ok' }, { status: 'ok' }])
+    expect([readdirSync(to), readFileSync(`${to}/page`).equals(readFileSync(`${other}/page`))]).toEqual([
+      ['page'],
+      true,
+    ])
+  })
+
   asRoot('is whole again once a copy that was cancelled after a drop is discarded', async () => {
     const { xferId, done, host } = await begin({ outlivesChannels: true })
     const isCutOff = new Promise<void>((resolve) =>
@@ -608,13 +636,14 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
   test('a cancelled transfer leaves nothing behind', async () => {
     const { xferId, done } = await begin(core)
     await core.methods['xfer.cancel']({ xferId })
+    // Whoever has cancelled may close the channel now.
+    expect(readdirSync(to)).toEqual([])
     expect(await done).toEqual({
       xferId,
       status: 'cancelled',
       skipped: 0,
       error: expect.objectContaining({ kind: 'TRANSFER_CANCELLED' }),
     })
-    await expect.poll(() => readdirSync(to)).toEqual([])
     await expect(core.methods['xfer.resume']({ xferId })).rejects.toMatchObject({ code: 'NOT_FOUND' })
   })
 })

@@ -30,7 +30,7 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
       },
       'xfer.pause': ({ xferId }) => get(xferId).pause(),
       'xfer.resume': ({ xferId, ...targets }) => get(xferId).resume(targets),
-      'xfer.cancel': ({ xferId, ...how }) => void get(xferId).cancel(how),
+      'xfer.cancel': ({ xferId, ...how }) => get(xferId).cancel(how),
       'xfer.discard': ({ target, paths, mark }) => discardBegun(filesOf(target), paths, mark),
       async 'fs.part'({ target, path, name }) {
         const files = filesOf(target)

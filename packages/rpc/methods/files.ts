@@ -120,8 +120,8 @@ export const fileMethods = {
     result: z.strictObject({ xferId: Id, totalBytes: UInt, totalFiles: UInt }),
   },
   /**
-   * With `keepPart` the transfer ends immediately, and a later one can resume from its part files. With `error` it has
-   * failed for that reason.
+   * Answered once the transfer has ended and what it had begun is deleted, which needs its channels. With `keepPart` it
+   * ends immediately, and a later one can resume from its part files. With `error` it has failed for that reason.
    */
   'xfer.cancel': {
     params: Transfer.extend({ keepPart: z.boolean().optional(), error: RpcErrorData.optional() }),

@@ -175,8 +175,8 @@ export class SessionManager {
     this.#isOver = true
     this.sftps.dispose()
     const closed = [...this.#sessions.keys()].map((id) => this.close(id))
-    // While their channels are still open, so that each transfer reports the part file that it leaves.
-    await this.transfers.pauseAll()
+    // While their channels are still open.
+    await this.transfers.suspend()
     // In parallel, because a forward that is starting stops only when its connect is cancelled.
     await Promise.all([...closed, this.forwards.stopAll(), this.connections.closeAll()])
   }

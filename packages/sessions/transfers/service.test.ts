@@ -302,6 +302,15 @@ test('what is cancelled while its host is away is removed once that is back', as
   expect(readdirSync(there)).toEqual([])
 })
 
+test('the list forgets what lies on a host that was deleted', async () => {
+  const { app, host, transfers, leaveUnfinished } = await setUp()
+  const id = await leaveUnfinished()
+  await app.entities.delete([host.id])
+  expect(await transfers.closedHostsOfUnfinished(id, true)).toEqual([])
+  await transfers.discardUnfinished(id)
+  expect(transfers.listUnfinished()).toEqual([])
+})
+
 test('what an earlier version has begun can go on or be discarded', async () => {
   const { sessions, deps, host, line, here, there, openFiles, expectWhole } = await setUp()
   const left = (id: string, name: string) => {
@@ -356,6 +365,14 @@ asRoot('a transfer of a quick connection goes on over the next one to the same m
   const { xferId } = await transfers.retry(first)
   expect(await reaches(xferId, 'ok')).toMatchObject({ verified: 'sha256' })
   expectWhole()
+})
+
+asRoot('what nobody could resume after the next start is deleted when the profile closes', async () => {
+  const { sessions, there, openFiles, upload } = await setUp()
+  await upload(await openFiles({ asRoot: true }))
+  expect(readdirSync(there)).toEqual([PART])
+  await sessions.closeAll()
+  expect(readdirSync(there)).toEqual([])
 })
 
 asRoot('an upload as administrator goes on only as administrator', async () => {

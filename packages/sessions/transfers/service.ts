@@ -25,6 +25,8 @@ import { isSamePlace, type Place, type UnfinishedEntry, UnfinishedList } from '.
 const DAY_MS = 86_400_000
 /** How old the saved progress may be after a crash. Saving writes to the disk. */
 const SAVE_MS = 10_000
+/** How long a host that no longer responds may hold up the end of the application. */
+const END_MS = 5000
 
 const logger = createLogger('session-services:transfer')
 
@@ -133,6 +135,7 @@ export class TransferService {
   /** The same for an unfinished transfer, of which only the destination is needed to discard it. */
   async closedHostsOfUnfinished(id: string, isDiscarded: boolean): Promise<string[]> {
     const { src, dst } = await this.#unfinished.get(id)
+    if (isDiscarded && (await this.#isLost(dst.place))) return []
     return this.#closedAmong(isDiscarded ? [dst.place] : [src.place, dst.place])
   }
 
@@ -154,6 +157,16 @@ export class TransferService {
       this.list().filter(({ status }) => status === 'paused'),
       resume,
     )
+  }
+
+  /** Before the profile closes. What nobody could resume later is given up, and the rest pauses. */
+  async suspend(): Promise<void> {
+    const kept = new Set(this.#unfinished.entries.map(({ id }) => id))
+    const cancels = this.#live().map(
+      ({ view: { xferId }, params: { mark } }) =>
+        !kept.has(mark) && this.#deps.core.request('xfer.cancel', { xferId }, { timeoutMs: END_MS }),
+    )
+    await Promise.allSettled([...cancels, this.pauseAll()])
   }
 
   list(): XferView[] {
@@ -212,8 +225,7 @@ export class TransferService {
     const { src, dst, elsewhere = [], partPath } = entry
     const { core } = this.#deps
     this.#refuseRunning(id)
-    // What was begun lies where the host no longer leads.
-    if (!leadsElsewhere(this.#channels, dst.place)) {
+    if (!(await this.#isLost(dst.place))) {
       const target = targetOf(this.#channels, dst.place)
       const paths = [...writtenPaths(src.paths, target, dst.dir), ...elsewhere]
       if (partPath === undefined) await core.request('xfer.discard', { target, paths, mark: id })
@@ -443,6 +455,12 @@ export class TransferService {
   #closedAmong(places: (Place | undefined)[]): string[] {
     const hostIds = places.flatMap((place) => (place?.kind === 'host' ? place.hostId : []))
     return [...new Set(hostIds)].filter((hostId) => !this.#channels.liveSftpForHost(hostId))
+  }
+
+  /** Whether the host was deleted, or no longer leads to what was begun there. */
+  async #isLost(place: Place): Promise<boolean> {
+    if (leadsElsewhere(this.#channels, place)) return true
+    return place.kind === 'host' && !(await this.#deps.entities.get(place.hostId))
   }
 
   #live(): Queued[] {
