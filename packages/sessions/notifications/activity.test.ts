@@ -80,12 +80,12 @@ test.each([
   expect(told).toEqual(expected)
 })
 
-test('a command that ran when it was asked for counts from then; the marks of a shell tell how it ended', () => {
+test('a command that ran when it was asked for is told however soon it ends; the marks of a shell tell how', () => {
   const { told, print } = watch('command')
-  seconds(12)
+  seconds(3)
   print('done\r\n~ ❯ ')
   seconds(1)
-  expect(told).toEqual(['Command finished on web: Ran for 12 s'])
+  expect(told).toEqual(['Command finished on web'])
   print('\x1b]133;C\x07')
   seconds(61)
   print('\x1b]133;D;2\x07\x1b]133;A\x07$ ')

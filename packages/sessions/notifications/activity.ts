@@ -80,7 +80,7 @@ export class SessionActivity {
   #lastInputAt = -Infinity
   /** Whether the shell marks its commands, so that they need not be guessed. */
   #hasMarks = false
-  /** The running command. If watching begins during a session, one is assumed to be running already. */
+  /** The running command. Whoever asks for it during a session means one that is running already. */
   #command: { startedAt: number; isAssumed: boolean } | undefined
   /** The unfinished line that was already checked. */
   #inspected = ''
@@ -106,7 +106,7 @@ export class SessionActivity {
     const now = performance.now()
     const isNew = (trigger: NotifyTrigger) => this.#triggers.has(trigger) && !before.has(trigger)
     this.#triggers = new Set(triggers)
-    if (isNew('command')) this.#command = { startedAt: now, isAssumed: true }
+    if (isNew('command') && this.#isConnected) this.#command = { startedAt: now, isAssumed: true }
     if (!this.#triggers.has('command')) this.#command = undefined
     if (isNew('silence')) this.#lastOutputAt = now
     if (before.has('quiet') !== this.#triggers.has('quiet')) this.#armQuiet()
@@ -259,8 +259,10 @@ export class SessionActivity {
   #endCommand(endedAt: number, exitCode?: number): void {
     const command = this.#command
     this.#command = undefined
-    const durationMs = command ? endedAt - command.startedAt : 0
-    if (!command || durationMs < this.#ports.prefs().longCommandSec * 1000) return
+    if (!command) return
+    // Nobody knows when an assumed one has begun.
+    const durationMs = command.isAssumed ? null : endedAt - command.startedAt
+    if (durationMs !== null && durationMs < this.#ports.prefs().longCommandSec * 1000) return
     this.#tell('command', () => ({ durationMs, exitCode: exitCode ?? null }), exitCode ? 'warning' : undefined)
   }
 
