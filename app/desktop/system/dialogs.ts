@@ -65,11 +65,15 @@ function isFolder(path: string): boolean {
   }
 }
 
+function hasUtf8({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): boolean {
+  return /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')
+}
+
 /** What was chosen; empty when nothing was. */
-async function show(args: string[], { tie, signal }: DialogPlace): Promise<string> {
+async function show(args: string[], place: DialogPlace, isOwnLocale = hasUtf8(process.env)): Promise<string> {
+  const { tie, signal } = place
   // In a locale without UTF-8, the program refuses arguments with non-ASCII characters.
-  const { LC_ALL, LC_CTYPE, LANG } = process.env
-  const env = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' }
+  const env = isOwnLocale ? process.env : { ...process.env, LC_ALL: 'C.UTF-8' }
   const child = spawn(DIALOG_PROGRAM, args, { env, signal, stdio: ['ignore', 'pipe', 'pipe'] })
   if (child.pid) tie?.(child.pid)
   const ended = new Promise((resolve) =>
@@ -78,6 +82,8 @@ async function show(args: string[], { tie, signal }: DialogPlace): Promise<strin
   const [status, chosen, complaints] = await Promise.all([ended, text(child.stdout), text(child.stderr)])
   if (signal.aborted) return ''
   if (status === 0 || (status === CANCELLED && !/open display/.test(complaints))) return chosen.replace(/\n$/, '')
+  // A remote login passes on the name of the other computer's locale, which may not be installed here.
+  if (isOwnLocale && complaints.includes('Locale not supported')) return show(args, place, false)
   // Whatever else a killed program has printed is no reason.
   const reason = typeof status === 'string' ? status : complaints.trim() || String(status)
   throw new Error(`${DIALOG_PROGRAM} could not show the dialog: ${reason}`)
