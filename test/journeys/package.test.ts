@@ -37,9 +37,11 @@ test('the Debian package contains everything that the application needs, and ope
   for (const part of ['app', 'bin', 'core', 'dist', 'node_modules', 'packages', 'resources'])
     rmSync(join(unpacked, 'usr/lib/velmarch', part), { recursive: true })
 
-  onTestFinished(setEnvironment({ VELMARCH_SMOKE_UPGRADE: '1' }))
-  const headless = await run(program, '--smoke-test=headless')
+  // In another language, since texts that the packager has missed would show in English.
+  onTestFinished(setEnvironment({ VELMARCH_SMOKE_UPGRADE: '1', LANG: 'de_DE.UTF-8' }))
+  const headless = await run('sh', '-c', '"$0" --smoke-test=headless 2>&1', program)
   expect(headless).toMatch(/upgrade snapshot ok \(before update to 1\.0\.0\+\d+ from 0\.9\.0: 1 items, 1 hosts/)
   expect(headless).toContain('smoke: PASS')
+  expect(headless).not.toContain('WARN')
   expect(await run(program, '--smoke-test')).toContain('smoke: PASS')
 })

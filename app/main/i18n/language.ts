@@ -86,13 +86,14 @@ export class MainLanguage {
 
 async function loadTranslations(language: Language): Promise<Translations> {
   if (language === 'en') return {}
-  const read = async (folder: string, name: string): Promise<Catalogue> =>
-    (await import(`${folder}/i18n/${language}/${name}.json`, { with: { type: 'json' } })).default
-  const [menu, notify, errors, connect] = await Promise.all([
-    read('../../renderer', 'menu'),
-    read('../../../packages/core-model', 'notify'),
-    read('../../../packages/core-model', 'errors'),
-    read('../../../packages/core-model', 'connect'),
+  const json = { with: { type: 'json' } } as const
+  // The packager finds these files by the literal beginnings of their paths.
+  const files = await Promise.all([
+    import(`../../renderer/i18n/${language}/menu.json`, json),
+    import(`../../../packages/core-model/i18n/${language}/notify.json`, json),
+    import(`../../../packages/core-model/i18n/${language}/errors.json`, json),
+    import(`../../../packages/core-model/i18n/${language}/connect.json`, json),
   ])
+  const [menu, notify, errors, connect] = files.map((file): Catalogue => file.default)
   return { menu, notify, errors, connect }
 }
