@@ -31,7 +31,7 @@ export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDri
   }
   const driver = makeNodeSqliteDriver(database)
   const isInMemory = database.location() === null
-  // A second connection reads beside an open transaction. Most runs need none.
+  // A second connection reads beside a transaction that is open, or waits to begin.
   let reader: DatabaseSync | undefined
   let isClosing = false
   const stopCheckpoints = isInMemory ? undefined : startCheckpoints(database, driver, path, checkpointEveryMs)
@@ -39,7 +39,7 @@ export function openNodeSqlite(path: string, checkpointEveryMs = 30_000): SqlDri
     ...driver,
     flush: isInMemory ? async () => {} : journalFlusher(path),
     async peek<Row extends SqlRow>(sql: string, parameters: readonly SqlValue[] = []) {
-      if (isInMemory || isClosing || !database.isTransaction) return driver.get<Row>(sql, parameters)
+      if (isInMemory || isClosing) return driver.get<Row>(sql, parameters)
       return translated(() => {
         reader ??= new DatabaseSync(path, { readOnly: true })
         return reader.prepare(sql).get(...parameters) as Row | undefined
