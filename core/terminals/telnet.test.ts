@@ -74,7 +74,9 @@ test('what is typed is shown if the server does not offer it, and never twice or
   await reader.until('Username: amn\b \b\b \bnn\r\n')
   host.write('Password: ')
   await reader.until('Password: ')
+  const answered = once(host, 'data')
   stream.write('sesame\r')
+  await answered
   host.write('switch>')
   await reader.until('Password: \r\nswitch>')
   // From now on, it returns each key without a word about it.

@@ -77,7 +77,7 @@ test('after two wrong passphrases it says how to start again without them', asyn
     'lock.status': () => passphrase,
     'lock.unlock': () => ({ ...passphrase, failedAttempts: ++failedAttempts }),
   })
-  const hint = page.getByText(/rename the files secrets.bin and velmarch.db in \/profile/)
+  const hint = page.getByText(/rename the files secrets.bin, velmarch.db .* in \/profile/)
   await field('Passphrase').fill('mistyped')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Incorrect passphrase')).toBeVisible()
