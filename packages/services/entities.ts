@@ -115,7 +115,7 @@ class Entities implements EntityService {
     const saved = await this.require(id)
     if (!isOfType<Saved['type']>(saved, type)) throw new TypeError(`${id} was stored as a ${saved.type}`)
     if (this.#author) await noteOwnEdit(this, saved, { stored: before, vault, ...options })
-    else if (stored || type === 'port_forward_rule') await noteBrought(deviceMeta(store), saved)
+    else if (stored || type === 'port_forward_rule') await noteBrought(deviceMeta(store), saved, before)
     return saved
   }
 

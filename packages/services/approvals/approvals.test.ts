@@ -74,6 +74,15 @@ test("a rule of the person's own starts on all their devices, also after an edit
   expect(await mayStart()).toEqual([false, false])
 })
 
+test('an import that changes nothing leaves a record as the own one', async () => {
+  const { entities, byPerson, meta, personal, team } = await start()
+  for (const vault of [personal, team]) {
+    const host = await byPerson.save(hostIn(vault))
+    await entities.save({ ...host, notes: 'imported again' })
+    expect(await originOf(meta, (await entities.get(host.id))!)).toBe(MADE_HERE)
+  }
+})
+
 test('what was approved in an earlier version needs no approval again', async () => {
   const { entities, byPerson, meta, ports, team, personal } = await start()
   const group = await entities.save(groupIn(team))

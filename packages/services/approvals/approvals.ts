@@ -109,10 +109,14 @@ export function noteOwnEdits(meta: DeviceMeta, id: string, edits: OwnEdits): Pro
   return meta.set(ownEditsKey(id), edits)
 }
 
-/** For a version that an import or a restore has brought: otherwise it could not be told from one of the person's. */
-export async function noteBrought(meta: DeviceMeta, record: Entity): Promise<void> {
+/**
+ * For a version that an import or a restore has brought: otherwise it could not be told from one of the person's. `before`
+ * is what it replaces.
+ */
+export async function noteBrought(meta: DeviceMeta, record: Entity, before: Entity | undefined): Promise<void> {
   if (!APPROVED_TYPES.has(record.type)) return
   const version = versionOf(record)
+  if (before && versionOf(before) === version) return
   await noteOwnEdits(meta, record.id, { origin: version, version, writing: Writing.parse(record) })
 }
 
