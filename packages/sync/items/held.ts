@@ -21,6 +21,7 @@ export const PlannedDeletion = z.object({
   /** Of the deletion, or of the item if the server has lost that one. A later one means that the item was restored. */
   revision: z.number(),
   deletion: Deletion.optional(),
+  deletedBy: Id.optional(),
 })
 export type PlannedDeletion = z.infer<typeof PlannedDeletion>
 
@@ -121,7 +122,8 @@ export async function heldSummary(store: Store): Promise<HeldDeletions | undefin
   const byType = Map.groupBy(held, ({ type }) => type)
   const counts = [...byType].map(([type, { length }]) => [type, { remove: length, of: live.get(type) ?? 0 }])
   const vaultIds = [...new Set(held.map(({ vaultId }) => vaultId))]
-  return { total: held.length, byType: Object.fromEntries(counts), vaultIds }
+  const deletedBy = [...new Set(held.flatMap((one) => one.deletedBy ?? []))]
+  return { total: held.length, byType: Object.fromEntries(counts), vaultIds, deletedBy }
 }
 
 export async function resolveHeld(context: EngineContext, choice: 'apply' | 'keep'): Promise<void> {
