@@ -41,7 +41,7 @@ export const sessionRecordings = section(
     'recording.sessionInput': {
       label: 'Also record what I type in this session',
       summary:
-        'Keeps your keystrokes beside the output, except after a prompt that asks for a secret, up to Enter, Ctrl-C or Ctrl-D. Such a prompt is a line ending in "password:", "passphrase:", "PIN:" and the like, also in the common European languages, Russian, Japanese, Chinese and Korean, and also when it echoes * for each key.',
+        'Keeps your keystrokes beside the output, except after a prompt that asks for a secret, up to Enter, Ctrl-C or Ctrl-D. Such a prompt is a line ending in “password:”, “passphrase:”, “PIN:” and the like, also in the common European languages, Russian, Japanese, Chinese and Korean, and also when it echoes * for each key.',
       default: 'Off: only what the terminal showed is recorded.',
       caution:
         'Secrets the app cannot recognise are recorded: a password pasted into a command line, a token, or the answer to a prompt that is worded otherwise or is not at the end of the last line.',
