@@ -160,7 +160,8 @@ export const CONNECT_TEXT = {
   'reason.MISSING_KEY': 'The key for logging in to {{host}} is missing. Choose another login.',
   'reason.MISSING_KEY_inherited':
     'The key for logging in to {{host}} is missing from {{credential}}. Choose another one there.',
-  'reason.OTHER_MACHINE': '{{host}} now connects to another machine or account, so it is not reconnected by itself.',
+  'reason.OTHER_MACHINE':
+    '{{host}} now connects to another machine or account, so it is not reconnected automatically.',
   'reason.OTHER_MACHINE_file':
     '{{host}} now connects to a different machine or account than the one this file came from, so nothing was saved there.',
   'reason.TEAM_HOST_CHANGED': '{{host}} was changed by another member. Open it once to review the change.',

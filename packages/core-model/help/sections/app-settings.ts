@@ -133,7 +133,7 @@ export const settingsCli = section('Settings: CLI tokens', 'Settings › CLI tok
   },
   'settings.cli.expiry': {
     summary:
-      'When the token stops working by itself. Every token expires, after a year at the longest; then its commands are refused and you make a new one. You can revoke it at any time before.',
+      'When the token stops working. Every token expires, after a year at the latest; its commands are then refused, and you create a new one. You can revoke it at any time before that.',
     default: '30 days.',
     apps: 'desktop',
   },

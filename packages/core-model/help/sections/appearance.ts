@@ -9,7 +9,7 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
   },
   'settings.appThemeName': {
     summary:
-      'The colours of the app itself: Velmarch is deep blue, Arctic cool blue-grey, Solar warm cream and teal, Graphite neutral grey, Forest green, and High contrast black and white with strong colours. Each keeps text readable and has a light and a dark version; “Light or dark” picks which. The terminal has a theme of its own.',
+      'The colours of the app itself: Velmarch is deep blue, Arctic cool blue-grey, Solar warm cream and teal, Graphite neutral grey, Forest green, and High contrast black and white with strong colours. Each keeps text readable and has a light and a dark version; “Light or dark” picks which. The terminal has its own theme.',
     default: 'Velmarch.',
     choices: {
       velmarch: 'Velmarch',

@@ -16,10 +16,10 @@ export const settingsSsh = section(
     },
     'settings.ssh.hostKeyPolicy': {
       summary:
-        "The app remembers each server's host key in Known hosts. For a server it sees for the first time, “Ask” shows the fingerprint and lets you accept it, and “Strict” refuses it. A server whose key has changed is always stopped with a warning, and you go on only by choosing Replace key. A key set to “Always refuse” is refused without a question.",
+        "The app remembers each server's host key in Known hosts. For a server it sees for the first time, “Ask” shows the fingerprint and lets you accept it, and “Strict” refuses it. A server whose key has changed is always stopped with a warning, and you can continue only by choosing Replace key. A key set to “Always refuse” is refused without a question.",
       default: 'Ask.',
       caution:
-        "Accepting a fingerprint unchecked is how a connection gets intercepted. Compare it with the one the server's administrator gives you.",
+        "Accepting a fingerprint unchecked lets others intercept the connection. Compare it with the one the server's administrator gives you.",
       choices: { ask: 'Ask', strict: 'Strict' },
     },
     'settings.ssh.agentForwarding': {
@@ -112,7 +112,7 @@ export const settingsSsh = section(
     },
     'settings.terminal.connectPace': {
       summary:
-        'How the connecting screen plays the way to the host, ticking each check in turn. “Full” takes about 5 seconds for a direct connection, 8 through one jump host and 11 through two, never more than 12. “Quick” takes about 3 seconds for a direct connection and 4.5 through one jump host, never more than 8. “Off” shows the screen only while the connection is really being made. The connection is never slowed: what you type meanwhile reaches it, and a key, click or tap ends the animation once it is ready. A reconnect is never slower than Quick, a local terminal skips the screen, and with reduced motion nothing moves.',
+        'How the connecting screen plays the way to the host, ticking each check in turn. “Full” takes about 5 seconds for a direct connection, 8 through one jump host and 11 through two, never more than 12. “Quick” takes about 3 seconds for a direct connection and 4.5 through one jump host, never more than 8. “Off” shows the screen only while the connection is really being made. The connection is never slowed: what you type in the meantime reaches it, and a key, click or tap ends the animation once it is ready. A reconnect is never slower than Quick, a local terminal skips the screen, and with reduced motion nothing moves.',
       default: 'Full.',
       choices: { full: 'Full', quick: 'Quick', off: 'Off' },
     },
@@ -134,7 +134,7 @@ export const settingsSsh = section(
     },
     'settings.terminal.keyboardMode': {
       summary:
-        "What kind of field the terminal is to Android's keyboard while predictive text is off. “Plain text (recommended)” keeps emoji, clipboard, suggestion bar and swipe typing, but commands arrive as typed: nothing is capitalised or corrected unless you tap a suggestion. While the host asks for a password it turns Strict by itself and shows “Password entry: suggestions off”. “Terminal (like Termux)” takes key presses only. “Strict” is a password field: every key is sent at once, and nothing is suggested or learned. The key row, Ctrl, Alt, Backspace and Enter work the same in all, and text is sent as UTF-8. A change applies at once, also from “Keyboard” in a session's tools.",
+        "What kind of field the terminal is to Android's keyboard while predictive text is off. “Plain text (recommended)” keeps emoji, clipboard, suggestion bar and swipe typing, but commands arrive as typed: nothing is capitalised or corrected unless you tap a suggestion. While the host asks for a password it switches to Strict automatically and shows “Password entry: suggestions off”. “Terminal (like Termux)” takes key presses only. “Strict” is a password field: every key is sent at once, and nothing is suggested or learned. The key row, Ctrl, Alt, Backspace and Enter work the same in all, and text is sent as UTF-8. A change applies at once, also from “Keyboard” in a session's tools.",
       default:
         'Plain text (recommended). An install that had never changed this setting moves from Strict to Plain text with the update; a mode that was chosen stays.',
       caution:
@@ -158,12 +158,12 @@ export const settingsSsh = section(
     },
     'settings.background.wakeLock': {
       summary:
-        'Keeps the processor awake while connections are open, so that they do not freeze with the screen off. It costs battery.',
+        'Keeps the processor awake while connections are open, so that they do not freeze with the screen off. It uses more battery.',
       default: 'On.',
       apps: 'mobile',
     },
     'settings.background.wifiLock': {
-      summary: 'Keeps Wi-Fi awake while connections are open. It costs battery.',
+      summary: 'Keeps Wi-Fi awake while connections are open. It uses more battery.',
       default: 'On.',
       apps: 'mobile',
     },

@@ -110,7 +110,7 @@ export const settingsSftp = section('Settings: SFTP', 'Settings › SFTP', {
   },
   'settings.sftp.verifyResumed': {
     summary:
-      'When a transfer goes on after a pause, a retry or a lost connection, the finished file is compared with its source by SHA-256 before it gets its name. The host is asked to run sha256sum on its copy and nothing else. Where it cannot, or with this off, only the size is compared, and the transfer says so.',
+      'When a transfer continues after a pause, a retry or a lost connection, the finished file is compared with its source by SHA-256 before it gets its name. The host is asked to run sha256sum on its copy and nothing else. Where it cannot, or with this off, only the size is compared, and the transfer says so.',
     default: 'On.',
     caution:
       'A checksum reads the whole file again on both sides, so a very large file takes longer. An uninterrupted transfer is not checked, except a copy from one host straight to another, which always is: by SHA-256 where both have sha256sum, otherwise by size.',

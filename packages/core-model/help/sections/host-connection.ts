@@ -190,7 +190,7 @@ export const hostWaking = {
   },
   'host.wakePort': {
     label: 'Wake-on-LAN port',
-    summary: `The UDP port the magic packet is sent to. Network cards listen whatever the port; some routers only forward port 7 or 9. ${range(config('wakePort'))}.`,
+    summary: `The UDP port the magic packet is sent to. Network cards react on any port, but some routers forward only port 7 or 9. ${range(config('wakePort'))}.`,
     default: `${WAKE_DEFAULT_PORT}.`,
   },
   'host.wakeBeforeConnect': {

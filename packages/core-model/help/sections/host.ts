@@ -16,7 +16,7 @@ export const hostBasics = section('Host: the basics', 'Hosts › New host, or Ed
   'host.address': {
     label: 'Address',
     summary:
-      'A host name or an IPv4 or IPv6 address, and nothing else. The port and the username have fields of their own, so user@host and host:2222 are refused.',
+      'A host name or an IPv4 or IPv6 address, and nothing else. The port and the username have their own fields, so user@host and host:2222 are refused.',
     example: 'server.example.com, 192.168.1.10 or 2001:db8::10',
   },
   'host.group': {
@@ -38,7 +38,7 @@ export const hostBasics = section('Host: the basics', 'Hosts › New host, or Ed
   'host.os': {
     label: 'Operating system',
     summary:
-      "Which system is shown on the host, as icon and name. With “Detect automatically” it is read when you connect, from the server's greeting and one read-only look at its os-release file, uname and login shell (the shell also decides what a snippet's built-ins may hold). That look runs on a channel of its own and is never typed into your terminal. A system you pick is kept, whatever is detected.",
+      "Which system is shown on the host, as icon and name. With “Detect automatically” it is read when you connect, from the server's greeting and one read-only look at its os-release file, uname and login shell (the shell also decides what a snippet's built-ins may hold). That look runs on a separate channel and is never typed into your terminal. A system you pick is kept, whatever is detected.",
     default: 'Detect automatically.',
     example: 'Pick pfSense for a firewall that answers like a plain FreeBSD.',
     caution: 'This changes only what is shown, never how Velmarch connects.',
@@ -54,7 +54,7 @@ export const hostBasics = section('Host: the basics', 'Hosts › New host, or Ed
 export const hostSignIn = section('Host: logging in', 'The host or group editor, under the address', {
   'host.port': {
     label: 'SSH port',
-    summary: `The network port the SSH server listens on, ${range(Port)}. Change it only when the server was set up on another port. Mosh and SFTP use it too; Telnet has a port of its own.`,
+    summary: `The network port the SSH server listens on, ${range(Port)}. Change it only when the server was set up on another port. Mosh and SFTP use it too; Telnet has its own port.`,
     default: '22.',
     example: '2222',
   },

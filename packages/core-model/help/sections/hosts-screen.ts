@@ -209,7 +209,7 @@ export const tmuxPicker = section('Hosts: tmux sessions', 'Hosts › a host › 
   'tmux.search': {
     label: 'Search the panes',
     summary:
-      'Finds a word in the panes of every tmux session on the host: in the last 200 lines of up to 64 panes, ignoring capitals. The text is read over a channel of its own, with nothing typed into a terminal, and searched on this computer. A hit names its session, window and pane and offers Attach.',
+      'Finds a word in the panes of every tmux session on the host: in the last 200 lines of up to 64 panes, ignoring capitals. The text is read over a separate channel, with nothing typed into a terminal, and searched on this computer. A hit names its session, window and pane and offers Attach.',
     apps: 'desktop',
   },
   'tmux.name': {

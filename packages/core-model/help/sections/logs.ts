@@ -21,7 +21,7 @@ export const sessionRecordings = section(
   "Settings › Logs (desktop); a terminal's menu › Record this session…; Recordings",
   {
     'settings.recording.maxSizeMb': {
-      summary: `How large one recording may grow, ${between(RECORDING_MAX_SIZE_MB)} MB. A longer session is not cut off: it goes on in part 2 and so on, and each part plays on its own. The limit is never more than the space for recordings.`,
+      summary: `How large one recording may grow, ${between(RECORDING_MAX_SIZE_MB)} MB. A longer session is not cut off: it continues in part 2 and so on, and each part plays on its own. The limit is never more than the space for recordings.`,
       default: '50 MB.',
       apps: 'desktop',
       learnMore: 'docs/session-recording.md',

@@ -26,8 +26,7 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
       "With this off, a matching line or a program's message can show whatever it holds. The passwords, keys and tokens the app recognises are replaced, but it cannot know every secret.",
   },
   'settings.notifications.quietHours': {
-    summary:
-      'A time of day in which no system notification shows or sounds. What happens meanwhile is still listed under the bell.',
+    summary: 'A time of day in which no system notification shows or sounds. Events are still listed under the bell.',
     default: 'Off.',
     example: 'From 22:00 to 07:00',
   },
@@ -133,7 +132,7 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
     default: 'On.',
   },
   'settings.notifications.lockedWithTransfers': {
-    summary: 'The app locked while file transfers are still running. They go on behind the lock.',
+    summary: 'The app locked while file transfers are still running. They continue behind the lock.',
     default: 'Off.',
   },
   'settings.notifications.ruleName': {

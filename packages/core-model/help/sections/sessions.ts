@@ -85,7 +85,7 @@ export const prompts = section('Prompts while connecting', 'Shown when a connect
   'terminal.composeHide': {
     label: 'Hide what I type',
     summary:
-      'Turns the compose field into a one-line password field. Its text is typed at the prompt exactly as it is, without Enter and never as a paste. It switches on by itself when you open the field while the host asks for a password.',
+      'Turns the compose field into a one-line password field. Its text is typed at the prompt exactly as it is, without Enter and never as a paste. It turns on automatically when you open the field while the host asks for a password.',
     default: 'Off; on when the host is asking for a password.',
     apps: 'mobile',
   },

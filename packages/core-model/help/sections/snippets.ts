@@ -86,7 +86,7 @@ export const snippetEditor = section('Snippet', 'Snippets › New snippet', {
   'snippetRun.output': {
     label: 'How it runs',
     summary:
-      "“Open terminals” opens a new SSH session for each host in one tab and types the script at its first prompt, in place of its startup command. “Collect results” runs it on four hosts at a time over a channel of its own, types nothing into a terminal, and shows each host's status, exit status, duration and last lines. Show output has the last 64 KB, and “Run again” repeats it on the hosts where it failed.",
+      "“Open terminals” opens a new SSH session for each host in one tab and types the script at its first prompt, in place of its startup command. “Collect results” runs it on four hosts at a time over a separate channel, types nothing into a terminal, and shows each host's status, exit status, duration and last lines. Show output has the last 64 KB, and “Run again” repeats it on the hosts where it failed.",
     default: 'Open terminals.',
     caution:
       'With “Collect results”, a command that asks a question gets no answer. It may end at once, or wait until you stop it.',

@@ -33,7 +33,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.accessEnds': {
     label: 'Access ends',
     summary:
-      "When the member's access ends by itself. The end is signed into the team's member list, so every member's app honours it whatever the server says, and the server refuses the member from then on. The vault then needs a new key, as after removing access. Choosing “Can edit” or “Can view” later keeps the end; giving access again without one removes it.",
+      "When the member's access ends automatically. The end is signed into the team's member list, so every member's app honours it whatever the server says, and the server refuses the member from then on. The vault then needs a new key, as after removing access. Choosing “Can edit” or “Can view” later keeps the end; giving access again without one removes it.",
     default: 'Never: until you remove the access.',
     caution:
       'The member can then no longer open the vault or get anything new, but what their devices received before could have been copied.',
