@@ -8,7 +8,7 @@ export const settingsAi = section('Settings: AI', 'Settings › AI', {
   },
   'settings.ai.previewBeforeSend': {
     summary:
-      "Shows what each AI request will send, and sends nothing until you press Send: your request, any selected terminal text, and the host's system and shell when they go along, together with Velmarch's fixed instructions. On or off, secrets are replaced by [REDACTED] on this device: passwords, keys and tokens that look like one, and those saved in your vaults wherever their exact value occurs.",
+      "Shows what each AI request will send, and sends nothing until you press Send: your request, any selected terminal text, and the host's system and shell when they go along, together with Velmarch's fixed instructions. On or off, secrets are replaced by [REDACTED] on this device: anything that looks like a password, a key or a token, and every secret saved in your vaults.",
     default: 'On.',
     caution:
       'With this off, a request is sent as soon as you ask. A secret that is not saved in a vault and does not look like one is sent as typed.',

@@ -67,7 +67,7 @@ export const backups = section(
     'backups.backUpNow': {
       label: 'Back up now',
       summary:
-        'Takes a snapshot of everything in your vaults: hosts, groups, identities, keys, snippets, known hosts, port forwarding rules and synced settings, but no session recordings. It stays on this device, encrypted, until you delete it. One is also taken automatically once a day if something has changed, and before an update, the first change that sync brings after each start, the removal of many items, logging out, an import that replaces hosts, and a restore.',
+        'Takes a snapshot of everything in your vaults: hosts, groups, identities, keys, snippets, known hosts, port forwarding rules and synced settings, but no session recordings. It stays on this device, encrypted, until you delete it. A snapshot is also taken automatically once a day if something has changed, and before an update, the first change that sync brings after each start, the removal of many items, logging out, an import that replaces hosts, and a restore.',
       caution: 'Without sync or an exported backup file, a snapshot is lost with the device.',
       learnMore: 'docs/data-safety.md',
     },

@@ -157,7 +157,7 @@ export const hostSession = {
   'host.tmuxAttach': {
     label: 'Keep this session on the server',
     summary:
-      'Runs SSH sessions to this host inside tmux, so what runs there keeps running when the phone sleeps, loses the network or closes the app. Each connect and reconnect attaches to the named tmux session, and creates it if it does not exist; jump hosts work too. Velmarch first checks on a separate channel that tmux is installed; if it is not, you are told and get a plain shell.',
+      'Runs SSH sessions to this host inside tmux, so that programs keep running when the phone sleeps, loses the network or closes the app. Each connect and reconnect attaches to the named tmux session, and creates it if it does not exist; jump hosts work too. Velmarch first checks on a separate channel that tmux is installed; if it is not, you are told and get a plain shell.',
     default: 'Off.',
     example: 'Start a long build, put the phone away, and find it still running later.',
     caution:
