@@ -6,6 +6,7 @@ import { isSharedVault } from '#core-model/records/approvals'
 import { isEditable } from '#core-model/records/rights'
 import { typesThat } from '#core-model/records/record-types'
 import type { Store } from '#store/store'
+import type { ValueName } from '#store/stored-names'
 import type { EngineContext } from './context.ts'
 import { deleteFromSync, itemWrite, queueOn } from './item-write.ts'
 import { movedAmong } from './moved.ts'
@@ -137,7 +138,7 @@ export async function resolveHeld(context: EngineContext, choice: 'apply' | 'kee
 
 /** Used when a vault moves to another server, which did not request these deletions. */
 export async function forgetDeletions(store: Store, vaultId: string): Promise<void> {
-  for (const key of [HELD, PLANNED]) {
+  for (const key of [HELD, PLANNED] as const) {
     const deletions = await readDeletions(store, key)
     const left = deletions.filter((deletion) => deletion.vaultId !== vaultId)
     if (left.length < deletions.length) await store.meta.set(key, left)
@@ -202,7 +203,7 @@ async function viewedVaults(store: Store): Promise<ReadonlySet<string>> {
   return new Set((await store.listVaults()).flatMap((vault) => (isEditable(vault) ? [] : vault.id)))
 }
 
-async function readDeletions(store: Store, key: string): Promise<PlannedDeletion[]> {
+async function readDeletions(store: Store, key: ValueName): Promise<PlannedDeletion[]> {
   return z
     .array(PlannedDeletion)
     .catch([])
