@@ -104,7 +104,7 @@ test("an owner's team vault is restored into the personal one, a member's only i
   const { vaults } = await there.app.exporter.previewBackup(file, 'secret')
   expect(vaults).toContainEqual(expect.objectContaining({ id: here.team.id, isShared: true, isHere: false }))
   const report = await restore(there, file)
-  const message = '1 items of team vaults not on this device were not restored (they stay in their team)'
+  const message = 'Items of team vaults not on this device were not restored (they stay in their team): 1'
   expect(report).toMatchObject({ skipped: 1, warnings: [{ message }] })
   expect(await there.entities.listAll('host')).toMatchObject([{ tagIds: [own!.id] }, { tagIds: [own!.id] }])
 

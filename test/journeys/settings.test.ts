@@ -53,7 +53,7 @@ test('a setting is found and changed; an imported host is restored from a snapsh
   await button('Delete').last().click()
   await host.waitFor({ state: 'detached' })
   await openPage('Backups')
-  await button(/^Restore the snapshot "Backed up by you"/).click()
+  await button(/^Restore the snapshot “Backed up by you”/).click()
   await says('1 item is added (1 host)')
   await button('Restore').click()
   await says('Snapshot restored')

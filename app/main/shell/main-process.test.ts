@@ -87,7 +87,7 @@ test.each([
   await leave(main)
   await expect.poll(() => desktop.dialogs).toHaveLength(2)
   expect(desktop.dialogs[1]).toMatchObject({
-    message: 'End what is still running?',
+    message: 'End everything that is still running?',
     detail: 'A command is running in 1 terminal.\nLocal terminal\n\nWhat you entered here will be lost.',
   })
   expect([desktop.isQuitting, desktop.windows().length, window.frame.reloads]).toEqual([false, 1, 0])
@@ -128,7 +128,7 @@ test('of windows that close together, the last asks about what belongs to none',
 
   const other = await main.openWindow()
   for (const { frame } of [window, other]) frame.close()
-  await expect.poll(() => desktop.dialogs).toMatchObject([{ message: 'End what is still running?' }])
+  await expect.poll(() => desktop.dialogs).toMatchObject([{ message: 'End everything that is still running?' }])
   expect([desktop.isQuitting, desktop.windows().length]).toEqual([false, 1])
 })
 
@@ -192,7 +192,7 @@ test('a window that is restored after its browser has ended reports that once', 
   desktop.events.emit('pageGone', window.pageId, 'browser ended')
   await window.frame.reload()
   await window.frame.reload()
-  expect(desktop.dialogs).toMatchObject([{ detail: 'The browser that draws it ended. Its sessions were closed.' }])
+  expect(desktop.dialogs).toMatchObject([{ detail: 'The browser that displays it ended. Its sessions were closed.' }])
 })
 
 test('a window that closes while the core starts leaves no session', async () => {

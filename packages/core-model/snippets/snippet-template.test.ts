@@ -72,7 +72,7 @@ test.each([
   "echo `echo '`'` {{$NAME}} '",
 ])('no label is inserted into %j', (script) => {
   const render = (NAME: string) => renderSnippet(script, {}, { NAME, shell: 'posix' }, { interactive: true })
-  expect(() => render('x;id')).toThrow('cannot be put in safely')
+  expect(() => render('x;id')).toThrow('cannot be inserted safely')
   expect(render('web-1')).toContain('web-1')
 })
 
@@ -99,7 +99,7 @@ test('a value from a program is a word or nothing; a default is a part of the sc
   const render = (script: string, x: string, shell: 'posix' | 'other' = 'posix') =>
     renderSnippet(script, { x }, { shell }, { quotesValues: true })
   expect(render('{{y:-l /}} {{x:-a}} $(({{x}}))', '5')).toBe('-l / 5 $((5))')
-  expect(() => render('echo $(({{x}}))', 'a[$(id)]')).toThrow('x of localhost cannot be put in safely')
+  expect(() => render('echo $(({{x}}))', 'a[$(id)]')).toThrow('The value of x for localhost cannot be inserted safely')
   expect(() => render('echo {{x}}', '; id', 'other')).toThrow('has not seen a POSIX shell')
 })
 
@@ -169,7 +169,7 @@ test.each([
 ])('no value is inserted where %j might read it again', (script) => {
   const render = (x: string) =>
     renderSnippet(script, { tool: 'eval', x }, { shell: 'posix', NAME: 'web' }, { quotesValues: true })
-  expect(() => render('x;id')).toThrow(/might run a part of x of web/)
+  expect(() => render('x;id')).toThrow(/might run part of the value of x for web/)
   expect(render('a-1')).toContain('a-1')
 })
 

@@ -65,8 +65,8 @@ test('an imported host connects as in its source, and other invalid entries only
     skipped: 2,
     warnings: [
       { file: 'C:\\keys\\k2', message: 'Key file not imported: not a key' },
-      { message: "'bad' not imported: invalid value for address" },
-      { message: `A jump host of "${web.label}" was not imported` },
+      { message: '“bad” not imported: invalid value for address' },
+      { message: `A jump host of “${web.label}” was not imported` },
     ],
   })
   await expect(profile.app.hosts.buildConnectContext(web.id)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })

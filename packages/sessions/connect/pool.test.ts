@@ -242,7 +242,7 @@ test('a host is not dialled without its identity or key, nor through a jump host
   const lost = identityIn(personal, { label: 'ops', keyId: key.id })
   await store.putItem(lost)
   expect(await refusalOf(await addHost(server, { identityId: lost.id }))).toMatchObject({
-    message: expect.stringContaining('is missing in ops'),
+    message: expect.stringContaining('is missing from ops'),
   })
   await entities.delete([gate.id])
   expect(await refusalOf(behind)).toMatchObject({ code: 'CHAIN_MISSING', details: { hostId: behind.id } })
@@ -293,7 +293,7 @@ asRoot('a policy for keys only lets neither a saved nor a remembered password pa
 
   await setPolicy(team, { 'hosts.keysOnly': true })
   for (const { id } of [typed, saved])
-    await expect(pool.open({ hostId: id })).rejects.toThrow('a policy of your team allows only keys')
+    await expect(pool.open({ hostId: id })).rejects.toThrow('a team policy allows only keys')
   expect(prompts.asked).toHaveLength(asked)
 })
 
