@@ -60,7 +60,10 @@ async function startIn(desktop: DesktopShell, launch: Launch): Promise<void> {
   ]
   const claim = () =>
     desktop.claimInstance([...launch.args], async (computer) => (await withoutWindow()).askToTake(desktop, computer))
-  if (smokeMode === 'off' && !launch.isTestMode && !(await claim())) desktop.exit(0)
+  if (smokeMode === 'off' && !launch.isTestMode && !(await claim())) {
+    console.log('Velmarch is already open.')
+    desktop.exit(0)
+  }
 
   const appLog = startLogging(join(desktop.folder('userData'), 'logs'))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
