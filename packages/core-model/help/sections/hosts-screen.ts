@@ -64,7 +64,7 @@ export const hostDialogs = section('Hosts: quick connect, moving and tags', 'The
   'hostTransfer.group': {
     label: 'Target group',
     summary: 'The group of the target vault in which the items land.',
-    default: '(no group).',
+    default: 'No group.',
     apps: 'desktop',
   },
   'hostTransfer.linkMode': {
