@@ -148,7 +148,7 @@ export class BrowserHost {
     const browser = await startBrowser(profile, ...flags)
     const { root, closed } = browser.devTools
     root.on('Target.attachedToTarget', (event) => void this.#attached(browser, event))
-    root.on('Target.detachedFromTarget', (event) => this.#detached(browser, event))
+    root.on('Target.detachedFromTarget', (event) => void this.#detached(browser, event))
     root.on('Fetch.requestPaused', (request) => void this.#answer(browser, request))
     // Documents wait for these, windows do not: the browser answers only once its network process runs, which takes it
     // as long as to open a window.
@@ -190,7 +190,12 @@ export class BrowserHost {
     await devTools.root.send('Target.closeTarget', { targetId }).catch(ignoreGone)
   }
 
-  #detached({ devTools }: Browser, { sessionId, targetId = '' }: Protocol.Target.detachedFromTargetPayload): void {
+  async #detached(
+    { devTools }: Browser,
+    { sessionId, targetId = '' }: Protocol.Target.detachedFromTargetPayload,
+  ): Promise<void> {
+    // A policy that forbids our control detaches all pages before it closes the pipe. Then no window was closed.
+    if (!(await devTools.version().catch(() => null))) return
     const window = this.#sessions.get(sessionId)
     devTools.forget(sessionId)
     this.#sessions.delete(sessionId)

@@ -124,6 +124,7 @@ describe('start and end', { timeout: 240_000 }, () => {
   asRoot('a policy that arrives while the browser runs is named, and no browser is left without control', async () => {
     const { folder, env } = managedBrowser()
     const lines = `const { promise, resolve } = Promise.withResolvers()
+      shell.on('allClosed', () => say('closed by a person'))
       await start({ failed: async (error) => resolve(error.message) })
       ;(await open()).on('ready', () => say('ready'))
       say(await promise)`
