@@ -72,6 +72,7 @@ test('a setting is found and changed; an imported host is restored from a snapsh
   await openPage('Import / Export')
   chooseFile(join(server.folder, 'all.velmarchbackup'))
   await field('Backup password').fill('a long password')
+  await field('Confirm password').fill('a long password')
   await button('Export encrypted backup').click()
   await says('Export complete')
   await openPage('Profiles')

@@ -19,7 +19,7 @@ import type { MessageBoxOptions } from '../../desktop/desktop-shell.ts'
 import { entryForKeys } from '../../desktop/menus.ts'
 import { IPC_INVOKE } from '../ipc/router.ts'
 import { readLaunch } from './launch.ts'
-import { commandLineAnswer } from './usage.ts'
+import { commandLineAnswer, unknownArguments } from './usage.ts'
 
 test('links that arrive while the profile opens are kept, and open no window', async () => {
   const { main, desktop } = await makeMainProcess(temporaryFolder())
@@ -312,10 +312,12 @@ test('the developer tools, which could read what is behind the lock screen, cann
   expect(tools()).toMatchObject({ role: 'toggleDevTools' })
 })
 
-test('questions on the command line are answered without starting, and links are not questions', () => {
+test('questions on the command line are answered without starting, and what is neither these nor a link is named', () => {
   expect(commandLineAnswer(['--version'])).toBe(`Velmarch ${VERSION}`)
   expect(commandLineAnswer(['-h'])).toContain('--smoke-test')
   expect(commandLineAnswer(['ssh://ann@example.com?--help'])).toBeUndefined()
+  const args = ['--', 'ssh://ann@example.com', '--smoke-test=headless', '--nonsense', '/some/file']
+  expect(unknownArguments(args)).toEqual(['--nonsense', '/some/file'])
 })
 
 test('an installed application ignores development settings in its environment', () => {

@@ -184,6 +184,10 @@ export const NOTIFY_TEXT = {
   'start.noAnswer': 'Velmarch is already running but does not respond. End it, then start it again.',
   'start.managed':
     "Velmarch cannot show its window: this computer's browser is managed, and its policy {{policy}} does not allow it. Ask whoever manages the computer to change that.",
+  'start.elsewhere': 'Velmarch seems to be open on another computer, “{{computer}}”.',
+  'start.elsewhereDetail':
+    'If it is, quit it there first: open on both, it can damage your data. If “{{computer}}” has crashed, or is this computer under an earlier name, open it here.',
+  'start.openHere': 'Open here',
   'start.failed': 'Velmarch could not start: {{error}}',
   'start.close': 'Close',
   'confirm.notNow': 'Not now',

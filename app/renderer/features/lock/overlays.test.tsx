@@ -118,7 +118,7 @@ test('the lock screen says whose passphrase it asks for, and opens another profi
   expect(main.asked('profiles.switch')).toEqual([{ id: 'home' }])
 })
 
-test('an open dialog gets no keys while locked, and the focus afterwards', async () => {
+test('an open dialog gets no keys while locked, and afterwards the next one where they ended', async () => {
   const main = await openWindow({ 'lock.unlock': () => UNLOCKED })
   const dialog = () => (
     <Dialog open onOpenChange={() => expect.fail('closed under the lock')} title="Rename">
@@ -128,10 +128,13 @@ test('an open dialog gets no keys while locked, and the focus afterwards', async
   )
   forThisTest(registerOverlay({ id: 'dialog', order: 0, component: dialog }))
   await expect.element(field('Name')).toHaveFocus()
+  await field('Name').fill('dra')
   main.emit('lock.state', LOCKED)
   await expect.element(field('PIN')).toHaveFocus()
   await userEvent.keyboard('{Escape}1234{Enter}')
   await expect.element(field('Name')).toHaveFocus()
+  await userEvent.keyboard('ft')
+  await expect.element(field('Name')).toHaveValue('draft')
   expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
 })
 

@@ -64,7 +64,7 @@ export const hostDialogs = section('Hosts: quick connect, moving and tags', 'The
   'hostTransfer.group': {
     label: 'Target group',
     summary: 'The group of the target vault that the items go into.',
-    default: '(no group).',
+    default: 'No group.',
     apps: 'desktop',
   },
   'hostTransfer.linkMode': {

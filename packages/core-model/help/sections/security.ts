@@ -31,7 +31,7 @@ export const lockForms = section('App lock', 'Settings › Security › App lock
   },
   'lock.code': {
     label: 'PIN',
-    summary: 'The code you chose for the app lock. Your sessions keep running while the app is locked.',
+    summary: 'The PIN or passphrase you chose on this device. Your sessions keep running while the app is locked.',
     caution: 'After 5 wrong tries the app makes you wait, 30 seconds at first and twice as long each time.',
     altLabels: ['Passphrase'],
   },

@@ -254,7 +254,7 @@ test.each([
   await expect.element(page.getByRole('alert')).toHaveTextContent('This group was deleted.')
   expect(saved()).toEqual([])
   await field(parent).click()
-  await page.getByRole('option', { name: '(no group)' }).click()
+  await page.getByRole('option', { name: 'No group' }).click()
   expect(await save()).toMatchObject({ parentGroupId: null })
 })
 

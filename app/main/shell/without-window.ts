@@ -1,5 +1,6 @@
 import { access, constants, statfs } from 'node:fs/promises'
 import { messageOf } from '#core-model/errors'
+import type { Translator } from '#core-model/i18n/messages'
 import { createLogger } from '#core-model/logger'
 import type { NOTIFY_TEXT } from '#core-model/notifications/notify-text'
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
@@ -20,9 +21,7 @@ const REASONS: Record<string, keyof typeof NOTIFY_TEXT> = {
 /** Says in a sentence why there is no window: on the terminal and, if there is a display, in a box. */
 export async function tellFailedStart(error: unknown, desktop: DesktopShell): Promise<void> {
   const folder = desktop.folder('userData')
-  const language = new MainLanguage(() => desktop.languages())
-  await language.settled()
-  const tr = language.notify()
+  const tr = await translator(desktop)
   const reason = REASONS[codeOf(error) ?? ''] ?? (await reasonFor(folder))
   const { policy = '' }: { policy?: string } = Object(error)
   const message = tr(reason, { folder, policy, error: messageOf(error).split('\n')[0]! })
@@ -34,9 +33,25 @@ export async function tellFailedStart(error: unknown, desktop: DesktopShell): Pr
   await desktop.messageBox(box).catch(() => {})
 }
 
+/** Whether to open what another computer seems to have open. */
+export async function askToTake(desktop: DesktopShell, computer: string): Promise<boolean> {
+  const tr = await translator(desktop)
+  const message = tr('start.elsewhere', { computer })
+  const detail = tr('start.elsewhereDetail', { computer })
+  console.error(`${message} ${detail}`)
+  const buttons = [tr('start.openHere'), tr('confirm.cancel')]
+  return (await desktop.messageBox({ title: 'Velmarch', message, detail, buttons, defaultId: 1, cancelId: 1 })) === 0
+}
+
 export function hasDisplay(): boolean {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env
   return process.platform !== 'linux' || Boolean(DISPLAY || WAYLAND_DISPLAY)
+}
+
+async function translator(desktop: DesktopShell): Promise<Translator> {
+  const language = new MainLanguage(() => desktop.languages())
+  await language.settled()
+  return language.notify()
 }
 
 async function reasonFor(folder: string): Promise<keyof typeof NOTIFY_TEXT> {
