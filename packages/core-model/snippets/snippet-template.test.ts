@@ -113,11 +113,15 @@ test.each([
   "echo {{x}} | xargs -I {} sh -c 'ls {}'",
   'echo {{x}} | sh',
   "{{tool}} 'ls {{x}}'",
-  'run=ls; $run {{x}}',
+  'on="ssh other"; $on "ls {{x}}"',
+  'on() { ssh other "$@"; }; on ls {{x}}',
+  'try() { "$@" || exit; }; try ssh other "ls {{x}}"',
+  'short() { echo "$1" | cut -c1-9; }; ssh other "ls $(short {{x}})"',
+  'name={{x}}; case $name in w*) ssh other "ls $name";; esac',
   'dir={{x}}; eval "ls $dir"',
   'count={{x}}; echo $((count + 1))',
   '[[ {{x}} -gt 5 ]] && echo more',
-  'unknown --query "select \'{{x}}\'"',
+  'sqlite3 app.db "select \'{{x}}\'"',
   'echo "$(sh -c "ls {{x}}")"',
   'query="select {{x}}"; mysql -e "$query"',
   'echo {{x}} | sh\necho done',
@@ -126,7 +130,6 @@ test.each([
   'echo {{x}} | ssh other "cd /srv; sh"',
   'echo {{x}} | \\sh',
   'source <(echo ls {{x}})',
-  'cd /srv; . {{x}}',
   'echo ls {{x}} > file; sh file',
   'echo ls {{x}} | sudo tee -a file; sh ./file',
   "echo ls {{x}} > new; mv new 'run'; chmod +x run; ./run",
@@ -166,10 +169,11 @@ test.each([
   "split --filter='gzip > {{x}}' file",
   'rsync -ae {{x}} source other:',
   'rsync -a source "other:/srv/{{x}}"',
+  'to="other:/srv/{{x}}"; rsync -a source "$to"',
 ])('no value is inserted where %j might read it again', (script) => {
   const render = (x: string) =>
     renderSnippet(script, { tool: 'eval', x }, { shell: 'posix', NAME: 'web' }, { quotesValues: true })
-  expect(() => render('x;id')).toThrow(/might run a part of x of web/)
+  expect(() => render('x[$(id)];id')).toThrow(/might run a part of x of web/)
   expect(render('a-1')).toContain('a-1')
 })
 
@@ -194,6 +198,7 @@ test.each([
   ['sudo vim /etc/{{x}}', 'a b', "sudo vim /etc/'a b'"],
   ['vim -- {{x}}', '+!id', "vim -- '+'\\!'id'"],
   ['cp run /tmp; sh /tmp/run {{x}}', 'a b', "cp run /tmp; sh /tmp/run 'a b'"],
+  ['printf "%-20s %5d\n" "{{x}}" "$(nproc)"', 'a b', `printf "%-20s %5d\n" ""'a b'"" "$(nproc)"`],
   ['while read -r line; do echo "$line"; done < {{x}}', 'a b', `while read -r line; do echo "$line"; done < 'a b'`],
   ["git commit -m 'Fix: {{x}}'", 'it; at last', "git commit -m 'Fix: ''it; at last'''"],
 ])('%j takes %j as a word', (script, x, rendered) => {
@@ -209,7 +214,10 @@ test.each([
   'name="{{x}}"; for file in "/srv/$name"/*; do gzip "$file"; done; trap \'rm -r "$name"\' EXIT',
   'log() { echo "$(date) $1" >> /var/log/runs; }; log "on {{x}}"; bash deploy.sh',
   'count=$(find {{x}} | wc -l); if (( count > 5 )); then find {{x}} -print0 | xargs -0 rm --; fi',
-  'printf "%-20s %5d\n" "{{x}}" "$(nproc)"',
+  'docker exec -it {{x}} bash; bash "/srv/{{x}}/deploy.sh"; $SUDO useradd -s /bin/bash "{{x}}"',
+  'dump="/backup/{{x}}.sql"; psql app < "$dump"; ssh other "loaded $(du -h "$dump")"',
+  'log() { echo "$1"; }; log {{x}}; use=$(df / | awk \'{print $5}\'); if (( use > 90 )); then log full; fi',
+  'try() { "$@" || echo "failed: $*"; }; try systemctl restart {{x}}',
   'tar cz {{x}} | ssh -p 22 backup "cat > /backup/a.tgz"',
 ])('%j takes any value, since no command in it reads one again', (script) => {
   const render = (x: string) => renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })
