@@ -25,10 +25,10 @@ class ValueGuard {
   readonly #commands: Command[]
   readonly #unread: string
   /** What variables are set to. Empty if it varies, and for functions, which are named "name()". */
-  readonly #texts = new Map([['SHELL', 'sh']])
+  readonly #texts = new Map<string, string>()
   /** What holds a value: variables ("$name"), files ("/name") and the output of commands ("/$(3)"). */
   readonly #held = new Set<string>()
-  /** Whether a value is the input of some command. What stands within that command may read it. */
+  /** Whether some command gets a value as its input. */
   #isAnyFed = false
 
   constructor(script: string, values: string[], isFish: boolean) {
@@ -83,6 +83,7 @@ class ValueGuard {
     const args = [...options, ...command.args]
     const names = [program, ...args].map(nameOf)
     const candidates = programs.LAUNCH.test(names[0]!) || this.#isFunction(program) ? names : names.slice(0, 1)
+    // Whatever ssh and the like start stands in their text.
     const joining = candidates.findIndex((name) => programs.RUN_ALL.test(name))
     const at = joining < 0 ? candidates.findIndex(programs.isReader) : joining
     if (at >= 0 && this.#isRun(names[at]!, args.slice(at), command.inputs)) return names[at]
@@ -101,6 +102,7 @@ class ValueGuard {
 
   /** Whether a value is in what a program runs: a text among its arguments, a file or its input. */
   #isRun(name: string, args: string[], inputs: string[]): boolean {
+    // Not the suffix after "-i", the separator after "-F" or a variable of awk.
     const first = args.find((word, at) => !/^-|^["']*$/.test(word) && !/^-[Fv]$/.test(args[at - 1] ?? ''))
     const isText = (word: string, at: number) =>
       programs.RUN_ALL.test(name) ||
@@ -110,6 +112,7 @@ class ValueGuard {
     if (args.some((word, at) => this.#holds(word) && isText(word, at))) return true
 
     const isShell = programs.SHELL.test(name)
+    // A shell without a script reads what the brackets or the function around it get.
     const isFed = this.#isFrom(inputs) || (this.#isAnyFed && inputs.length === 0 && !first && isShell)
     const runsInput = name === 'ssh' ? !/^["'].*\s/s.test(args.at(-1) ?? '') : !first || programs.RUN_INPUT.test(name)
     const runsData = !isShell && args.some((word) => LITERAL.test(word) && programs.RUNS_DATA.test(word))

@@ -26,7 +26,7 @@ export function commandsOf(script: string, isFish: boolean): { commands: Command
     .replaceAll('\\\n', '')
     // One form for each: "name()", "> file", and a pipe in the middle of a line. A test holds no other commands.
     .replaceAll(/\bfunction\s+([\w-]+)(?:\s*\(\))?|(?<![\w-])([\w-]+)\s+\(\)/g, '$1$2()')
-    .replaceAll(/\d?>&\d|[\d&]?>\s*\/dev\/null/g, ' ')
+    .replaceAll(/\d?>&\d|[\d&]?>+\s*\/dev\/null/g, ' ')
     .replaceAll(/(?:\s\d|&)?>[>&|]?/g, ' >')
     .replaceAll(/\|&?\s*\n/g, '|')
     .replaceAll(/\[\[[^\]\n]*/g, (test) => test.replaceAll(/[;&|<>]/g, ','))

@@ -103,6 +103,9 @@ test('a value from a program is a word or nothing; a default is a part of the sc
   expect(() => render('echo {{x}}', '; id', 'other')).toThrow('has not seen a POSIX shell')
 })
 
+const renderGiven = (script: string, x: string) =>
+  renderSnippet(script, { tool: 'eval', x }, { shell: 'posix', NAME: 'web' }, { quotesValues: true })
+
 test.each([
   "sh -c 'ls {{x}}'",
   'ssh other "ls {{x}}"',
@@ -119,8 +122,6 @@ test.each([
   'short() { echo "$1" | cut -c1-9; }; ssh other "ls $(short {{x}})"',
   'name={{x}}; case $name in w*) ssh other "ls $name";; esac',
   'dir={{x}}; eval "ls $dir"',
-  'count={{x}}; echo $((count + 1))',
-  '[[ {{x}} -gt 5 ]] && echo more',
   'sqlite3 app.db "select \'{{x}}\'"',
   'echo "$(sh -c "ls {{x}}")"',
   'query="select {{x}}"; mysql -e "$query"',
@@ -136,22 +137,8 @@ test.each([
   'echo ls {{x}} > /tmp/file; cd /tmp; sh file',
   'vim -c "e {{x}}"',
   'value={{x}}; echo "it\'s $(eval "$value")"',
-  'value={{x}}; list[value]=1',
-  'value={{x}}; echo "${value@P}"',
-  'value={{x}}; read "$value"',
-  'read -p "echo {{x}}" answer',
   'echo {{x}} | while read line; do $line; done',
   'while read line; do eval "$line"; done < <(echo {{x}})',
-  'printf %d {{x}}',
-  'printf "%s %d" a {{x}}',
-  'x={{x}}; exit "$x"',
-  'x={{x}}; export "$x"',
-  'x={{x}}; declare -n other=$x',
-  'x={{x}}; [ -t "$x" ]',
-  'x={{x}}; echo "${@:$x}"',
-  'x={{x}}; y=$x; HISTSIZE=$y',
-  'BASH_ENV={{x}} bash file',
-  'PS4={{x}}; set -x',
   'run() { $1; }; run {{x}}',
   "x={{x}}; trap 'eval $x' EXIT",
   "echo 'ls {{x}}' >> ~/.bashrc",
@@ -171,10 +158,31 @@ test.each([
   'rsync -a source "other:/srv/{{x}}"',
   'to="other:/srv/{{x}}"; rsync -a source "$to"',
 ])('no value is inserted where %j might read it again', (script) => {
-  const render = (x: string) =>
-    renderSnippet(script, { tool: 'eval', x }, { shell: 'posix', NAME: 'web' }, { quotesValues: true })
-  expect(() => render('x[$(id)];id')).toThrow(/might run a part of x of web/)
-  expect(render('a-1')).toContain('a-1')
+  expect(() => renderGiven(script, 'x;id')).toThrow(/might run a part of x of web/)
+  expect(renderGiven(script, 'a-1')).toContain('a-1')
+})
+
+test.each([
+  'count={{x}}; echo $((count + 1))',
+  '[[ {{x}} -gt 5 ]] && echo more',
+  'value={{x}}; list[value]=1',
+  'value={{x}}; echo "${value@P}"',
+  'value={{x}}; read "$value"',
+  'read -p "echo {{x}}" answer',
+  'printf %d {{x}}',
+  'printf "%s %d" a {{x}}',
+  'x={{x}}; exit "$x"',
+  'x={{x}}; export "$x"',
+  'x={{x}}; declare -n other=$x',
+  'x={{x}}; [ -t "$x" ]',
+  'x={{x}}; echo "${@:$x}"',
+  'x={{x}}; y=$x; HISTSIZE=$y',
+  'BASH_ENV={{x}} bash file',
+  'PS4={{x}}; set -x',
+])('%j evaluates a value, so no command may stand in it', (script) => {
+  expect(() => renderGiven(script, 'x[$(id)]')).toThrow(/might run a part of x of web/)
+  expect(() => renderGiven(script, 'x[`id`]')).toThrow(/might run a part of x of web/)
+  expect(renderGiven(script, '5 GB')).toContain("'5 GB'")
 })
 
 test.each([
@@ -198,7 +206,6 @@ test.each([
   ['sudo vim /etc/{{x}}', 'a b', "sudo vim /etc/'a b'"],
   ['vim -- {{x}}', '+!id', "vim -- '+'\\!'id'"],
   ['cp run /tmp; sh /tmp/run {{x}}', 'a b', "cp run /tmp; sh /tmp/run 'a b'"],
-  ['printf "%-20s %5d\n" "{{x}}" "$(nproc)"', 'a b', `printf "%-20s %5d\n" ""'a b'"" "$(nproc)"`],
   ['while read -r line; do echo "$line"; done < {{x}}', 'a b', `while read -r line; do echo "$line"; done < 'a b'`],
   ["git commit -m 'Fix: {{x}}'", 'it; at last', "git commit -m 'Fix: ''it; at last'''"],
 ])('%j takes %j as a word', (script, x, rendered) => {

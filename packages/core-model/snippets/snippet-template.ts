@@ -129,13 +129,8 @@ export function renderSnippet(
     return text
   }
   const rendered = tokenize(script).map(render).join('')
-  const command =
-    quoted.length > 0 &&
-    readerOfValue(
-      outline,
-      quoted.map(({ value }) => value),
-      isFish,
-    )
+  const words = quoted.map(({ value }) => value)
+  const command = quoted.length > 0 && readerOfValue(outline, words, isFish)
   if (command) {
     const names = [...new Set(quoted.map(({ name }) => name))]
     throw errorWithText('VALIDATION_reader', { names, host: hostOf(builtins), command })

@@ -4,7 +4,7 @@ export const SHELL = /^\w*sh$/
 
 /** These run the text after "-c" or the like, or else a file, or else their input. */
 const RUN_SCRIPT = oneOf(String.raw`
-  \w*sh source python[\d.]* node php perl ruby lua su runuser script flock split rsync vim? gdb crontab`)
+  \w*sh source python[\d.]* node php perl ruby lua su runuser script flock split rsync vim? crontab`)
 /** These also run their input if they have arguments. */
 export const RUN_INPUT = oneOf('psql mysql mariadb clickhouse-client sqlite3 ed ex at batch')
 /** These run their first argument. */
@@ -23,7 +23,7 @@ export const LAUNCH = oneOf(`
 
 /** A program runs the next word, or the rest of this one. */
 export const BEFORE_TEXT =
-  /^["']*(?:-\w*[ceErS]$|\+.*[$\ufdd0]|--(?:command|eval|exec|execute|expression|filter|init-command|query|rsh|rsync-path)(?:=|$))/s
+  /^["']*(?:-\w*[cer]$|\+.*[$\ufdd0]|--(?:command|eval|exec|execute|expression|filter|init-command|query|rsh|rsync-path)(?:=|$))/s
 /** With these, awk and the like run what they read. */
 export const RUNS_DATA = /system|exec|popen|eval|getline|`|\|(?!\|)/
 
