@@ -90,6 +90,7 @@ class ValueGuard {
 
     const isRun =
       this.#isFrom([program]) ||
+      this.#runsOuterInput(command) ||
       (/^\$[\w@*{]/.test(command.program) && this.#holds(command.program)) ||
       (program === 'xargs' && this.#isFrom(command.inputs) && (at > 0 || this.#values.some(hasOption))) ||
       (/^(?:rsync|scp)$/.test(program) && args.some((word) => this.#isRemote(this.#expand(word)))) ||
@@ -111,12 +112,17 @@ class ValueGuard {
       [args[at - 1] ?? '', word].some((option) => programs.BEFORE_TEXT.test(option))
     if (args.some((word, at) => this.#holds(word) && isText(word, at))) return true
 
-    const isShell = programs.SHELL.test(name)
-    // A shell without a script reads what the brackets or the function around it get.
-    const isFed = this.#isFrom(inputs) || (this.#isAnyFed && inputs.length === 0 && !first && isShell)
+    const isFed = this.#isFrom(inputs)
     const runsInput = name === 'ssh' ? !/^["'].*\s/s.test(args.at(-1) ?? '') : !first || programs.RUN_INPUT.test(name)
-    const runsData = !isShell && args.some((word) => LITERAL.test(word) && programs.RUNS_DATA.test(word))
+    const runsData =
+      !programs.SHELL.test(name) && args.some((word) => LITERAL.test(word) && programs.RUNS_DATA.test(word))
     return (isFed && runsInput) || (runsData && (isFed || args.some((word) => this.#holds(word))))
+  }
+
+  /** A shell without a script reads what the brackets or the function around it get. */
+  #runsOuterInput({ program, args, inputs }: Command): boolean {
+    const isBare = programs.SHELL.test(program) && args.every((word) => word.startsWith('-'))
+    return isBare && inputs.length === 0 && this.#isAnyFed
   }
 
   /** Some options run a command. */

@@ -221,7 +221,7 @@ test.each([
   'name="{{x}}"; for file in "/srv/$name"/*; do gzip "$file"; done; trap \'rm -r "$name"\' EXIT',
   'log() { echo "$(date) $1" >> /var/log/runs; }; log "on {{x}}"; bash deploy.sh',
   'count=$(find {{x}} | wc -l); if (( count > 5 )); then find {{x}} -print0 | xargs -0 rm --; fi',
-  'docker exec -it {{x}} bash; bash "/srv/{{x}}/deploy.sh"; $SUDO useradd -s /bin/bash "{{x}}"',
+  'echo {{x}} | tee log; docker exec -it {{x}} bash; bash "/srv/{{x}}/deploy.sh"; $SUDO useradd -s /bin/bash "{{x}}"',
   'dump="/backup/{{x}}.sql"; psql app < "$dump"; ssh other "loaded $(du -h "$dump")"',
   'log() { echo "$1"; }; log {{x}}; use=$(df / | awk \'{print $5}\'); if (( use > 90 )); then log full; fi',
   'try() { "$@" || echo "failed: $*"; }; try systemctl restart {{x}}',
