@@ -155,7 +155,7 @@ test('open questions about teams are shown where the person looks for them', asy
     'teams.proposals': () => [proposal],
   })
   await expect.element(page.getByRole('tab', { name: 'Proposals 1' })).toBeVisible()
-  await says('What is shared with you appears here once you have accepted it.')
+  await says('Vaults shared with you appear here once you accept them.')
   expect(await seriousFindings()).toEqual([])
 })
 

@@ -181,8 +181,8 @@ test('the ssh_config folder shows why an edit was undone, and cannot contain new
 })
 
 test.each([
-  ['New host', 'Label', 'included', 'already has a host of this name'],
-  ['New host', 'Label', 'web-*', 'cannot hold * or ?'],
+  ['New host', 'Label', 'included', 'already has a host with this name'],
+  ['New host', 'Label', 'web-*', 'cannot contain * or ?'],
   ['Edit', 'SSH port', '2222', 'read from ~/.ssh/work'],
 ])(
   'values that the linked file cannot hold show an error at their field: %s, %s %s',
