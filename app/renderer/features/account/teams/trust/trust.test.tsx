@@ -159,7 +159,7 @@ const NOTICES: [name: string, view: TeamTrustView, title: string, text: string |
     'a lost member',
     viewWith({ missingMembers: [{ ...member(CLEO), since: 1.75e12, name: 'Cleo' }] }),
     'Members the server no longer lists',
-    /^Cleo \(number a\) · missing since/,
+    /^Cleo · number a · missing since/,
     ['Remove from the list'],
   ],
 ]
