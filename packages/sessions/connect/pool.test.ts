@@ -108,6 +108,20 @@ test('many terminals behind one jump host connect, though it admits only a few l
   await Promise.all(Array.from({ length: 30 }, () => pool.open({ hostId })))
 })
 
+asRoot('many terminals also connect while their jump host waits for its password', async () => {
+  const strict = await startSshServer({ config: ['MaxStartups 9:100:9'] })
+  onTestFinished(() => strict.stop())
+  const { pool, prompts, addHost } = await start()
+  const bastion = await addHost(strict, BY_PASSWORD)
+  const { id: hostId } = await addHost(server, { hostChain: [bastion.id] })
+  const questions = () => prompts.asked.filter(({ kind }) => kind === 'auth').length
+  prompts.answers.auth = async () => {
+    await eventually(() => questions() >= 8)
+    return { answers: [TEST_PASSWORD] }
+  }
+  await Promise.all(Array.from({ length: 30 }, () => pool.open({ hostId })))
+})
+
 asRoot('a password goes to no other machine, even one of the same address behind another jump host', async () => {
   const { pool, prompts } = await start()
   await pool.open({ quick: quickTo(server) })

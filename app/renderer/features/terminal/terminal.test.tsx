@@ -34,6 +34,22 @@ test('a hidden tab keeps its terminal mounted, and loses the focus at once', asy
   expect(raw.element!.parentElement!.parentElement).toBe(holder)
 })
 
+test('a terminal enters the page when it is first shown, and then looks like any other', async () => {
+  const { open, print } = await openWorkspace()
+  const unseen = tabs.openSession(QUICK)
+  const seen = await open()
+  await vi.waitUntil(() => sessionOfPane(unseen), LONG_TIMEOUT)
+  for (const paneId of [unseen, seen]) await print(sessionOfPane(paneId)!, 'some words')
+  const widthIn = (paneId: string) =>
+    page.elementLocator(getController(paneId)!.raw.element!).getByText('some words').element().getBoundingClientRect()
+      .width
+  await expect.element(page.getByText('some words')).toBeVisible()
+  const width = widthIn(seen)
+  expect(getController(unseen)!.raw.element!.isConnected).toBe(false)
+  tabs.focusPane(unseen)
+  await expect.poll(() => widthIn(unseen)).toBe(width)
+})
+
 test('output is kept and acknowledged while its pane is hidden or moves; output without a pane is acknowledged at once', async () => {
   const { main, open, print } = await openWorkspace()
   const first = await open()
