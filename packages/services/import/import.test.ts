@@ -3,7 +3,7 @@ import type { ImportChoices, ImportDraft } from '#core-model/records/import-reco
 import { draftHost, draftInput, jsonImporter } from '../../../test/profile/drafts.ts'
 import { openProfile, type Profile } from '../../../test/profile/profile.ts'
 import { groupIn, hostIn, identityIn, keyIn, snippetIn, tagIn } from '../../../test/profile/records.ts'
-import { moveToGroup } from '../host-edits.ts'
+import { moveToGroup } from '../hosts/host-edits.ts'
 
 let profile: Profile
 beforeEach(async () => {
