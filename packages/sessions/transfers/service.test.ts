@@ -270,7 +270,7 @@ test('an old part file is deleted when its host is next connected, and not a day
 })
 
 test('discarding removes what one upload has begun, and nothing of another or of anybody else', async () => {
-  const { transfers, line, there, openFiles, reaches, upload, leaveUnfinished, expectWhole } = await setUp()
+  const { transfers, prompts, line, there, openFiles, reaches, upload, leaveUnfinished, expectWhole } = await setUp()
   const [first, second] = [await leaveUnfinished(), await leaveUnfinished()]
   const foreign = ['big.velmarchbackup', 'big.velmarchpart']
   for (const name of foreign) writeFileSync(join(there, name), 'mine')
@@ -283,6 +283,8 @@ test('discarding removes what one upload has begun, and nothing of another or of
   await expect(transfers.discardUnfinished(second)).rejects.toMatchObject({ code: 'VALIDATION' })
   await expect(transfers.resumeUnfinished(second)).rejects.toMatchObject({ code: 'VALIDATION' })
   const other = await upload(target)
+  // Asked if the other one ends last.
+  prompts.answers['xfer-conflict'] = () => ({ action: 'replace', applyToAll: false })
   line.open()
   await Promise.all([reaches(xferId, 'ok'), reaches(other, 'ok')])
   for (const name of foreign) rmSync(join(there, name))
