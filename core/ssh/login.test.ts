@@ -15,7 +15,7 @@ import {
   TEST_PASSWORD,
 } from '../../test/servers/sshd.ts'
 import { asRoot } from '../../test/system/as-root.ts'
-import { readCertificate } from './certificate.ts'
+import { readHostKey } from './hop.ts'
 
 let core: CoreClient
 const servers: SshServer[] = []
@@ -77,10 +77,12 @@ test('a user certificate logs in, and a host certificate is reported', async () 
     },
   })
   // Anyone can name an authority in a certificate: only the signature proves it.
-  const blob = Buffer.from(readFileSync(at('host_ed25519-cert.pub'), 'utf8').split(' ')[1]!, 'base64')
-  expect(readCertificate(blob).isSigned).toBe(true)
+  const blobOf = (name: string) => Buffer.from(readFileSync(at(`${name}-cert.pub`), 'utf8').split(' ')[1]!, 'base64')
+  const blob = blobOf('host_ed25519')
+  expect(readHostKey(blob).cert).toBeDefined()
   blob.write('HOST', blob.indexOf('host', 100))
-  expect(readCertificate(blob).isSigned).toBe(false)
+  keygen('-s', at('host_ca'), '-I', 'host', '-h', '-O', 'critical:unknown', makeKey(at('restricted')))
+  for (const useless of [blob, blobOf('restricted'), blobOf('ann')]) expect(readHostKey(useless).cert).toBeUndefined()
   expect(blob.includes(Buffer.from(caKey, 'base64'))).toBe(true)
 
   // The key alone would log in.

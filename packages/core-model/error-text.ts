@@ -274,6 +274,8 @@ export const ERROR_TEXT = {
     'This team requires two-factor authentication. Turn it on in Account & Sync › Security and account, then try again.',
   TEAM_APP_UPDATE_REQUIRED: 'Update Velmarch on this device to change the team.',
   TEAM_CHANGE_NOT_ALLOWED: "The team's rules don't let you make this change.",
+  TEAM_CHANGE_NOT_ALLOWED_access:
+    'Only the owner can give more or longer access than you have, or access without an end.',
   TEAM_CHECKPOINT_NEEDED:
     "The team's list of changes is full. It frees up when the owner's app next opens; safety changes still work.",
   TEAM_DELEGATION_OFF: 'The server has turned off changes by admins for now. Only the owner can change the team.',

@@ -12,7 +12,7 @@ const logger = createLogger('core-services:entities')
 export type Secrets = Readonly<Partial<Record<string, string>>>
 
 const INDEX_META_KEY = 'cred.index'
-export const secretName = (itemId: string, name: string) => `cred:${itemId}:${name}`
+export const secretName = (itemId: string, name: string) => `cred:${itemId}:${name}` as const
 
 /** Stores the passwords of hosts and groups that stay on this device, separately from their records. */
 export class CredentialSecrets {

@@ -24,7 +24,7 @@ test('a deletion can be undone exactly, with all that it took or changed', async
   const left = hostIn(personal, { tagIds: [tag.id], parentGroupId: group.id, config: { password: 'hunter2' } })
   await app.settings.set({ 'sync.syncCredentials': false })
   await save(tag, gate, group, inner, identity, doomed, left, ruleFor(doomed), credentialFor(doomed, personal))
-  const [secretName = ''] = cloudCredentialSecretNames(group.id)
+  const secretName = cloudCredentialSecretNames(group.id)[0]!
   await store.secrets.set(secretName, 'cloud')
   // As a newer version has written it.
   await store.rewriteItems([doomed.id], (entity) => Object.assign({}, entity, { later: 'kept' }))

@@ -10,6 +10,7 @@ import { isEditable } from '#core-model/records/rights'
 import { getVault, heldVaultIds, withoutHeld } from './vault-rules.ts'
 import { assertMay } from './vault-policy.ts'
 import { yieldIfOverdue } from '#store/time-slice'
+import type { SecretName } from '#store/stored-names'
 import type { RecordOf, StoredRecord } from '#store/types'
 import { cloudCredentialSecretNames } from './cloud-secrets.ts'
 import { deviceMeta, noteBrought } from './approvals/approvals.ts'
@@ -153,7 +154,7 @@ class Entities implements EntityService {
       if (item) whole.set(id, item.entity)
     }
     await store.deleteItems([...doomed.keys()].map((id) => ({ id })))
-    const secrets = new Map<string, string>()
+    const secrets = new Map<SecretName, string>()
     for (const { id, type } of doomed.values()) {
       await yieldIfOverdue()
       await this.#secrets.replace(id, {})

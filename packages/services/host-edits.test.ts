@@ -153,3 +153,14 @@ test('a host or group that leaves its group is still reached as before, whicheve
   expect(await entities.get(host.id)).toMatchObject({ parentGroupId: null, config: { hostChain: [gate.id], proxy } })
   await expect(routeOf()).rejects.toMatchObject({ code: 'CHAIN_MISSING' })
 })
+
+test('a jump host that leaves the group which it serves keeps its own port, login and way', async () => {
+  const { entities, personal, save } = profile
+  const group = groupIn(personal, { config: { sshPort: 2222, username: 'ops' } })
+  const identity = identityIn(personal)
+  const config = { sshPort: 22, identityId: identity.id }
+  const host = hostIn(personal, { parentGroupId: group.id, config })
+  await save(identity, group, host, { ...group, config: { ...group.config, hostChain: [host.id] } })
+  await moveToGroup(entities, [host.id], null)
+  expect(await entities.get(host.id)).toHaveProperty('config', config)
+})

@@ -1,5 +1,6 @@
 import { readFile, readlink, rename, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { AsyncEntry } from '@napi-rs/keyring'
 import { Message, type MessageBus, sessionBus, systemBus, Variant } from 'dbus-next'
 import { expect, onTestFinished, test } from 'vitest'
 import { setEnvironment } from '../../../test/desktop/environment.ts'
@@ -66,6 +67,12 @@ test('secrets survive a restart, and are unavailable while the keyring is missin
   expect(await outputOfLines(status)).toEqual([{ available: false }])
   notes.desktop.start('gnome-keyring-daemon', '--foreground', '--components=secrets', '--unlock').stdin!.end('password')
   await soon(busNames).toContain('org.freedesktop.secrets')
+
+  // As earlier versions have left it. Whoever cannot read it any more has lost their profile.
+  const entry = new AsyncEntry('notes', 'storage-key', { linux: { store: 'secret-service' } })
+  await entry.setPassword(Buffer.alloc(32, 7).toString('base64'))
+  const earlier = '6b73310101010101010101010101011184e17439d681d3f11e4c0406ced823db507da57cd66a'
+  expect(await outputOfLines(`say(await shell.secrets.decrypt(Buffer.from('${earlier}', 'hex')))`)).toEqual(['gehéim'])
 
   const [state, sealed] = await outputOfLines(`${status}; say((await shell.secrets.encrypt('gehéim')).toHex())`)
   expect(state).toEqual({ available: true, backend: 'secret-service' })

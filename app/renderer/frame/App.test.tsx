@@ -242,7 +242,7 @@ test('requests that were refused during a locked start are repeated, and log rec
   main.emit('lock.state', UNLOCKED)
   await expect.element(page.getByTitle('2 waiting to sync')).toMatchTextContent('Offline')
   main.emit('sync.state', { status: 'idle', pending: 2 })
-  await expect.element(page.getByTitle('2 waiting to sync')).toMatchTextContent('Not all synced')
+  await expect.element(page.getByTitle('2 waiting to sync')).toMatchTextContent('Partly synced')
   expect(document.documentElement.dataset['theme']).toBe('dark')
   const [{ records } = { records: [] }, ...more] = main.sent('log.write')
   expect([records.length, records[0]?.msg, more]).toEqual([50, 'record 10', []])

@@ -59,7 +59,7 @@ test.each<[NotificationKind, NotificationTextParams, string, string]>([
     'team.removed',
     { detail: 'deleted' },
     'A team was deleted',
-    'Its owner deleted the team. Its vaults are no longer on this device.',
+    'Its owner deleted the team. Its vaults are closed on this device.',
   ],
   ['app.update', { name: '' }, 'A new version of Velmarch is available', 'Open Settings › Updates to see what is new.'],
   ['app.lockedWithTransfers', {}, 'Velmarch is locked', '1 transfer is still running.'],

@@ -48,7 +48,7 @@ test('signing in asks for a code only if the server does, and accepts a recovery
   await fillLogin()
   await says('Enter the code from your authenticator app.')
   // The new field is not marked as faulty, which would hide this.
-  await says('Without your authenticator, enter one of your recovery codes.')
+  await says('If you have lost your authenticator, enter one of your recovery codes.')
   await userEvent.keyboard(' {Enter}')
   await says('Enter the code.')
   await userEvent.keyboard('123 456{Enter}')
@@ -73,9 +73,9 @@ test('a server for invited people asks for the link of the invitation', async ()
   const filled = { 'Server URL': URL, Email: ADA.email, Name: ADA.name, Password: '8 chars!' }
   for (const [name, text] of Object.entries({ ...filled, 'Confirm password': '8 chars!' })) await field(name).fill(text)
   await userEvent.keyboard('{Enter}')
-  await says('This server takes only invited people. Paste the link of your invitation.')
+  await says('This server is for invited people only. Paste your invite link.')
   await userEvent.keyboard(`${URL}/invite/used{Enter}`)
-  await says(/was used, or has expired. Ask for a new one.$/)
+  await says(/has been used or has expired. Ask for a new one.$/)
   await field('Invite link').fill(`${URL}/invite/proof`)
   await userEvent.keyboard('{Enter}')
   await says('Signed in as ada@example.com')
@@ -93,10 +93,10 @@ test('whoever has lost the password of an address starts anew with it, after a q
   const filled = { 'Server URL': URL, Email: ADA.email, Name: ADA.name, Password: '8 chars!' }
   for (const [name, text] of Object.entries({ ...filled, 'Confirm password': '8 chars!' })) await field(name).fill(text)
   await userEvent.keyboard('{Enter}')
-  await says(/^There is an account with this address already: log in/)
+  await says(/^An account with this address already exists. Log in/)
   await field('Invite link').fill(`${URL}/invite/proof`)
   await userEvent.keyboard('{Enter}')
-  await button('Delete it and start anew').click()
+  await button('Delete it and start over').click()
   await says('Signed in as ada@example.com')
   expect(main.asked('account.signup').map(({ replacesAccount }) => replacesAccount)).toEqual([
     undefined,

@@ -260,7 +260,7 @@ test('a host with a changed key is not shown as new', async () => {
     payload: { ...KEY, knownKey: { keyType: 'ssh-ed25519', fingerprintSha256: 'SHA256:old' } },
   })
   const question = screen.getByRole('group', { name: 'Unexpected host key for web:22' })
-  await expect.element(question).toMatchTextContent(/known by another key.*Saved ssh-ed25519 keySHA256:old/)
+  await expect.element(question).toMatchTextContent(/did not present the key.*Saved ssh-ed25519 keySHA256:old/)
   await expect.element(screen).toHaveFocus()
 })
 

@@ -86,7 +86,7 @@ test('a forward that runs as before an edit says so, and is restarted with a but
     'fwd.stop': () => undefined,
     'fwd.start': () => status('active'),
   })
-  await expect.element(row('database').getByRole('alert')).toMatchTextContent('as before the last change')
+  await expect.element(row('database').getByRole('alert')).toMatchTextContent('has changed since this forward started')
   await row('database').click()
   await button('Restart').click()
   await expect.element(button('Restart')).not.toBeInTheDocument()

@@ -301,9 +301,9 @@ test('a pasted certificate finds its key, and is saved in the vault of that key'
   await field('Certificate').fill('ssh-ed25519-cert-v01@openssh.com BBBB')
   await shows('were read from the certificate')
   await dialogButton('Attach').click()
-  await shows('None of your keys fits this certificate')
+  await shows('None of your keys matches this certificate')
   await field('Certificate').fill('ssh-ed25519-cert-v01@openssh.com AAAA')
-  await expect.element(page.getByText('None of your keys fits')).not.toBeInTheDocument()
+  await expect.element(page.getByText('None of your keys matches')).not.toBeInTheDocument()
   await dialogButton('Attach').click()
   await expect
     .poll(() => main.asked('entities.save'))

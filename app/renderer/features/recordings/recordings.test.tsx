@@ -127,7 +127,7 @@ test('a recording that grows while it is watched goes on, and its longer text is
   cast = castOf([0, 'o', 'first'], [1, 'o', ' second'], [2, 'o', ' second again'])
   recordings[0] = { ...recordings[0]!, byteLength: 20 }
   refresh()
-  await button('Load what was recorded since').click()
+  await button('Load what has been recorded since').click()
   await expect.poll(() => matches().getByRole('button').length).toBe(2)
   await expect.element(search).toHaveValue('second')
   await expect.poll(screen).toBe('first second')
@@ -142,7 +142,7 @@ test('an export warns, asks for a file, and shows why it failed', async () => {
   })
   await option('web 01').click()
   await button('Export .cast…').click()
-  await expect.element(page.getByText(/What was typed is in it, too\.$/)).toBeVisible()
+  await expect.element(page.getByText(/It also contains what was typed\.$/)).toBeVisible()
   await dialogButton('Export').click()
   await expect.element(page.getByText('Ops blocks exports')).toBeVisible()
   expect(main.asked('recordings.export')[0]?.path).toBe('/home/ada/web-01-2026-03-05-0907-part2.cast')

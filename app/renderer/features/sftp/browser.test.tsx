@@ -315,7 +315,7 @@ describe('a file pane', () => {
       })
       .not.toBeNull()
     await button('Stop').click()
-    await expect.element(page.getByText('Deleting was stopped')).toBeVisible()
+    await expect.element(page.getByText('Deletion stopped')).toBeVisible()
     await expect.element(progress).not.toBeInTheDocument()
     expect(main.asked('fs.remove')).toHaveLength(1)
   })

@@ -63,7 +63,7 @@ test('ten files are uploaded only after a confirmation, and can be cancelled', a
 })
 
 test.each([
-  [{ status: 'ok', insert: '/tmp/a ', typingProblem: 'line' }, /A line has been started there. \/tmp\/a/],
+  [{ status: 'ok', insert: '/tmp/a ', typingProblem: 'line' }, /There is already text at its prompt. \/tmp\/a/],
   [{ status: 'failed', error: { code: 1, kind: 'SFTP_UNAVAILABLE', message: 'refused' } }, /no SFTP.* refused \[/],
 ] as const)('%j is shown with its reason', async (event, reason) => {
   const { hand, tell } = await openTarget()

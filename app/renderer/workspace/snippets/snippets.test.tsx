@@ -72,7 +72,7 @@ test('each terminal gets its own text, and one where it cannot be typed is named
     ['s2', 'ping db', true],
   ])
   const { description } = useToastStore.getState().toasts.at(-1)!
-  expect(description).toBe('SSH: nothing was typed. A line has been started there.')
+  expect(description).toBe('SSH: nothing was typed. There is already text at its prompt.')
   const toAll = runInAllTargets().map(({ paneId }) => paneId)
   expect(await typeIntoEach(toAll, () => Promise.resolve('id'), true)).toBe(1)
 })

@@ -251,14 +251,14 @@ export const teamAdmin = section(
       learnMore: 'docs/team-policies.md',
     },
     'teamAdmin.deleteApproval': {
-      label: 'Deleting a vault needs your approval',
-      summary: 'When an admin deletes a vault, it comes to you as a proposal instead of happening at once.',
+      label: "Deleting a vault needs the owner's approval",
+      summary: 'When an admin deletes a vault, it goes to the owner as a proposal instead of happening at once.',
       default: 'Off.',
       learnMore: 'docs/team-policies.md',
     },
     'teamAdmin.relaxApproval': {
-      label: 'Relaxing a policy needs your approval',
-      summary: 'When an admin relaxes a policy, it comes to you as a proposal instead of happening at once.',
+      label: "Relaxing a policy needs the owner's approval",
+      summary: 'When an admin relaxes a policy, it goes to the owner as a proposal instead of happening at once.',
       default: 'Off.',
       learnMore: 'docs/team-policies.md',
     },

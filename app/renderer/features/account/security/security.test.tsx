@@ -80,7 +80,7 @@ test('a recovery kit that was hidden by the lock is not shown as stored', async 
   main.emit('lock.state', LOCKED)
   await isClosed()
   main.emit('lock.state', UNLOCKED)
-  await shows(/^Your new recovery kit closed before you confirmed/)
+  await shows(/^Your new recovery kit was closed before you confirmed/)
 })
 
 test('an error after the server may have accepted a recovery kit is reported', async () => {

@@ -89,12 +89,12 @@ test('the owner invites several members one after the other, and removes one fro
   await field('Password').fill('secret')
   await userEvent.keyboard('{Enter}')
   await says('Ben was removed')
+  await says('Vault keys rotated')
+  await says(/^This vault has had its key rotated three times today/)
   await says(/Passwords\s+Production: web\s+Keys\s+Production: deploy/)
   expect(await seriousFindings()).toEqual([])
   await dialogButton('Close').click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-  await says('Vault keys rotated')
-  await says(/^This vault has had its key rotated three times today/)
   await button('Actions for cleo@example.com').click()
   await page.getByRole('menuitem', { name: 'Remove' }).click()
   await expect.element(field('What happens to their account')).toHaveTextContent('Convert to individual account')
@@ -155,7 +155,7 @@ test('open questions about teams are shown where the person looks for them', asy
     'teams.proposals': () => [proposal],
   })
   await expect.element(page.getByRole('tab', { name: 'Proposals 1' })).toBeVisible()
-  await says('What is shared with you appears here once you have accepted it.')
+  await says('Vaults shared with you appear here once you accept them.')
   expect(await seriousFindings()).toEqual([])
 })
 

@@ -112,7 +112,7 @@ test('the form says that an identity logs in, or that it is gone', async () => {
   await expect.element(page.getByText(/^This identity no longer exists/)).toBeVisible()
   stored.push(viewOf({ ...deployer, hasPassword: true }))
   main.emit('entities.changed', { types: ['identity'], ids: [deployer.id] })
-  await expect.element(page.getByText(/^The login is that of the identity deployer \(deploy\)/)).toBeVisible()
+  await expect.element(page.getByText(/^The identity deployer \(deploy\) is used/)).toBeVisible()
 })
 
 test('a host whose vault closes meanwhile is not called deleted, and the form keeps what was typed', async () => {

@@ -63,7 +63,7 @@ test.each([
   await select('a', 'c')
   await userEvent.dragAndDrop(entry('a'), entry('Shared'))
   await expect.element(dialog).toMatchTextContent('Share with everyone in Team?')
-  await expect.element(dialog).toMatchTextContent('These keys go along: id_all')
+  await expect.element(dialog).toMatchTextContent('These keys are shared too: id_all')
   expect(main.asked('entities.move')).toEqual([])
   await button('Share').click()
   await expect.poll(() => [lastToast()?.title, lastToast()?.action?.label]).toEqual([title, action])
@@ -88,7 +88,7 @@ test('a move warns about hosts that would lose their jump host, also one inherit
 
   await entry(behind.name).dblClick()
   await chooseInMenu('inside', 'Move to vault…')
-  await expect.element(dialog).toMatchTextContent('The jump host a does not come along.')
+  await expect.element(dialog).toMatchTextContent('The jump host a stays behind.')
 })
 
 test('copying to a team asks first unless the credentials stay behind, and an error keeps the choices', async () => {
@@ -180,7 +180,7 @@ test('a question leaves out the hosts that were moved or deleted meanwhile, and 
   await userEvent.keyboard('{Delete}')
   await expect.element(dialog).toMatchTextContent('Delete 2 hosts?')
   keep(b, c)
-  await expect.element(dialog).toMatchTextContent('b and its port forwarding rules are deleted')
+  await expect.element(dialog).toMatchTextContent('b and its port forwarding rules will be deleted')
   await dialog.getByRole('button', { name: 'Delete' }).click()
   keep(c)
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()

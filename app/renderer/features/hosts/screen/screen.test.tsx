@@ -181,8 +181,8 @@ test('the ssh_config folder shows why an edit was undone, and cannot contain new
 })
 
 test.each([
-  ['New host', 'Label', 'included', 'already has a host of this name'],
-  ['New host', 'Label', 'web-*', 'cannot hold * or ?'],
+  ['New host', 'Label', 'included', 'already has a host with this name'],
+  ['New host', 'Label', 'web-*', 'cannot contain * or ?'],
   ['Edit', 'SSH port', '2222', 'read from ~/.ssh/work'],
 ])(
   'values that the linked file cannot hold show an error at their field: %s, %s %s',
@@ -415,6 +415,7 @@ test('without any hosts, the screen shows that a team waits to be accepted', asy
 test.each([
   ['TEAM_DEVICE_GATED', 'Closed on this device: Ops', 'App lock', 'security'],
   ['TEAM_NOT_ACCEPTED', 'Shared with you: Ops', 'Teams', 'account'],
+  ['SSO_REQUIRED', 'Closed on this device: Ops', 'Account & Sync', 'account'],
 ])('a vault with %s is named, with the reason and the way to open it', async (code, title, remedy, section) => {
   const vault = { vaultId: 'v', teamId: 't', name: 'Ops', code, isHidden: true }
   await openHostsScreen([], { 'sync.status': () => ({ status: 'idle', pending: 0, closedVaults: [vault] }) })

@@ -103,7 +103,7 @@ const NOTICES: [name: string, view: TeamTrustView, title: string, text: string |
     'a refused change',
     foreign({ problem: { code: 'TEAM_STATEMENT_INVALID', at: 1 } }),
     "The team's member list could not be verified",
-    /^A change from the server was refused/,
+    /^A change from the server was rejected/,
     [],
   ],
   [
@@ -159,7 +159,7 @@ const NOTICES: [name: string, view: TeamTrustView, title: string, text: string |
     'a lost member',
     viewWith({ missingMembers: [{ ...member(CLEO), since: 1.75e12, name: 'Cleo' }] }),
     'Members the server no longer lists',
-    /^Cleo \(number a\) · missing since/,
+    /^Cleo · number a · missing since/,
     ['Remove from the list'],
   ],
 ]
@@ -376,7 +376,7 @@ test('a deleted vault is restored from the server or from the copy on this devic
   await says('Enter a name for the vault.')
   await field('Name of the new vault').fill(' Again ')
   await userEvent.keyboard('{Enter}')
-  await says("“Again” was made from this device's copy")
+  await says("“Again” was recreated from this device's copy")
   expect(main.asked('teams.vaults.restoreFromCopy')).toEqual([
     { teamId: TEAM_ID, vaultId: production.id, name: 'Again' },
   ])
