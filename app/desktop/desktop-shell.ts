@@ -46,7 +46,7 @@ export interface DesktopShell {
   claimInstance(argv: string[], mayTakeFrom: (computer: string) => Promise<boolean>): Promise<boolean>
   /** Fails, with a reason that a person can act on, when no window could ever be shown. */
   start(options: StartOptions): Promise<void>
-  /** Whether a screen reader was running at the start. */
+  /** Whether a screen reader has been running since the start. */
   readonly hasScreenReader: boolean
   on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): Dispose
   /** Ends the process, unless a listener of "beforeQuit" holds it. Windows are not asked. */
@@ -128,6 +128,8 @@ export interface ShellEvents {
   suspend(): void
   resume(): void
   lockScreen(): void
+  /** A screen reader was started. */
+  screenReader(): void
 }
 
 export interface Display {

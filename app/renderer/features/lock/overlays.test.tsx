@@ -35,13 +35,15 @@ test('a first passphrase is sent only if it is strong enough and repeated correc
   expect(main.asked('lock.setPin')).toEqual([{ pin: '1234567x' }])
 })
 
-test('text typed after a click on the background goes into the field', async () => {
+test('text typed after a click on the background, or on a button that was read aloud, goes into the field', async () => {
   const main = await openWindow({ 'lock.status': () => LOCKED, 'lock.unlock': () => UNLOCKED })
   await expect.element(field('PIN')).toHaveFocus()
   await userEvent.keyboard('12')
   await page.getByRole('dialog').click({ position: { x: 20, y: 200 } })
-  await userEvent.keyboard('34{Enter}')
-  expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
+  await userEvent.keyboard('34')
+  ;(button('About PIN').element() as HTMLElement).focus()
+  await userEvent.keyboard('56{Enter}')
+  expect(main.asked('lock.unlock')).toEqual([{ pin: '123456' }])
 })
 
 test('only a window with connected sessions says that they continue', async () => {

@@ -21,14 +21,15 @@ async function frames(count: number): Promise<void> {
   for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
 }
 
-test('a hidden tab keeps its terminal mounted, and loses the focus at once', async () => {
+test('a hidden tab keeps its terminal mounted, and loses the focus to the shown one at once', async () => {
   const { open } = await openWorkspace()
   const paneId = await open()
   const { raw } = getController(paneId)!
   const holder = raw.element!.parentElement!.parentElement
   await expect.poll(() => document.activeElement).toBe(raw.textarea)
   flushSync(() => tabs.openLogViewer('log'))
-  expect([document.activeElement, raw.element!.checkVisibility()]).toEqual([document.body, false])
+  expect(raw.element!.checkVisibility()).toBe(false)
+  expect(document.activeElement?.ariaLabel).toBe(tabs.getPane(tabOps.focusedPane()!.paneId)!.title)
   flushSync(() => tabs.focusPane(paneId))
   expect(document.activeElement).toBe(raw.textarea)
   expect(raw.element!.parentElement!.parentElement).toBe(holder)
