@@ -102,6 +102,26 @@ test('a host has its own look, and its first output is decoded with its characte
   expect([options.fontSize, options.theme?.background]).toEqual([20, '#2e3440'])
 })
 
+test('when a host changes, only it and those behind it are looked up again', async () => {
+  const [gate, other] = [hostIn({ id: newId() }), hostIn({ id: newId() })]
+  const behind = hostIn({ id: newId() }, { config: { hostChain: [gate.id] } })
+  const hosts = [gate, behind, other]
+  const { main, open } = await openWorkspace({
+    'hosts.resolve': ({ hostId }) => resolvedAlone(hosts.find(({ id }) => id === hostId)!),
+  })
+  for (const { id } of hosts) await open({ protocol: 'ssh', target: { hostId: id } })
+  const before = main.asked('hosts.resolve').length
+  main.emit('entities.changed', { types: ['host'], ids: [gate.id] })
+  const lookedUp = () =>
+    new Set(
+      main
+        .asked('hosts.resolve')
+        .slice(before)
+        .map(({ hostId }) => hostId),
+    )
+  await expect.poll(lookedUp).toEqual(new Set([gate.id, behind.id]))
+})
+
 test.each([
   ['closed', (paneId: string) => tabs.closePane(paneId)],
   ['disconnected', disconnect],
