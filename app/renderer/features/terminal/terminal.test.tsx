@@ -36,10 +36,13 @@ test('a hidden tab keeps its terminal mounted, and loses the focus to the shown 
 })
 
 test('a terminal enters the page when it is first shown, and then looks like any other', async () => {
-  const { open, print } = await openWorkspace()
+  const { main, open, print } = await openWorkspace()
   const unseen = tabs.openSession(QUICK)
   const seen = await open()
   await vi.waitUntil(() => sessionOfPane(unseen), LONG_TIMEOUT)
+  const { cols, rows } = getController(seen)!.raw
+  // The one in view does not wait for the other, whose programs already start with the size that it will have.
+  expect(main.asked('session.open')).toMatchObject([seen, unseen].map((paneId) => ({ paneId, cols, rows })))
   for (const paneId of [unseen, seen]) await print(sessionOfPane(paneId)!, 'some words')
   const widthIn = (paneId: string) =>
     page.elementLocator(getController(paneId)!.raw.element!).getByText('some words').element().getBoundingClientRect()

@@ -14,7 +14,7 @@ import { forgetPaneAppearance, useSessionAppearanceStore } from '../appearance.t
 import { applyConnectProgress } from '../connect-progress.ts'
 import { closeDialogsOf, closeQuestionsOfShell } from '../dialogs.ts'
 import { followLeftBehind } from '../left-behind.ts'
-import { type Pane, hostIdOf } from '../panes.ts'
+import { type Pane, type TerminalPane, hostIdOf } from '../panes.ts'
 import { takeRestoreSpec } from '../restore-specs.ts'
 import { forgetKept } from '../../state/kept.ts'
 import { applySessionState, forgetPane, markSeen, paneOfSession, paneStatus, patchPane } from '../status.ts'
@@ -60,8 +60,9 @@ function followTabs({ panes }: Workspace, before: Workspace): void {
 }
 
 function connectNewPanes(): void {
-  for (const { paneId, sessionId } of tabOps.allTerminalPanes())
-    if (!sessionId && paneStatus(paneId).state === 'idle') void connect(paneId)
+  const isNew = ({ paneId, sessionId }: TerminalPane) => !sessionId && paneStatus(paneId).state === 'idle'
+  const added = tabOps.allTerminalPanes().filter(isNew)
+  for (const paneId of tabOps.inViewFirst(added.map((pane) => pane.paneId))) void connect(paneId)
 }
 
 function endPane(pane: Pane): void {
