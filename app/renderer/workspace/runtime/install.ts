@@ -14,7 +14,7 @@ import { forgetPaneAppearance, useSessionAppearanceStore } from '../appearance.t
 import { applyConnectProgress } from '../connect-progress.ts'
 import { closeDialogsOf, closeQuestionsOfShell } from '../dialogs.ts'
 import { followLeftBehind } from '../left-behind.ts'
-import { type Pane, type TerminalPane, hostIdOf } from '../panes.ts'
+import { type Pane, hostIdOf } from '../panes.ts'
 import { takeRestoreSpec } from '../restore-specs.ts'
 import { forgetKept } from '../../state/kept.ts'
 import { applySessionState, forgetPane, markSeen, paneOfSession, paneStatus, patchPane } from '../status.ts'
@@ -26,7 +26,7 @@ import { sendSize } from './input.ts'
 import { applySettingsToAll, loadHostOverrides } from './look.ts'
 import { onSessionData } from './output.ts'
 import { disposeRuntime } from './runtime.ts'
-import { getController, runtimes } from './runtimes.ts'
+import { getController, runtimes, sessionOfPane } from './runtimes.ts'
 
 /** Synchronizes the window's terminals with its tabs, its settings and the sessions of the main process. */
 export function installTerminalRuntime(): () => void {
@@ -60,9 +60,8 @@ function followTabs({ panes }: Workspace, before: Workspace): void {
 }
 
 function connectNewPanes(): void {
-  const isNew = ({ paneId, sessionId }: TerminalPane) => !sessionId && paneStatus(paneId).state === 'idle'
-  const added = tabOps.allTerminalPanes().filter(isNew)
-  for (const paneId of tabOps.inViewFirst(added.map((pane) => pane.paneId))) void connect(paneId)
+  for (const paneId of tabOps.inViewFirst(tabOps.allTerminalPanes().map((pane) => pane.paneId)))
+    if (!sessionOfPane(paneId) && paneStatus(paneId).state === 'idle') void connect(paneId)
 }
 
 function endPane(pane: Pane): void {
