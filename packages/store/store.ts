@@ -254,12 +254,16 @@ export class Store {
 
   /** The vaults that have records with these ids, or had them and still sync their deletion. */
   async ownersOf(ids: readonly string[]): Promise<ReadonlyMap<string, { vaultId: string; isDeleted: boolean }>> {
-    const rows = await this.#sql.all<{ id: string; vaultId: string; deleted: number }>(
-      `SELECT id, vault_id AS vaultId, deleted FROM items WHERE id IN (SELECT value FROM json_each(?))
-       AND (deleted = 0 OR vault_id IN (SELECT id FROM vaults WHERE kind <> 'local'))`,
-      [JSON.stringify(ids)],
-    )
-    return new Map(rows.map(({ id, vaultId, deleted }) => [id, { vaultId, isDeleted: deleted === 1 }]))
+    const owners = new Map<string, { vaultId: string; isDeleted: boolean }>()
+    for (let at = 0; at < ids.length; at += PAGE_ROWS) {
+      const rows = await this.#sql.all<{ id: string; vaultId: string; deleted: number }>(
+        `SELECT id, vault_id AS vaultId, deleted FROM items WHERE id IN (SELECT value FROM json_each(?))
+         AND (deleted = 0 OR vault_id IN (SELECT id FROM vaults WHERE kind <> 'local'))`,
+        [JSON.stringify(ids.slice(at, at + PAGE_ROWS))],
+      )
+      for (const { id, vaultId, deleted } of rows) owners.set(id, { vaultId, isDeleted: deleted === 1 })
+    }
+    return owners
   }
 
   get localIds(): LocalIds {
@@ -337,7 +341,7 @@ export class Store {
    * Within a transaction: its event tells under which ids records go on in another vault, or a vault itself. Whatever
    * runs with the old ids follows.
    */
-  noteMoves(newIds: Record<string, string>): void {
+  noteMoves(newIds: ReadonlyMap<string, string>): void {
     this.#records.noteMoves(newIds)
   }
 
@@ -451,7 +455,7 @@ export class Store {
   }
 
   #announce(event: ChangeEvent): void {
-    for (const [from, to] of Object.entries(event.moved ?? {})) this.rememberMove(from, to)
+    for (const [from, to] of event.moved ?? []) this.rememberMove(from, to)
     if (event.ids.length > 0 || event.moved) this.#profile.changes.emit(event)
   }
 

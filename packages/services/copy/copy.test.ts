@@ -269,7 +269,7 @@ test('an undone move leaves everything as it was, unless somebody has changed wh
   expect(await content()).toEqual(before.map((record) => ({ ...record, updatedAt: expect.any(Number) })))
   expect(await typesIn(team.id)).toEqual([])
   const [there, back] = events.map(({ moved }) => moved!)
-  expect(back![there![web.id]!]).toBe(web.id)
+  expect(back!.get(there!.get(web.id)!)).toBe(web.id)
 
   const move = await moveEntities(entities, input)
   const copyId = move.newIds.get(web.id)!

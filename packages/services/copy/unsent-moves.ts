@@ -13,11 +13,12 @@ export async function noteMove(store: Store, newIds: ReadonlyMap<string, string>
   const before = known.filter(([from]) => waiting.has(from))
   // A copy that moves on before it is sent leaves the first original as the one to go back to.
   const passed = new Set(before.map(([, to]) => to))
-  const added = [...newIds].filter(([from]) => waiting.has(from) && !passed.has(from))
-  const left = before.map(([from, to]) => [from, newIds.get(to) ?? to])
-  // There may be tens of thousands, which take a while to encrypt.
-  await yieldIfOverdue()
-  await store.meta.set(UNSENT_MOVES, Object.fromEntries([...left, ...added]))
+  const moves = Object.fromEntries(before.map(([from, to]) => [from, newIds.get(to) ?? to]))
+  for (const [from, to] of newIds) {
+    await yieldIfOverdue()
+    if (waiting.has(from) && !passed.has(from)) moves[from] = to
+  }
+  await store.meta.set(UNSENT_MOVES, moves)
 }
 
 /**

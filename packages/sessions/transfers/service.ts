@@ -281,7 +281,7 @@ export class TransferService {
     })
   }
 
-  follow(newIds: Readonly<Record<string, string>>): void {
+  follow(newIds: ReadonlyMap<string, string>): void {
     this.#unfinished.follow(newIds)
   }
 
