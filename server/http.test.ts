@@ -109,8 +109,8 @@ test('a server for invited people accepts the first account, and those with the 
   expect(await bob.api['teams.list']()).toMatchObject([{ id: teamId }])
 
   // Whoever proves to be a member needs no invitation, as after a restore. Here, the account exists.
-  const claim = ({ boxPk, signPk }: Person['userKeys'], { signSk }: Person['userKeys']) => {
-    const signature = toB64U(signMembership(crypto, teamId, ada.userId, signSk))
+  const sign = ({ signSk }: Person['userKeys']) => toB64U(signMembership(crypto, teamId, ada.userId, signSk))
+  const claim = ({ boxPk, signPk }: Person['userKeys'], signature: string) => {
     const keys = { boxPk: toB64U(boxPk), signPk: toB64U(signPk) }
     return codeOf(
       signUp(server, 'new', undefined, undefined, {
@@ -121,8 +121,9 @@ test('a server for invited people accepts the first account, and those with the 
     )
   }
   const [own, others] = [ada.userKeys, bob.userKeys]
-  const codes = [await claim(own, own), await claim(own, others), await claim(others, others)]
+  const codes = [await claim(own, sign(own)), await claim(own, sign(others)), await claim(others, sign(others))]
   expect(codes).toEqual(['CONFLICT', 'FORBIDDEN', 'FORBIDDEN'])
+  expect(await claim(own, 'A')).toBe('FORBIDDEN')
 })
 
 test('a handle never goes to another account, not even after its own was deleted', async () => {

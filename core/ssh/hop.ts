@@ -175,7 +175,8 @@ export function openHop(request: HopRequest): Promise<Hop> {
   })
 }
 
-function readHostKey(blob: Buffer): HostKey {
+/** A certificate that proves nothing counts as the bare key in it. */
+export function readHostKey(blob: Buffer): HostKey {
   const keyType = new SshReader(blob).text()
   if (!isCertificateType(keyType)) return { keyType, publicKey: blob }
   const { info, isSigned, ...key } = readCertificate(blob)

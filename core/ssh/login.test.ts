@@ -15,7 +15,7 @@ import {
   TEST_PASSWORD,
 } from '../../test/servers/sshd.ts'
 import { asRoot } from '../../test/system/as-root.ts'
-import { readCertificate } from './certificate.ts'
+import { readHostKey } from './hop.ts'
 
 let core: CoreClient
 const servers: SshServer[] = []
@@ -77,10 +77,12 @@ test('a user certificate logs in, and a host certificate is reported', async () 
     },
   })
   // Anyone can name an authority in a certificate: only the signature proves it.
-  const blob = Buffer.from(readFileSync(at('host_ed25519-cert.pub'), 'utf8').split(' ')[1]!, 'base64')
-  expect(readCertificate(blob).isSigned).toBe(true)
+  const blobOf = (name: string) => Buffer.from(readFileSync(at(`${name}-cert.pub`), 'utf8').split(' ')[1]!, 'base64')
+  const blob = blobOf('host_ed25519')
+  expect(readHostKey(blob).cert).toBeDefined()
   blob.write('HOST', blob.indexOf('host', 100))
-  expect(readCertificate(blob).isSigned).toBe(false)
+  keygen('-s', at('host_ca'), '-I', 'host', '-h', '-O', 'critical:unknown', makeKey(at('restricted')))
+  for (const useless of [blob, blobOf('restricted'), blobOf('ann')]) expect(readHostKey(useless).cert).toBeUndefined()
   expect(blob.includes(Buffer.from(caKey, 'base64'))).toBe(true)
 
   // The key alone would log in.
@@ -155,6 +157,9 @@ test('the passphrase of an encrypted key is asked for only when the server accep
   const unknown = { keyRef: 'other', privateKey: readFileSync(makeKey(join(server.folder, 'other')), 'utf8') }
   core.setReverseHandler('auth.passphrase', () => ({ cancel: true }))
   await expect(open(server, { keys: [unknown, key] })).rejects.toMatchObject({ code: 'AUTH_CANCELLED' })
+  // A usual key is left out, and the login goes on until the server has refused all.
+  core.setReverseHandler('auth.passphrase', () => ({ passphrase: '' }))
+  await expect(open(server, { keys: [{ ...key, isUsual: true }] })).rejects.toMatchObject({ code: 'AUTH_FAILED' })
 })
 
 test.each([

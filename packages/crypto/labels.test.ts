@@ -20,7 +20,7 @@ test('each purpose has its own text', () => {
 
 // Encoding and decoding use the same constants, so a changed one would not fail in a round trip, although stored data
 // could no longer be opened.
-test('the texts that encrypted data is bound to never change', () => {
+test('encrypted data is bound to the same fields in every version', () => {
   const bound: string[] = []
   const provider: CryptoProvider = {
     ...sodium,

@@ -10,6 +10,7 @@ import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { Settings } from '#core-model/settings/settings'
 import type { CryptoProvider } from '#crypto/provider'
 import type { Store } from '#store/store'
+import type { SecretName } from '#store/stored-names'
 import type { ChangeEvent, RecordOf, StoredRecord } from '#store/types'
 
 /** What the services of an open profile share. */
@@ -54,7 +55,7 @@ export interface Deletion {
   /** The records that have lost a tag, or were in a deleted group. */
   changed: readonly { before: StoredRecord; after: StoredRecord }[]
   /** The credentials of cloud accounts, by name. */
-  secrets: ReadonlyMap<string, string>
+  secrets: ReadonlyMap<SecretName, string>
 }
 
 /**

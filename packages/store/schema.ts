@@ -2,7 +2,7 @@ import { fromUtf8, utf8 } from '#core-model/bytes'
 import { internalError } from '#core-model/errors'
 import type { SqlHandle } from './types.ts'
 
-export const SCHEMA_VERSION_META_KEY = '__schema_version__'
+const SCHEMA_VERSION_META_KEY = '__schema_version__'
 
 export interface Migration {
   version: number
@@ -86,6 +86,7 @@ CREATE TABLE IF NOT EXISTS recording_chunks (
 /** The last synced version of an item that was edited since, so that edits of two devices can be merged. */
 const SCHEMA_MIGRATION_3 = 'ALTER TABLE items ADD COLUMN base BLOB;'
 
+/** Never change one that was released: existing profiles would lack the change. */
 export const MIGRATIONS: readonly Migration[] = [
   { version: 1, sql: SCHEMA_MIGRATION_1 },
   { version: 2, sql: SCHEMA_MIGRATION_2 },

@@ -19,19 +19,18 @@ test('a new profile gets a key of its own', () => {
 })
 
 test('values and secrets are stored by name, and can be replaced and cleared', async () => {
-  expect([await store.meta.get('a'), await store.secrets.get('a')]).toEqual([undefined, null])
-  await store.meta.set('a', { n: 1 })
-  await store.meta.set('a', { n: 2 })
-  await store.meta.set('b', null)
-  await store.secrets.set('a', 'sécret')
-  expect([await store.meta.get('a'), await store.meta.get('b'), await store.secrets.get('a')]).toEqual([
-    { n: 2 },
-    null,
-    'sécret',
-  ])
-  await store.secrets.delete('a')
-  expect(await store.secrets.get('a')).toBeNull()
-  await expect(store.meta.set('__schema_version__', 9)).rejects.toMatchObject({ code: 'STORE_RESERVED_META_KEY' })
+  expect([await store.meta.get('sync.last'), await store.secrets.get('ai.apiKey')]).toEqual([undefined, null])
+  await store.meta.set('sync.last', { n: 1 })
+  await store.meta.set('sync.last', { n: 2 })
+  await store.meta.set('sync.account', null)
+  await store.secrets.set('ai.apiKey', 'sécret')
+  expect([
+    await store.meta.get('sync.last'),
+    await store.meta.get('sync.account'),
+    await store.secrets.get('ai.apiKey'),
+  ]).toEqual([{ n: 2 }, null, 'sécret'])
+  await store.secrets.delete('ai.apiKey')
+  expect(await store.secrets.get('ai.apiKey')).toBeNull()
 })
 
 test('log chunks can be replaced, and removed from the end', async () => {

@@ -6,7 +6,7 @@ import { SessionRecording } from '#core-model/terminal/session-recording'
 import { ROW_TYPES } from '#crypto/labels'
 import type { PinnedMemberKey, PinStore } from '#crypto/member-keys'
 import { readable, type RowSeal } from './row-seal.ts'
-import { SCHEMA_VERSION_META_KEY } from './schema.ts'
+import type { SecretName, ValueName } from './stored-names.ts'
 import type { SqlHandle } from './types.ts'
 
 const ID_LENGTH = 36
@@ -216,26 +216,24 @@ export function recordingTable(sql: SqlHandle, rows: RowSeal) {
 
 /** Small values that the parts of the application store under a name, as JSON. */
 export function metaTable(sql: SqlHandle, rows: RowSeal, peek = sql.get) {
-  const writing = new Map<string, Promise<unknown>>()
+  const writing = new Map<ValueName, Promise<unknown>>()
 
-  async function read(key: string, get: SqlHandle['get']): Promise<unknown> {
-    assertNotReserved(key)
+  async function read(key: ValueName, get: SqlHandle['get']): Promise<unknown> {
     const row = await get<{ value: Uint8Array }>('SELECT value FROM meta WHERE key = ?', [key])
     return row && rows.openJson(ROW_TYPES.meta, key, row.value)
   }
 
   return {
-    get: (key: string): Promise<unknown> => read(key, sql.get),
+    get: (key: ValueName): Promise<unknown> => read(key, sql.get),
 
     /** Does not wait for a transaction, but for an earlier `set` of the same key. */
-    async peek(key: string): Promise<unknown> {
+    async peek(key: ValueName): Promise<unknown> {
       await writing.get(key)?.catch(() => {})
       return read(key, peek)
     },
 
     /** Values cannot be deleted: null clears one. */
-    async set(key: string, value: unknown): Promise<void> {
-      assertNotReserved(key)
+    async set(key: ValueName, value: unknown): Promise<void> {
       const written = sql.run(
         'INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
         [key, rows.sealJson(ROW_TYPES.meta, key, value)],
@@ -245,7 +243,7 @@ export function metaTable(sql: SqlHandle, rows: RowSeal, peek = sql.get) {
     },
 
     /** Of the keys that consist of this prefix and a record's id, deletes those of deleted records, except of one type. */
-    async deleteOrphans(prefix: string, keptType: EntityType | null = null): Promise<void> {
+    async deleteOrphans(prefix: ValueName, keptType: EntityType | null = null): Promise<void> {
       await sql.run(
         `DELETE FROM meta WHERE key >= ? AND key < ? AND length(key) = ? AND NOT EXISTS
            (SELECT 1 FROM items WHERE id = substr(key, ?) AND (deleted = 0 OR type = ?))`,
@@ -257,19 +255,19 @@ export function metaTable(sql: SqlHandle, rows: RowSeal, peek = sql.get) {
 
 /** Named secrets that stay on this device. */
 export const secretTable = (sql: SqlHandle, rows: RowSeal) => ({
-  async get(name: string): Promise<string | null> {
+  async get(name: SecretName): Promise<string | null> {
     const row = await sql.get<{ enc: Uint8Array }>('SELECT enc FROM local_secrets WHERE name = ?', [name])
     return row ? fromUtf8(rows.open(ROW_TYPES.localSecret, name, row.enc)) : null
   },
 
-  async set(name: string, text: string): Promise<void> {
+  async set(name: SecretName, text: string): Promise<void> {
     await sql.run(
       'INSERT INTO local_secrets (name, enc) VALUES (?, ?) ON CONFLICT (name) DO UPDATE SET enc = excluded.enc',
       [name, rows.seal(ROW_TYPES.localSecret, name, utf8(text))],
     )
   },
 
-  async delete(name: string): Promise<void> {
+  async delete(name: SecretName): Promise<void> {
     await sql.run('DELETE FROM local_secrets WHERE name = ?', [name])
   },
 })
@@ -321,9 +319,4 @@ function chunkTable(sql: SqlHandle, rows: RowSeal, { table, owner, rowType, miss
       return found.map(({ idx }) => idx)
     },
   }
-}
-
-function assertNotReserved(key: string): void {
-  if (key === SCHEMA_VERSION_META_KEY)
-    throw internalError('STORE_RESERVED_META_KEY', `"${key}" is reserved by the migration runner`)
 }

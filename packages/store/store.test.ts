@@ -73,20 +73,20 @@ const vault: Vault = {
 
 test('a value can be read beside an open transaction, as it was committed or is being set', async () => {
   const { store } = await openStore()
-  await store.meta.set('a', 'before')
+  await store.meta.set('sync.last', 'before')
   const [changed, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const transaction = store.transaction(async (inner) => {
-    await inner.meta.set('a', 'after')
-    expect(await inner.meta.peek('a')).toBe('after')
+    await inner.meta.set('sync.last', 'after')
+    expect(await inner.meta.peek('sync.last')).toBe('after')
     changed.resolve()
     await ended.promise
   })
   await changed.promise
-  expect(await store.meta.peek('a')).toBe('before')
-  const setting = store.meta.set('b', 'new')
-  const read = store.meta.peek('b')
+  expect(await store.meta.peek('sync.last')).toBe('before')
+  const setting = store.meta.set('sync.account', 'new')
+  const read = store.meta.peek('sync.account')
   ended.resolve()
-  expect([await read, await store.meta.peek('a')]).toEqual(['new', 'after'])
+  expect([await read, await store.meta.peek('sync.last')]).toEqual(['new', 'after'])
   await Promise.all([transaction, setting])
 })
 
@@ -237,14 +237,14 @@ test('a transaction commits records and secrets together, and emits one event', 
   const [first, second, refused] = [host(), host(), host()]
   await store.transaction(async (all) => {
     await all.putItem(first)
-    await all.secrets.set(first.id, 'secret')
+    await all.secrets.set(`cred:${first.id}`, 'secret')
     expect(await all.listItems({ type: 'host' })).toHaveLength(1)
     expect(await store.listItems({ type: 'host' })).toHaveLength(0)
     // Using the store itself would wait forever.
     await expect(store.putItem(second)).rejects.toMatchObject({ code: 'STORE_TX_OUTER' })
 
     const attempt = all.transaction(async (one) => {
-      await one.secrets.set(refused.id, 'secret')
+      await one.secrets.set(`cred:${refused.id}`, 'secret')
       await one.putItem(refused)
       await one.deleteItem(first.id)
       expect(await one.listItems()).toMatchObject([{ id: refused.id }])
@@ -255,7 +255,10 @@ test('a transaction commits records and secrets together, and emits one event', 
   })
   expect(events).toEqual([{ types: ['host'], ids: [first.id, second.id] }])
   expect((await store.listItems({ type: 'host' })).map(({ id }) => id)).toEqual([first.id, second.id])
-  expect([await store.secrets.get(first.id), await store.secrets.get(refused.id)]).toEqual(['secret', null])
+  expect([await store.secrets.get(`cred:${first.id}`), await store.secrets.get(`cred:${refused.id}`)]).toEqual([
+    'secret',
+    null,
+  ])
 })
 
 test('a failed batch leaves no row, no record in memory, and no event', async () => {
@@ -363,10 +366,10 @@ test('a write resolves only when it is on the disk, without blocking others', as
   onTestFinished(() => datasync.mockRestore())
   const host = hostIn({ id: vaultId })
   const hasEnded = vi.fn()
-  const writes = [store.putItem(host), store.secrets.set('name', 'secret')].map((write) => write.then(hasEnded))
+  const writes = [store.putItem(host), store.secrets.set('ai.apiKey', 'secret')].map((write) => write.then(hasEnded))
   await expect.poll(() => datasync).toHaveBeenCalled()
   await store.logChunks.put('log', 0, utf8('output'))
-  expect([(await store.getItem(host.id))?.id, await store.secrets.get('name')]).toEqual([host.id, 'secret'])
+  expect([(await store.getItem(host.id))?.id, await store.secrets.get('ai.apiKey')]).toEqual([host.id, 'secret'])
   expect(hasEnded).not.toHaveBeenCalled()
   disk.resolve()
   await Promise.all(writes)

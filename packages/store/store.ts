@@ -32,6 +32,7 @@ import {
   recordingTable,
   secretTable,
 } from './side-tables.ts'
+import type { KeyName } from './stored-names.ts'
 import { filterInSlices, mapInSlices, yieldIfOverdue } from './time-slice.ts'
 import type {
   ChangeEvent,
@@ -49,8 +50,8 @@ const logger = createLogger('core-store')
 
 /** The place where a profile stores keys outside its database. */
 export interface SecretStore {
-  get(name: string): Promise<Uint8Array | null | undefined>
-  set(name: string, bytes: Uint8Array): Promise<void>
+  get(name: KeyName): Promise<Uint8Array | null | undefined>
+  set(name: KeyName, bytes: Uint8Array): Promise<void>
 }
 
 export interface StoreOptions {
@@ -133,7 +134,7 @@ export class Store {
     await crypto.ready()
     await assertIntact(driver)
     await runMigrations(driver, beforeMigrate)
-    const keyName = `velmarch.ddk.${profileId}`
+    const keyName = `velmarch.ddk.${profileId}` as const
     let key = await secrets.get(keyName)
     if (!key) {
       key = crypto.randomBytes(KEY_BYTES)

@@ -38,9 +38,14 @@ export function isProvenMember(
 ): boolean {
   const head = heads.of(teamId)
   if (!head) return false
-  const { boxPk, signPk } = decodePublicKeys(keys)
-  const isListed = keyOf(head, userId) === publicKeyFingerprint(boxPk, signPk)
-  return isListed && isMembershipSigned(crypto, teamId, userId, fromB64U(membership), signPk)
+  try {
+    const { boxPk, signPk } = decodePublicKeys(keys)
+    const isListed = keyOf(head, userId) === publicKeyFingerprint(boxPk, signPk)
+    return isListed && isMembershipSigned(crypto, teamId, userId, fromB64U(membership), signPk)
+  } catch {
+    // What cannot be decoded proves nothing.
+    return false
+  }
 }
 
 /** Uses up the account's invitations to the team. */

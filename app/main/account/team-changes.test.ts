@@ -150,13 +150,19 @@ test.each([
 
 const GOVERNANCE = { adminsMayDeleteVaults: true, deleteApproval: false, relaxApproval: false, relaxDelayMinutes: 15 }
 
-test('an admin creates a vault and relaxes a policy, which the owner reverts', async () => {
-  const { ada, ben, teamId, view } = await upgradedTeam()
+test('an admin creates a vault, but gives no endless access, and relaxes a policy, which the owner reverts', async () => {
+  const { server, ada, ben, teamId, view } = await upgradedTeam()
   const labs = await ben.invoke('teams.createVault', { teamId, name: 'Labs' })
   await save(ben, labs.id, 'bench')
   for (const person of [ben, ada]) await person.invoke('sync.now')
   await ada.invoke('teams.acceptVault', { vaultId: labs.id })
   expect(await hosts(ada)).toEqual(['Labs: bench, undefined'])
+  const eve = await personAt(server, 'eve')
+  await joinTeam(ada, teamId, eve)
+  const endless = { vaultId: labs.id, userId: eve.userId, permission: 'view', expiresAt: null } as const
+  await ada.invoke('teams.setVaultMember', endless)
+  const widened = ben.invoke('teams.setVaultMember', { ...endless, permission: 'edit', expiresAt: 'keep' })
+  await expect(widened).rejects.toThrow('Only the owner can give more or longer access')
 
   const set = (person: Person, key: string, value: boolean | number | null) =>
     person.invoke('teams.policy.set', { teamId, key, value })
@@ -197,7 +203,8 @@ test('where only the owner signs, an admin asks them to confirm a member, and to
   await joinTeam(ada, teamId, eve)
   await ben.invoke('teams.confirmMember', { teamId, userId: eve.userId })
   const [proposal] = await ada.invoke('teams.proposals', { teamId })
-  expect(proposal).toMatchObject({ kind: 'members.invite', proposer: ben.userId, problem: null })
+  const { safetyNumber } = await eve.invoke('account.safetyNumber')
+  expect(proposal).toMatchObject({ kind: 'members.invite', proposer: ben.userId, safetyNumber, problem: null })
   await ada.invoke('teams.proposals.resolve', { teamId, proposalId: proposal!.proposalId, accept: true })
   expect((await view()).members).toContainEqual(expect.objectContaining({ userId: eve.userId, confirmed: true }))
 

@@ -83,7 +83,7 @@ const HAPPENINGS: [title: string, happen: Happening][] = [
       main.emit('sync.state', {
         status: 'idle',
         pending: 0,
-        held: { total: 13, byType: { host: { remove: 13, of: 14 } }, vaultIds: [] },
+        held: { total: 13, byType: { host: { remove: 13, of: 14 } }, vaultIds: [], deletedBy: [] },
       }),
   ],
 ]

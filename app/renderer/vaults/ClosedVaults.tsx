@@ -23,6 +23,8 @@ const REMEDIES: Partial<Record<string, Remedy>> = {
   TEAM_2FA_REQUIRED: ACCOUNT,
   TEAM_2FA_UNCONFIRMED: ACCOUNT,
   TEAM_PASSKEY_REQUIRED: ACCOUNT,
+  // The person has to log out there.
+  SSO_REQUIRED: { label: 'account:title', open: () => openAccountPage() },
   APP_TOO_OLD: { label: 'settings:categories.updates', open: () => openSettingsSection('updates') },
 }
 

@@ -8,6 +8,8 @@ export const HeldDeletions = z.object({
   /** By entity type: how many would be deleted, and how many there are. */
   byType: z.record(z.string(), z.object({ remove: Count, of: Count })),
   vaultIds: z.array(z.string()),
+  /** The accounts that have deleted them, as far as the server tells. */
+  deletedBy: z.array(z.string()),
 })
 export type HeldDeletions = z.infer<typeof HeldDeletions>
 

@@ -217,6 +217,8 @@ export const TeamProposalView = z.object({
   proposer: z.string(),
   kind: z.string(),
   change: ProposalOpInput,
+  /** Of the key with which somebody would become a member. */
+  safetyNumber: z.string().optional(),
   baseEpoch: z.int(),
   createdAt: z.int(),
   expiresAt: z.int(),

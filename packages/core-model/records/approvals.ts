@@ -6,9 +6,7 @@ import type { Snippet } from '../snippets/snippets.ts'
 import { contentOf, textHash } from './stamps.ts'
 
 /** The name under which a device stores that its user was warned about the unencrypted telnet connection to a host. */
-export function telnetWarnedMetaKey(hostId: string): string {
-  return `telnet.warned.${hostId}`
-}
+export const telnetWarnedMetaKey = (hostId: string) => `telnet.warned.${hostId}` as const
 
 export interface ForwardTarget {
   label: string

@@ -41,6 +41,4 @@ export const LogEvent = z.tuple([z.number().min(0), z.enum(['o', 'r']), z.string
 export type LogEvent = z.infer<typeof LogEvent>
 
 /** The name under which a device stores which chunks of a log were uploaded to the account. */
-export function logUploadedMetaKey(logId: string): string {
-  return `sync.logUploaded.${logId}`
-}
+export const logUploadedMetaKey = (logId: string) => `sync.logUploaded.${logId}` as const

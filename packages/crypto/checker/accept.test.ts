@@ -146,6 +146,22 @@ describe('an invalid statement is refused with the reason', () => {
       () => ({ ...upgraded, signedBy: admin.userId }),
       admin,
     ],
+    [
+      'the first statement this device takes is not signed by the owner with its listed key',
+      null,
+      () => ({ ...upgraded, members: upgraded.members.map((row) => ({ ...row, fp: guest.fp })) }),
+      owner,
+    ],
+    [
+      'the first statement this device takes is not signed by the owner with its listed key',
+      null,
+      () => ({
+        ...upgraded,
+        signedBy: admin.userId,
+        members: upgraded.members.map((row) => ({ ...row, fp: admin.fp })),
+      }),
+      admin,
+    ],
     ['signedBy is not the signer', head, () => follow(head), admin, { epoch: 3 }],
     [
       'the upgrade is not signed by the owner',

@@ -79,6 +79,7 @@ test.each<[string | null, Edit, Edit?, Partial<LinkContext>?]>([
   [`purged vault ${VAULT} changes`, purge(2), purge(1)],
   [`vault ${VAULT} has other commitments`, (c) => (c.vaults[0]!.keyCommits[0]!.c = commitment('z'))],
   [`vault ${VAULT} lowers keyVersion`, (c) => (c.vaults[0]!.keyVersion = 1), (h) => (h.vaults[0]!.keyVersion = 2)],
+  [`vault ${VAULT} lowers legacyThrough`, () => {}, (h) => (h.vaults[0]!.legacyThrough = 1)],
   [null, commits(2, 4, 5), (h) => Object.assign(h.vaults[0]!, gap)],
   [
     `vault ${VAULT} adds a commitment for an existing version`,

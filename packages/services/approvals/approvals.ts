@@ -7,14 +7,15 @@ import { BASE_FIELDS, RECORD_FIELDS, SETTINGS } from '#core-model/records/record
 import { typesThat } from '#core-model/records/record-types'
 import { textHash } from '#core-model/records/stamps'
 import type { Store } from '#store/store'
+import type { DeviceValueName } from '#store/stored-names'
 
 // What others can change acts on this computer only as the person has approved it. Each approved record has a row of its
 // own, and so has each record that was changed here, which tells whether somebody else has changed it since.
 
 /** JSON values that are stored on this device only. */
 export interface DeviceMeta {
-  get(key: string): Promise<unknown>
-  set(key: string, value: unknown): Promise<void>
+  get(key: DeviceValueName): Promise<unknown>
+  set(key: DeviceValueName, value: unknown): Promise<void>
 }
 
 export function deviceMeta({ meta }: Pick<Store, 'meta'>): DeviceMeta {
@@ -66,8 +67,8 @@ export type OwnEdits = z.infer<typeof OwnEdits>
 /** The origin of a record that nobody else has ever changed. */
 export const MADE_HERE = ''
 
-export const approvalKey = (id: string) => `approval.${id}`
-const ownEditsKey = (id: string) => `ownEdits.${id}`
+export const approvalKey = (id: string) => `approval.${id}` as const
+const ownEditsKey = (id: string) => `ownEdits.${id}` as const
 
 /** Those of deleted hosts stay: one that comes back with another address must not count as new. */
 export async function forgetDeleted({ meta }: Pick<Store, 'meta'>): Promise<void> {

@@ -3,6 +3,7 @@ import { forwardApprovalKey, snippetApprovalKey } from '#core-model/records/appr
 import type { Entity } from '#core-model/records/entities'
 import { entityStamp } from '#core-model/records/stamps'
 import { isRecord } from '#crypto/envelope'
+import type { DeviceValueName } from '#store/stored-names'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 import {
@@ -80,7 +81,7 @@ export async function takeOverApprovals(entities: EntityService): Promise<void> 
   })
 }
 
-async function readEntries(meta: DeviceMeta, key: string): Promise<Map<string, unknown>> {
+async function readEntries(meta: DeviceMeta, key: DeviceValueName): Promise<Map<string, unknown>> {
   const stored = await meta.get(key)
   return new Map(isRecord(stored) ? Object.entries(stored) : [])
 }

@@ -1,6 +1,7 @@
 import { isRecord } from '#crypto/envelope'
 import { createLogger } from '#core-model/logger'
 import { messageOf } from '#core-model/errors'
+import type { DeviceValueName } from '#store/stored-names'
 import type { SessionDeps } from '../connect/ports.ts'
 import { COMMANDS, SHELL_BUILTINS } from './specs/commands.ts'
 
@@ -19,7 +20,7 @@ const BUILTINS = [...SHELL_BUILTINS, 'cd', 'export', 'unset']
 export class Inventory {
   readonly #meta: SessionDeps['meta']
   readonly #clock: () => number
-  readonly #key: string | null
+  readonly #key: DeviceValueName | null
   readonly #route: string | undefined
   #loading: Promise<void> | undefined
   #names: ReadonlySet<string> | undefined
@@ -31,7 +32,7 @@ export class Inventory {
   constructor({ meta, clock }: Pick<SessionDeps, 'meta' | 'clock'>, place: string | null, route?: string) {
     this.#meta = meta
     this.#clock = clock
-    this.#key = place && COMMANDS_KEY + place
+    this.#key = place ? `${COMMANDS_KEY}${place}` : null
     this.#route = route
   }
 

@@ -170,9 +170,9 @@ export class AutocompleteService {
   }
 }
 
-const markOf = (hostId: string): string => `autocomplete.disabled.${hostId}`
+const markOf = (hostId: string) => `autocomplete.disabled.${hostId}` as const
 
 /** The commands of one host take up to 20 KB on this device. */
 export async function forgetDeletedHosts({ meta }: Pick<Store, 'meta'>): Promise<void> {
-  for (const prefix of [COMMANDS_KEY, markOf('')]) await meta.deleteOrphans(`device.${prefix}`)
+  for (const prefix of [COMMANDS_KEY, markOf('')] as const) await meta.deleteOrphans(`device.${prefix}`)
 }

@@ -4,6 +4,7 @@ import { approve } from '#services/approvals/approvals'
 import { openPorts } from '../../../test/core/sessions.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import type { TypedConnect } from './ports.ts'
+import { resolveTarget } from './target.ts'
 import { typedTarget } from './typed-target.ts'
 
 /** As the person's ssh config would have it. */
@@ -74,7 +75,22 @@ test('a typed address or command leads where ssh would go, and to a host that is
   expect(await targetOf(prod)).toEqual({ quick: { username: 'ann', address: 'prod.example', port: 22 } })
   await approve(deps.meta, theirs.id, { profile: {}, origins: {} })
   for (const text of [prod, 'theirs']) expect(await targetOf(text)).toEqual({ hostId: theirs.id })
-  await expect(targetOf('taken')).rejects.toThrow('gives this name to another machine')
+  await expect(targetOf('taken')).rejects.toThrow('uses this name for another machine')
   await expect(targetOf('twin')).rejects.toThrow('Several saved hosts are called “twin”')
   await expect(targetOf('ring')).rejects.toThrow('its own jump host')
+})
+
+test('the jump hosts of a typed connection follow each other as typed, after those of the first one', async () => {
+  const { deps, personal, save } = await openPorts()
+  const [first, second, third] = ['first', 'second', 'third'].map((label) =>
+    hostIn(personal, { label, address: `${label}.example` }),
+  )
+  const gate = { ...second!, config: { hostChain: [first!.id] } }
+  await save(first!, gate, third!)
+  const hop = (name: string, hostId?: string) => ({ username: '', address: `${name}.example`, port: 22, hostId })
+  const jump = [hop('second', gate.id), hop('third', third!.id), hop('fourth')]
+  const { ctx } = await resolveTarget(deps, { quick: { ...hop('last'), jump } })
+  expect(ctx.hops.map(({ host }) => host.address)).toEqual(
+    ['first', 'second', 'third', 'fourth'].map((name) => `${name}.example`),
+  )
 })

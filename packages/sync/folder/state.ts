@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import type { Store } from '#store/store'
+import type { ValueName } from '#store/stored-names'
 import { yieldIfOverdue } from '#store/time-slice'
 import { KeyFile } from './key-file.ts'
 
@@ -54,7 +55,7 @@ type Shard = Record<string, KnownVersion>
  */
 export class KnownVersions {
   readonly #store: Store
-  readonly #shards = new Map<string, Shard>()
+  readonly #shards = new Map<ValueName, Shard>()
 
   constructor(store: Store) {
     this.#store = store
@@ -93,12 +94,12 @@ export class KnownVersions {
     this.#shards.clear()
   }
 
-  async #shardOf(key: string): Promise<Shard> {
+  async #shardOf(key: ValueName): Promise<Shard> {
     let shard = this.#shards.get(key)
     if (!shard) this.#shards.set(key, (shard = await readShard(this.#store, key)))
     return shard
   }
 }
 
-const shardKey = (itemId: string): string => `folderSync.known.${itemId.slice(-2).toLowerCase()}`
-const readShard = async (store: Store, key: string): Promise<Shard> => ({ ...Object(await store.meta.get(key)) })
+const shardKey = (itemId: string) => `folderSync.known.${itemId.slice(-2).toLowerCase()}` as const
+const readShard = async (store: Store, key: ValueName): Promise<Shard> => ({ ...Object(await store.meta.get(key)) })

@@ -50,12 +50,13 @@ export async function carryOut(
   for (const { id } of all('drop log content')) await context.dropLogContent(store, id)
   await deleteFromSync(write, all('delete'))
   await store.putItems(all('settle').map(({ ours }) => ({ entity: ours!, options: at(ours!.revision) })))
-  const planned = all('plan deletion').map(({ id, vaultId, ours, revision, deletion }) => ({
+  const planned = all('plan deletion').map(({ id, vaultId, ours, revision, deletion, wire }) => ({
     id,
     vaultId,
     type: ours!.type,
     revision: Math.max(revision, ours!.revision),
     deletion,
+    deletedBy: wire?.writtenBy,
   }))
   await replanDeletions(store, planned, new Set(stored.map(({ id }) => id)))
   for (const one of all('note deletion')) await marks.remove(one, one.deletion)

@@ -1,7 +1,8 @@
 import type { Vault } from '#core-model/records/entities'
 import { takeBackMoves } from '#services/copy/unsent-moves'
-import { PRIMARY_LOCAL_META } from '#services/personal-vault'
+import { PRIMARY_LOCAL_META } from '#services/vaults/personal-vault'
 import type { Store } from '#store/store'
+import type { ValueName } from '#store/stored-names'
 import { leavePushInFlight } from './batch.ts'
 import { CLOSED_VAULTS } from './closed-vaults.ts'
 import { deleteLocalCredentials } from './credentials.ts'
@@ -10,7 +11,7 @@ import { dropLogChunks } from './log-chunks.ts'
 import { clearAllQuarantine } from './quarantine.ts'
 import { keepRejectedEdits } from './rejected-edits.ts'
 
-const CLEARED = [
+const CLEARED: readonly ValueName[] = [
   ACCOUNT_META,
   'sync.deviceId',
   'sync.heldDeletions',

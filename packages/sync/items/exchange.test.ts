@@ -659,6 +659,7 @@ test('many deletions wait for a person, who applies them or keeps the items ever
       total: 6,
       byType: { host: { remove: 6, of: 6 } },
       vaultIds: [vault.id],
+      deletedBy: [second.person.userId],
     })
   }
   await fill()

@@ -6,6 +6,7 @@ import { isSharedVault } from '#core-model/records/approvals'
 import { isEditable } from '#core-model/records/rights'
 import { typesThat } from '#core-model/records/record-types'
 import type { Store } from '#store/store'
+import type { ValueName } from '#store/stored-names'
 import type { EngineContext } from './context.ts'
 import { deleteFromSync, itemWrite, queueOn } from './item-write.ts'
 import { movedAmong } from './moved.ts'
@@ -20,6 +21,7 @@ export const PlannedDeletion = z.object({
   /** Of the deletion, or of the item if the server has lost that one. A later one means that the item was restored. */
   revision: z.number(),
   deletion: Deletion.optional(),
+  deletedBy: Id.optional(),
 })
 export type PlannedDeletion = z.infer<typeof PlannedDeletion>
 
@@ -120,7 +122,8 @@ export async function heldSummary(store: Store): Promise<HeldDeletions | undefin
   const byType = Map.groupBy(held, ({ type }) => type)
   const counts = [...byType].map(([type, { length }]) => [type, { remove: length, of: live.get(type) ?? 0 }])
   const vaultIds = [...new Set(held.map(({ vaultId }) => vaultId))]
-  return { total: held.length, byType: Object.fromEntries(counts), vaultIds }
+  const deletedBy = [...new Set(held.flatMap((one) => one.deletedBy ?? []))]
+  return { total: held.length, byType: Object.fromEntries(counts), vaultIds, deletedBy }
 }
 
 export async function resolveHeld(context: EngineContext, choice: 'apply' | 'keep'): Promise<void> {
@@ -137,7 +140,7 @@ export async function resolveHeld(context: EngineContext, choice: 'apply' | 'kee
 
 /** Used when a vault moves to another server, which did not request these deletions. */
 export async function forgetDeletions(store: Store, vaultId: string): Promise<void> {
-  for (const key of [HELD, PLANNED]) {
+  for (const key of [HELD, PLANNED] as const) {
     const deletions = await readDeletions(store, key)
     const left = deletions.filter((deletion) => deletion.vaultId !== vaultId)
     if (left.length < deletions.length) await store.meta.set(key, left)
@@ -202,7 +205,7 @@ async function viewedVaults(store: Store): Promise<ReadonlySet<string>> {
   return new Set((await store.listVaults()).flatMap((vault) => (isEditable(vault) ? [] : vault.id)))
 }
 
-async function readDeletions(store: Store, key: string): Promise<PlannedDeletion[]> {
+async function readDeletions(store: Store, key: ValueName): Promise<PlannedDeletion[]> {
   return z
     .array(PlannedDeletion)
     .catch([])

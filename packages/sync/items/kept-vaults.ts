@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { SyncedSettings } from '#core-model/settings/synced-settings'
-import { settingsId } from '#services/settings-storage'
+import { settingsId } from '#services/device/settings-storage'
 import type { Store } from '#store/store'
 
 const Account = z.object({ userId: z.string(), serverUrl: z.string(), email: z.string() })

@@ -30,7 +30,7 @@ const KeyInUse = z.object({
 
 type KeyInUse = z.infer<typeof KeyInUse>
 
-const metaKey = (vaultId: string) => `sync.keyInUse.${vaultId}`
+const metaKey = (vaultId: string) => `sync.keyInUse.${vaultId}` as const
 const readKeyInUse = async (store: Store, vaultId: string): Promise<KeyInUse | undefined> =>
   KeyInUse.safeParse(await store.meta.get(metaKey(vaultId))).data
 

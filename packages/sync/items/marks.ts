@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Entity } from '#core-model/records/entities'
 import type { Store } from '#store/store'
+import type { ValueName } from '#store/stored-names'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { EngineContext } from './context.ts'
 import {
@@ -28,8 +29,8 @@ const UNANSWERED = 'sync.unanswered'
  */
 export class Marks {
   readonly #store: Store
-  readonly #shards = new Map<string, Shard>()
-  readonly #changed = new Set<string>()
+  readonly #shards = new Map<ValueName, Shard>()
+  readonly #changed = new Set<ValueName>()
   #unanswered: Readonly<Record<string, Version>> | undefined
 
   constructor(store: Store) {
@@ -167,4 +168,4 @@ export async function backfillMarks({ store, write }: EngineContext): Promise<vo
   })
 }
 
-const shardKey = (itemId: string): string => `sync.highWater.${itemId.slice(-2)}`
+const shardKey = (itemId: string) => `sync.highWater.${itemId.slice(-2)}` as const

@@ -278,4 +278,4 @@ async function planMissing(store: Store, unseen: ReadonlySet<string>): Promise<v
 }
 
 const vaultMap = (vaults: readonly Vault[]) => new Map(vaults.map((vault) => [vault.id, vault]))
-const unseenKey = (vaultId: string): string => `sync.unseen.${vaultId}`
+const unseenKey = (vaultId: string) => `sync.unseen.${vaultId}` as const

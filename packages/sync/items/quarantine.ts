@@ -11,7 +11,7 @@ import type { EngineContext } from './context.ts'
 const logger = createLogger('core-sync')
 
 const QUARANTINE_PREFIX = 'sync.quarantine.'
-const INDEX = `${QUARANTINE_PREFIX}index`
+const INDEX = `${QUARANTINE_PREFIX}index` as const
 /** For each vault with items that were left out: what this device could read at that time. */
 const LEFT_OUT = 'sync.leftOut'
 /**
@@ -51,7 +51,7 @@ export async function quarantine(
     }
     keptLength += added
     lengths.set(key, lengthOf(wire))
-    await store.meta.set(QUARANTINE_PREFIX + key, { wire, error: failure.code, at: clock() })
+    await store.meta.set(`${QUARANTINE_PREFIX}${key}`, { wire, error: failure.code, at: clock() })
     logger.warn('SYNC_INVALID_ITEM', { itemId: wire.id, vaultId: wire.vaultId, error: failure.code })
   }
   await store.meta.set(INDEX, [...new Set([...(await quarantineIndex(store)), ...lengths.keys()])])
@@ -102,7 +102,7 @@ export async function quarantineIndex(store: Store): Promise<string[]> {
 export async function quarantined(store: Store): Promise<QuarantineEntry[]> {
   const entries = []
   for (const id of await quarantineIndex(store)) {
-    const { data } = QuarantineEntry.safeParse(await store.meta.get(QUARANTINE_PREFIX + id))
+    const { data } = QuarantineEntry.safeParse(await store.meta.get(`${QUARANTINE_PREFIX}${id}`))
     if (data) entries.push(data)
   }
   return entries
@@ -112,7 +112,7 @@ async function dropQuarantined(store: Store, index: readonly string[], dropped: 
   if (dropped.size === 0) return
   const left = index.filter((key) => !dropped.has(key))
   await store.meta.set(INDEX, left)
-  for (const key of dropped) await store.meta.set(QUARANTINE_PREFIX + key, null)
+  for (const key of dropped) await store.meta.set(`${QUARANTINE_PREFIX}${key}`, null)
 }
 
 const lengthOf = ({ data }: ItemWire): number => data?.length ?? 0

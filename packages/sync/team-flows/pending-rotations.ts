@@ -9,7 +9,7 @@ const PendingRotation = z.object({ teamId: z.string(), vaultId: z.string(), keyV
 export type PendingRotation = z.infer<typeof PendingRotation>
 
 const PendingRotations = z.array(PendingRotation)
-const metaKey = (userId: string) => `team-rotation.pending:${userId}`
+const metaKey = (userId: string) => `team-rotation.pending:${userId}` as const
 
 export async function pendingRotations({ ports, userId }: TrustState): Promise<PendingRotation[]> {
   return PendingRotations.safeParse(await ports.store.meta.get(metaKey(userId))).data ?? []

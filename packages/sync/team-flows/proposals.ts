@@ -12,6 +12,7 @@ import {
   signTeamProposal,
   type TeamProposal,
 } from '#crypto/statements/proposal'
+import { safetyNumber } from '#crypto/statements/safety-number'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
 import { noteResolvedProposal, readNotes } from '../team-trust/account-heads.ts'
 import { checkKeys } from '../team-trust/checked-keys.ts'
@@ -69,6 +70,7 @@ export async function openProposals(state: TrustState, teamId: string): Promise<
       proposer,
       kind: change.kind,
       change,
+      safetyNumber: change.kind === 'members.invite' ? safetyNumber(change.op.fp) : undefined,
       baseEpoch,
       createdAt,
       expiresAt,

@@ -33,7 +33,7 @@ export async function sendAttestations(state: TrustState, trigger: AttestationTr
   const { me, now, ports } = state
   const deviceId = await ports.deviceId?.()
   if (!me || deviceId === undefined) return
-  const sentKey = `team-attest.sent:${me.userId}`
+  const sentKey = `team-attest.sent:${me.userId}` as const
   const sent = Sent.safeParse(await ports.store.meta.get(sentKey)).data ?? {}
   const verified = await state.verifiedKeys()
   let isAnySent = false

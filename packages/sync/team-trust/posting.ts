@@ -74,6 +74,9 @@ export async function post(state: TrustState, draft: TeamStatement): Promise<boo
   return true
 }
 
+/** How much access others than the owner may give. */
+const GRANT_RULES = new Set(['R-A4', 'R-A5'])
+
 /** Checks, before signing, whether every device will accept the draft. */
 export async function authorizeOwn(
   state: TrustState,
@@ -93,7 +96,11 @@ export async function authorizeOwn(
     seenDeleted: new Set(seenDeleted.map(({ vaultId }) => vaultId)),
     bytes: { prev: bytes.length, next: canonical.bytes.length },
   })
-  if (refusal) throw notAllowed('change', refusal.message, { rule: refusal.rule, path: refusal.path })
+  if (!refusal) return
+  const { rule, path, message } = refusal
+  throw GRANT_RULES.has(rule)
+    ? errorWithText('TEAM_CHANGE_NOT_ALLOWED_access', { rule, path })
+    : notAllowed('change', message, { rule, path })
 }
 
 export function notAllowed(what: 'change' | 'repair', reason: string, details?: Record<string, unknown>) {

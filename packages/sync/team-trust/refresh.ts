@@ -159,7 +159,7 @@ function unsignedVaults(state: TrustState, teamId: string, vaults: readonly Vaul
  */
 async function migrateOnce(state: TrustState, vaults: readonly VaultWire[]): Promise<void> {
   const { store } = state.ports
-  const flag = `team-trust.migrated:${state.userId}`
+  const flag = `team-trust.migrated:${state.userId}` as const
   if ((await store.meta.get(flag)) === true) return
   const local = (await store.listVaults()).filter(({ kind }) => kind === 'team')
   for (const [teamId, own] of Map.groupBy(local, (vault) => vault.teamId)) {

@@ -8,7 +8,8 @@ import type { PublicKeys, TrustedStatement } from '#crypto/checker/accept'
 import type { UserKeys } from '#crypto/keys'
 import { decodeAnyTeamStatement, teamStatementHash, type TeamStatementWire } from '#crypto/statements/codec'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
-import { PassedTime, SettledTime } from '#services/clock'
+import { PassedTime, SettledTime } from '#services/device/clock'
+import type { ValueName } from '#store/stored-names'
 import { fingerprintOf, MemberKeys } from './member-keys.ts'
 import type { TeamTrustPorts } from './ports.ts'
 import type { Moment } from './chain-state.ts'
@@ -334,16 +335,16 @@ export class TrustState {
    * For this account, and for any account of the profile, so that a server cannot pass for an older version after a new
    * account signs in.
    */
-  #servedKeys(userId: string): string[] {
+  #servedKeys(userId: string): ValueName[] {
     const { serverUrl = '' } = this.ports
     const origin = URL.canParse(serverUrl) ? new URL(serverUrl).origin : serverUrl
     return [`team-trust.served:${userId}:${origin}`, `team-trust.served:${origin}`]
   }
 }
 
-const recordKey = (userId: string, teamId: string) => `team-trust:${userId}:${teamId}`
-const indexKey = (userId: string) => `team-trust.index:${userId}`
-const verifiedKey = (userId: string) => `trust.verified:${userId}`
+const recordKey = (userId: string, teamId: string) => `team-trust:${userId}:${teamId}` as const
+const indexKey = (userId: string) => `team-trust.index:${userId}` as const
+const verifiedKey = (userId: string) => `trust.verified:${userId}` as const
 
 function reopened(signed: TeamStatementWire): TrustedStatement | undefined {
   try {

@@ -108,7 +108,7 @@ test('whose account the server has lost is asked for the password, or for the on
   await expect.element(page.getByText(/try the earlier one/)).toBeVisible()
   await field('Password').fill('earlier password')
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText(/Enter your password to go on/)).not.toBeInTheDocument()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 })
 
 test('where single sign-on is required, a changed password is accepted after it', async () => {
@@ -190,15 +190,20 @@ test('a sync with problems shows them until one without problems', async () => {
 })
 
 test('held deletions wait for an answer, which cannot be given by an accidental key press', async () => {
-  const main = await openSignedIn({ 'sync.resolveHeld': () => {}, 'vaults.list': () => [OPS] })
+  const main = await openSignedIn({
+    'sync.resolveHeld': () => {},
+    'vaults.list': () => [OPS],
+    'teams.list': () => [],
+  })
   const byType = {
     host: { remove: 6, of: 10 },
     tag: { remove: 2, of: 3 },
     snippet: { remove: 1, of: 1 },
     certificate: { remove: 4, of: 9 },
   }
-  main.emit('sync.state', { status: 'idle', pending: 0, held: { total: 13, byType, vaultIds: [OPS.id] } })
-  await says('In Ops:')
+  const held = { total: 13, byType, vaultIds: [OPS.id], deletedBy: [OPS.id] }
+  main.emit('sync.state', { status: 'idle', pending: 0, held })
+  await says('In Ops, deleted by a former member:')
   const lines = page.getByRole('dialog').getByRole('listitem')
   await expect
     .poll(() => lines.elements().map(({ textContent }) => textContent))

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { HeldDeletions } from '#core-model/account/sync-records'
+import { isSharedVault } from '#core-model/records/approvals'
 import { invoke } from '../../../bridge.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -12,7 +13,9 @@ import { attempt } from '../../../kit/layers/toast.ts'
 import { takesKeys } from '../../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../../kit/layers/UnaskedDialog.tsx'
 import { useVaults } from '../../../state/entities.ts'
+import { useTeams } from '../../../state/queries.ts'
 import { useSyncState } from '../../../state/sync.ts'
+import { nameOf } from '../teams/team.ts'
 
 /** A sync would delete many records here, and waits for the person's decision. */
 export function HeldDeletionsDialog() {
@@ -25,7 +28,10 @@ export function HeldDeletionsDialog() {
 
 function HeldQuestion({ held, onAnswered }: { held: HeldDeletions; onAnswered: () => void }) {
   const { t } = useTranslation('account')
-  const vaults = (useVaults().data ?? []).flatMap(({ id, name }) => (held.vaultIds.includes(id) ? name : []))
+  const vaults = (useVaults().data ?? []).filter(({ id }) => held.vaultIds.includes(id))
+  const members = useTeams().data?.flatMap((team) => team.members)
+  // What is not shared, only the person's own devices can delete.
+  const people = members && vaults.some(isSharedVault) ? held.deletedBy.map((id) => nameOf({ members }, id)) : []
   const { submit, isBusy } = useSubmit(true, (choice: 'apply' | 'keep') =>
     attempt(async () => {
       await invoke('sync.resolveHeld', { choice })
@@ -53,7 +59,14 @@ function HeldQuestion({ held, onAnswered }: { held: HeldDeletions; onAnswered: (
         </>
       }
     >
-      {vaults.length > 0 && <p>{t('held.vaults', { vaults: new Intl.ListFormat(i18n.language).format(vaults) })}</p>}
+      {vaults.length > 0 && (
+        <p>
+          {t(people.length > 0 ? 'held.vaultsBy' : 'held.vaults', {
+            vaults: listed(vaults.map(({ name }) => name)),
+            people: listed(people),
+          })}
+        </p>
+      )}
       <ul className="list-disc pl-5">
         {heldLines(held).map((line) => (
           <li key={line}>{line}</li>
@@ -63,6 +76,8 @@ function HeldQuestion({ held, onAnswered }: { held: HeldDeletions; onAnswered: (
     </UnaskedDialog>
   )
 }
+
+const listed = (names: readonly string[]): string => new Intl.ListFormat(i18n.language).format(names)
 
 const NAMED = ['host', 'group', 'identity', 'key', 'snippet', 'known_host', 'port_forward_rule'] as const
 

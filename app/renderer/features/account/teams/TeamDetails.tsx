@@ -7,6 +7,7 @@ import { Button } from '../../../kit/controls/Button.tsx'
 import { Tabs } from '../../../kit/controls/Tabs.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
+import { HelpText } from '../../../kit/display/HelpText.tsx'
 import { SectionHeader } from '../../../kit/display/SectionHeader.tsx'
 import { SettingsGroup } from '../../../kit/forms/SettingsGroup.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
@@ -169,11 +170,15 @@ interface TeamSwitchesProps {
 
 /** Requirements for members of a team without signed policies. */
 function TeamSwitches(props: TeamSwitchesProps) {
+  const { t } = useTranslation('teamPolicy')
   return (
-    <SettingsGroup>
-      <TeamSwitch name="require2fa" {...props} />
-      <TeamSwitch name="recordSessions" {...props} />
-    </SettingsGroup>
+    <div className="flex flex-col gap-2">
+      <SettingsGroup>
+        <TeamSwitch name="require2fa" {...props} />
+        <TeamSwitch name="recordSessions" {...props} />
+      </SettingsGroup>
+      {!props.isOwner && <HelpText>{t('governance.readOnly')}</HelpText>}
+    </div>
   )
 }
 

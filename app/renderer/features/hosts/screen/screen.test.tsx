@@ -177,7 +177,7 @@ test('the ssh_config folder shows why an edit was undone, and cannot contain new
   await expect.element(page.getByRole('alert')).toMatchTextContent('A Host block already names a')
   await button('Add').click()
   await page.getByRole('menuitem', { name: 'New group' }).click()
-  await expect.element(page.getByLabelText('Parent group', { exact: true })).toHaveTextContent('(no group)')
+  await expect.element(page.getByLabelText('Parent group', { exact: true })).toHaveTextContent('No group')
 })
 
 test.each([
@@ -415,6 +415,7 @@ test('without any hosts, the screen shows that a team waits to be accepted', asy
 test.each([
   ['TEAM_DEVICE_GATED', 'Closed on this device: Ops', 'App lock', 'security'],
   ['TEAM_NOT_ACCEPTED', 'Shared with you: Ops', 'Teams', 'account'],
+  ['SSO_REQUIRED', 'Closed on this device: Ops', 'Account & Sync', 'account'],
 ])('a vault with %s is named, with the reason and the way to open it', async (code, title, remedy, section) => {
   const vault = { vaultId: 'v', teamId: 't', name: 'Ops', code, isHidden: true }
   await openHostsScreen([], { 'sync.status': () => ({ status: 'idle', pending: 0, closedVaults: [vault] }) })

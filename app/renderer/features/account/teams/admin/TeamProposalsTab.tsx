@@ -78,7 +78,7 @@ interface ProposalProps {
 
 function Proposal({ proposal, proposer, effect, onResolve }: ProposalProps) {
   const { t } = useTranslation('teamPolicy')
-  const { kind, relaxation, createdAt, expiresAt, changes, problem } = proposal
+  const { kind, change, relaxation, createdAt, expiresAt, changes, problem } = proposal
   const { submit, isBusy, error } = useSubmit(true, onResolve)
   const title = t('proposals.from', { name: proposer, kind: t(`proposals.kinds.${kind}`, { defaultValue: kind }) })
   return (
@@ -88,6 +88,9 @@ function Proposal({ proposal, proposer, effect, onResolve }: ProposalProps) {
         {relaxation && <Badge tone="warning">{t('proposals.relaxation')}</Badge>}
       </div>
       <p className="wrap-anywhere">{effect}</p>
+      {change.kind === 'policies.set' && change.op.reason && (
+        <p className="wrap-anywhere">{t('lock.reason', { reason: change.op.reason })}</p>
+      )}
       <p className="text-sm text-muted">
         {t('proposals.dates', {
           created: formatDate(createdAt, DAY_AND_TIME),

@@ -109,7 +109,7 @@ const proposal = (proposalId: string, parts: Partial<TeamProposalView>): TeamPro
   teamId: TEAM_ID,
   proposer: BEN,
   kind: 'policies.set',
-  change: { kind: 'policies.set', op: { key: 'lock.required', value: false, mode: 'locked' } },
+  change: { kind: 'policies.set', op: { key: 'lock.required', value: false, mode: 'locked', reason: 'Kiosks' } },
   baseEpoch: 7,
   createdAt: 1,
   expiresAt: 2,
@@ -146,6 +146,7 @@ test('the owner signs a proposed change after confirming their identity, and dec
   await expect.element(stale.getByRole('button', { name: 'Accept and sign' })).toBeDisabled()
   await says(/^Ben \(ben@example.com\) can edit Unnamed vault until ./)
   await says('The policy “Require the app lock” is set to “off” (Locked).')
+  await says('Reason: Kiosks')
   await button('Changes').click()
   await expect
     .element(page.getByRole('list', { name: 'Changes' }))

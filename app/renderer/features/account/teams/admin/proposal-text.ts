@@ -13,7 +13,7 @@ type Translate = TFunction<'teamPolicy'>
 /** What accepting the proposal does, for whom and until when. Names people with their address: it tells them apart. */
 export function proposalText(
   t: Translate,
-  { change, proposer }: Pick<TeamProposalView, 'change' | 'proposer'>,
+  { change, proposer, safetyNumber }: Pick<TeamProposalView, 'change' | 'proposer' | 'safetyNumber'>,
   team: TeamView,
   vaults: readonly { id: string; name: string }[],
 ): string {
@@ -24,8 +24,9 @@ export function proposalText(
   const vaultOf = (vaultId: string) => vaults.find(({ id }) => id === vaultId)?.name ?? t('gates.unnamedVault')
   switch (change.kind) {
     case 'members.invite':
+      return t('proposals.effects.members.invite', { person: personOf(change.op.userId), number: safetyNumber })
     case 'members.remove':
-      return t(`proposals.effects.${change.kind}`, { person: personOf(change.op.userId) })
+      return t('proposals.effects.members.remove', { person: personOf(change.op.userId) })
     case 'vaults.create':
       return t('proposals.effects.vaults.create', { person: personOf(proposer) })
     case 'vaults.share': {

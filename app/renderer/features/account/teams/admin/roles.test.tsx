@@ -104,12 +104,12 @@ test('saving governance keeps what another device has signed meanwhile, and an e
     { governance: GOVERNANCE },
   )
   await expect.element(page.getByRole('combobox')).toHaveTextContent('1.5 hours')
-  await page.getByRole('switch', { name: 'Relaxing a policy needs your approval' }).click()
+  await page.getByRole('switch', { name: "Relaxing a policy needs the owner's approval" }).click()
   await says("There is no delay while relaxations need the owner's approval.")
   main.trust.governance = { ...GOVERNANCE, deleteApproval: true }
   main.trust.epoch! += 1
   refreshTeams()
-  await expect.element(page.getByRole('switch', { name: 'Deleting a vault needs your approval' })).toBeChecked()
+  await expect.element(page.getByRole('switch', { name: "Deleting a vault needs the owner's approval" })).toBeChecked()
   main.trust.governance = { ...GOVERNANCE, deleteApproval: true, relaxDelayMinutes: 15 }
   await button('Save').click()
   await expect.element(button('Save')).toBeDisabled()

@@ -159,7 +159,7 @@ const NOTICES: [name: string, view: TeamTrustView, title: string, text: string |
     'a lost member',
     viewWith({ missingMembers: [{ ...member(CLEO), since: 1.75e12, name: 'Cleo' }] }),
     'Members the server no longer lists',
-    /^Cleo \(number a\) · missing since/,
+    /^Cleo · number a · missing since/,
     ['Remove from the list'],
   ],
 ]
@@ -208,6 +208,10 @@ test('data that the server may have lost is deleted after a confirmation, and ca
   await userEvent.keyboard('{Enter}')
   await says('Use at least 8 characters.')
   await field('Backup password').fill('long enough')
+  await field('Confirm password').fill('long enouhg')
+  await userEvent.keyboard('{Enter}')
+  await says("The passwords don't match.")
+  await field('Confirm password').fill('long enough')
   await userEvent.keyboard('{Enter}')
   await says('Saved to /home/ben/kept')
   expect(main.asked('export.backup')).toEqual([

@@ -26,10 +26,13 @@ import { RotateDialog } from '../trust/RotateDialog.tsx'
 import { NewTeamVaultDialog } from './NewTeamVaultDialog.tsx'
 import { AccessList, GiveAccessDialog, useVaultMembers } from './vault-access.tsx'
 
+/** These vaults are told at the top of the page, where they can be accepted. */
+const NOT_ACCEPTED = 'TEAM_NOT_ACCEPTED'
+
 export function TeamVaults({ team, vaults, isOwner, view }: Omit<TeamProps, 'meId'> & { isOwner: boolean }) {
   const { t } = useTranslation('account')
   const [isCreating, setCreating] = useState(false)
-  const hasClosed = useSyncState()?.closedVaults?.some(({ teamId }) => teamId === team.id)
+  const hasClosed = useSyncState()?.closedVaults?.some((one) => one.teamId === team.id && one.code !== NOT_ACCEPTED)
   const isOffered = view?.state === 'pending' || Boolean(view?.pendingVaults.length)
   return (
     <section className="flex flex-col gap-2">
@@ -43,10 +46,12 @@ export function TeamVaults({ team, vaults, isOwner, view }: Omit<TeamProps, 'meI
           )
         }
       />
-      <ClosedVaults teamId={team.id} />
+      <ClosedVaults teamId={team.id} without={NOT_ACCEPTED} />
       {vaults.length === 0 && !hasClosed && (
         <p className="text-muted">
-          {t(isOffered ? 'teams.vaultsOffered' : isOwner ? 'teams.noVaults' : 'teams.noVaultsShared')}
+          {t(isOffered ? 'teams.vaultsOffered' : isOwner ? 'teams.noVaults' : 'teams.noVaultsShared', {
+            owner: nameOf(team, team.ownerId),
+          })}
         </p>
       )}
       {vaults.map((vault) => (

@@ -1,4 +1,0 @@
-/** The names of the local secrets that hold the credentials of a cloud host group. */
-export function cloudCredentialSecretNames(groupId: string): string[] {
-  return ['accessKeyId', 'secretAccessKey', 'sessionToken'].map((field) => `cloud:aws:${groupId}:${field}`)
-}
