@@ -18,6 +18,7 @@ import {
   tagIn,
 } from '../../../test/profile/records.ts'
 import { copyEntities, moveEntities, undoMove } from './copy.ts'
+import { waitingMoves } from './unsent-moves.ts'
 
 let profile: Profile
 beforeEach(async () => void (profile = await openProfile()))
@@ -251,6 +252,14 @@ test('a moved host keeps its history, but shares no command and takes over no ot
   await save(connectionTo(shared!, { updatedBy: other, connectedAt: 7 }))
   await moveEntities(entities, { ids: [shared!.id], targetVaultId: personal.id }, { me })
   expect(await entities.list('connection_history', personal.id)).toMatchObject([{ connectedAt: 5 }])
+})
+
+test('the deletion of a moved host waits for its copy to be sent, that of its history does not', async () => {
+  const { entities, team, personal, store, save } = profile
+  const host = hostIn(personal)
+  await save(host, connectionTo(host))
+  await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
+  expect((await waitingMoves(store, new Set([team.id]))).map(([from]) => from)).toEqual([host.id])
 })
 
 test('an undone move leaves everything as it was, unless somebody has changed what was moved', async () => {

@@ -1,3 +1,4 @@
+import { isHistoryType } from '#core-model/records/history'
 import { isRecord } from '#crypto/envelope'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
@@ -43,7 +44,7 @@ export async function takeBackMoves(store: Store, discarded: ReadonlySet<string>
   }
 }
 
-/** The moves whose copy the server does not have yet. */
+/** The moves whose copy the server does not have yet. Without history, which is sent minutes later. */
 export async function waitingMoves(
   store: Store,
   syncedVaults: ReadonlySet<string>,
@@ -52,7 +53,7 @@ export async function waitingMoves(
   const rows = await store.outbox.find(moves.map(([, to]) => to))
   return moves.filter(([, to]) => {
     const row = rows.get(to)
-    return row?.op === 'upsert' && row.baseRevision === 0 && syncedVaults.has(row.vaultId)
+    return row?.op === 'upsert' && !isHistoryType(row.type) && row.baseRevision === 0 && syncedVaults.has(row.vaultId)
   })
 }
 
