@@ -254,15 +254,15 @@ export class Store {
   }
 
   /** The vaults that have records with these ids, or had them and still sync their deletion. */
-  async ownersOf(ids: readonly string[]): Promise<ReadonlyMap<string, { vaultId: string; isDeleted: boolean }>> {
-    const owners = new Map<string, { vaultId: string; isDeleted: boolean }>()
+  async ownersOf(ids: readonly string[]): Promise<ReadonlyMap<string, string>> {
+    const owners = new Map<string, string>()
     for (let at = 0; at < ids.length; at += PAGE_ROWS) {
-      const rows = await this.#sql.all<{ id: string; vaultId: string; deleted: number }>(
-        `SELECT id, vault_id AS vaultId, deleted FROM items WHERE id IN (SELECT value FROM json_each(?))
+      const rows = await this.#sql.all<{ id: string; vaultId: string }>(
+        `SELECT id, vault_id AS vaultId FROM items WHERE id IN (SELECT value FROM json_each(?))
          AND (deleted = 0 OR vault_id IN (SELECT id FROM vaults WHERE kind <> 'local'))`,
         [JSON.stringify(ids.slice(at, at + PAGE_ROWS))],
       )
-      for (const { id, vaultId, deleted } of rows) owners.set(id, { vaultId, isDeleted: deleted === 1 })
+      for (const { id, vaultId } of rows) owners.set(id, vaultId)
     }
     return owners
   }
