@@ -282,6 +282,8 @@ test('safety numbers of members are compared, and a key that has changed again i
   await says('Confirm cleo@example.com?')
   await dialogButton('Confirm').click()
   await says('cleo@example.com was added to the signed member list')
+  // Whoever has confirmed a number need not compare it again.
+  expect(main.asked('teams.verifyMember')).toHaveLength(2)
 })
 
 test('where only the owner signs, an admin invites people and proposes to confirm them', async () => {
