@@ -387,7 +387,7 @@ export const ERROR_TEXT = {
   VALIDATION_tokenHome:
     "A token's folder cannot be the home folder or a folder above it: choose a new or empty folder, such as Downloads/Velmarch.",
   VALIDATION_tokenLink: '{{path}} is a symbolic link: choose the folder itself.',
-  VALIDATION_tokenOpen: '{{path}} is not 0700 any more: others can reach it.',
+  VALIDATION_tokenOpen: 'Other users can access {{path}}.',
   VALIDATION_tokenOther: '{{path}} is not a folder of yours',
   VALIDATION_tokenPath: "The token's folder must be an absolute path",
   VALIDATION_tokenPrograms:

@@ -84,6 +84,6 @@ const stored = (body: string): TeamProposal => decodeProposal(JSON.parse(fromUtf
 
 /** What would change, but not how. */
 function subjectOf({ kind, op }: TeamProposal) {
-  const { userId, vaultId, key }: { userId?: string; vaultId?: string; key?: string } = op
-  return { kind, userId, vaultId, key }
+  const { userId, fp, vaultId, key }: { userId?: string; fp?: string; vaultId?: string; key?: string } = op
+  return { kind, userId, fp, vaultId, key }
 }
