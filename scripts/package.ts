@@ -94,9 +94,14 @@ put(
 Type=Application
 Name=Velmarch
 Comment=Terminals, files and keys of remote machines
+Comment[de]=Terminals, Dateien und Schlüssel entfernter Rechner
+Comment[es]=Terminales, archivos y claves de máquinas remotas
+Comment[fr]=Terminaux, fichiers et clés de machines distantes
+Comment[ja]=リモートマシンのターミナル、ファイル、鍵
+Comment[pt_BR]=Terminais, arquivos e chaves de máquinas remotas
 Exec=velmarch
 Icon=velmarch
-Categories=Network;RemoteAccess;System;TerminalEmulator;
+Categories=Network;RemoteAccess;
 Keywords=ssh;sftp;telnet;terminal;
 StartupWMClass=velmarch
 `,
@@ -116,6 +121,12 @@ const notices = licenseGroups().map(({ title, packages, text }) => `${title}\n\n
 copy('docs', '/usr/share/doc/velmarch')
 put('/usr/share/doc/velmarch/copyright', notices.join('\n\n\n'))
 
+// With these, `debsums` finds damaged files.
+put(
+  '/DEBIAN/md5sums',
+  execFileSync('sh', ['-c', 'find usr -type f -exec md5sum {} +'], { cwd: STAGE, encoding: 'utf8' }),
+)
+
 const kilobytes = Number(/^\d+/.exec(execFileSync('du', ['-sk', STAGE], { encoding: 'utf8' })))
 put(
   '/DEBIAN/control',
@@ -126,7 +137,7 @@ Maintainer: Velmarch
 Installed-Size: ${kilobytes}
 Section: net
 Priority: optional
-Depends: chromium | google-chrome-stable | microsoft-edge-stable | brave-browser, libatomic1, libc6, libstdc++6, xdg-utils, zenity
+Depends: chromium (>= 140) | google-chrome-stable | microsoft-edge-stable | brave-browser, libatomic1, libc6, libstdc++6, xdg-utils, zenity
 Recommends: mosh, openssh-client, wl-clipboard
 Description: Terminals, files and keys of remote machines
  Encrypted vaults hold hosts, keys and snippets; from them Velmarch opens

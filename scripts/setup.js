@@ -99,11 +99,15 @@ function downloadNode() {
 
 /** Without its native part, ssh2 runs at half speed or less. */
 function buildCiphers() {
-  // It must be compiled for our Node.js version, not for the system's.
-  process.env.npm_config_nodedir = dirname(dirname(realpathSync(ours)))
+  // It must be compiled for our Node.js version, not for the system's. The makefile allows no blank in the path of this
+  // folder, so it goes by another name.
+  const folder = mkdtempSync(join(tmpdir(), 'node-'))
+  process.env.npm_config_nodedir = join(folder, 'node')
+  symlinkSync(dirname(dirname(realpathSync(ours))), process.env.npm_config_nodedir)
   // Debian's own node-gyp would also link the system's Node.js, and the core would crash.
   const gyp = 'node_modules/node-gyp/bin/node-gyp.js'
   run(ours, gyp, 'rebuild', '--silent', '--directory=node_modules/ssh2/lib/protocol/crypto', '--real_openssl_major=3')
+  rmSync(folder, { recursive: true })
 }
 
 /** The services that start with the system. */

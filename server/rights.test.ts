@@ -162,13 +162,15 @@ test('every route is open to exactly the right people, and a refused request cha
     const before = stored(server)
     for (const id of refused!)
       expect(await ask(server, id, people.get(who)), `${who}: ${id}`).toMatchObject(
-        who === 'nobody' ? { code: 'UNAUTHORIZED' } : { code: 'FORBIDDEN', message: 'You may not do this' },
+        who === 'nobody'
+          ? { code: 'UNAUTHORIZED' }
+          : { code: 'FORBIDDEN', message: 'You do not have permission to do this' },
       )
     expect(stored(server)).toBe(before)
     for (const id of allowed!) {
       const refusal = await ask(server, id, people.get(who))
       expect(refusal?.code ?? '', `${who}: ${id}`).not.toMatch(/^(UNAUTHORIZED|INTERNAL)$/)
-      expect(refusal?.message, `${who}: ${id}`).not.toBe('You may not do this')
+      expect(refusal?.message, `${who}: ${id}`).not.toBe('You do not have permission to do this')
     }
   }
 })

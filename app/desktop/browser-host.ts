@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { type Browser, ForbiddenByPolicy, startBrowser } from './browser.ts'
 import type { ChromiumWindow } from './chromium-window.ts'
@@ -13,7 +12,8 @@ import { withTimeout } from './timeout.ts'
 
 export interface HostOptions {
   name: string
-  userData: string
+  /** The browser's folder. */
+  profile: string
   origin: string
   policy: string
   allowedPermissions: string[]
@@ -26,7 +26,7 @@ export interface HostOptions {
   devServer: string | undefined
   answer(url: URL): Promise<Answer>
   /** The browser has ended and could not be started again. */
-  failed(error: Error): void
+  failed(error: Error): Promise<void>
 }
 
 const MAX_RESTARTS_PER_MINUTE = 3
@@ -135,7 +135,7 @@ export class BrowserHost {
   }
 
   async #launch(): Promise<Browser> {
-    const { name, userData, languages, hasScreenReader, windowSystem, devServer } = this.#options
+    const { name, profile, languages, hasScreenReader, windowSystem, devServer } = this.#options
     const flags = [`--class=${name}`]
     if (windowSystem) flags.push(`--ozone-platform=${windowSystem}`)
     // Weston leaves an X window where it first appears, and at the default position its title bar would be below the
@@ -145,10 +145,10 @@ export class BrowserHost {
     // Without it, a screen reader finds an empty window.
     if (hasScreenReader) flags.push('--force-renderer-accessibility')
     if (devServer) flags.push(`--proxy-bypass-list=<-loopback>;${new URL(devServer).host}`)
-    const browser = await startBrowser(join(userData, 'browser'), ...flags)
+    const browser = await startBrowser(profile, ...flags)
     const { root, closed } = browser.devTools
     root.on('Target.attachedToTarget', (event) => void this.#attached(browser, event))
-    root.on('Target.detachedFromTarget', (event) => this.#detached(browser, event))
+    root.on('Target.detachedFromTarget', (event) => void this.#detached(browser, event))
     root.on('Fetch.requestPaused', (request) => void this.#answer(browser, request))
     // Documents wait for these, windows do not: the browser answers only once its network process runs, which takes it
     // as long as to open a window.
@@ -163,7 +163,7 @@ export class BrowserHost {
         filter: [{ type: 'page' }],
       }),
     ])
-    void closed.then(() => this.#ended())
+    void closed.then(() => this.#ended(browser))
     return browser
   }
 
@@ -190,7 +190,12 @@ export class BrowserHost {
     await devTools.root.send('Target.closeTarget', { targetId }).catch(ignoreGone)
   }
 
-  #detached({ devTools }: Browser, { sessionId, targetId = '' }: Protocol.Target.detachedFromTargetPayload): void {
+  async #detached(
+    { devTools }: Browser,
+    { sessionId, targetId = '' }: Protocol.Target.detachedFromTargetPayload,
+  ): Promise<void> {
+    // A policy that forbids our control detaches all pages before it closes the pipe. Then no window was closed.
+    if (!(await devTools.version().catch(() => null))) return
     const window = this.#sessions.get(sessionId)
     devTools.forget(sessionId)
     this.#sessions.delete(sessionId)
@@ -263,19 +268,21 @@ export class BrowserHost {
     await devTools.root.send('Browser.setPermission', { permission, setting }).catch(ignoreGone)
   }
 
-  #ended(): void {
+  #ended(browser: Browser): void {
     const windows = [...this.#sessions.values()]
     this.#sessions.clear()
     this.#pages.clear()
     this.#expected?.shown.reject(new Error('The browser has ended'))
     if (this.#isEnding) return
     for (const window of windows) window.lost()
-    this.#browser = this.#mayRestart() ? this.#start() : Promise.reject(new Error('The browser keeps ending'))
+    // A policy may have closed the pipe of a browser that runs on. The next one would hand over to it.
+    const restart = () => browser.end().then(() => this.#start())
+    this.#browser = this.#mayRestart() ? restart() : Promise.reject(new Error('The browser keeps ending'))
     Promise.all([this.#browser, ...windows.map((window) => this.#reopen(window))]).catch((error: Error) => {
       if (this.#isEnding) return
       // Each end of the browser waits for the next start, but only one may report its failure.
       this.#isEnding = true
-      this.#options.failed(error)
+      void this.#options.failed(error)
     })
   }
 

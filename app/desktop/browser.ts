@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readlinkSync, rmSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs'
 import { readlink } from 'node:fs/promises'
 import { connect } from 'node:net'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { text } from 'node:stream/consumers'
@@ -85,6 +86,8 @@ const PREFERENCES = {
 
 /** Where the browser saves the content of every field, to restore it after a crash. No flag turns that off. */
 const SESSION_FOLDERS = ['Sessions', 'Sessions_Encrypted']
+/** Links by which a running browser marks its profile. The first one leads to the name of its computer and its process. */
+const LOCKS = ['SingletonLock', 'SingletonCookie', 'SingletonSocket']
 /** What the kernel calls a file system in memory. */
 const TMPFS = 0x01021994
 
@@ -108,6 +111,19 @@ export function findBrowser(): string {
   return program
 }
 
+/**
+ * Asks before it takes a profile from another computer, whose browser still uses it or crashed. Chromium would ask in a
+ * window, and ends if it may not show one.
+ */
+export async function claimProfile(profile: string, mayTakeFrom: (computer: string) => Promise<boolean>) {
+  const holder = unlessItFails(() => readlinkSync(join(profile, LOCKS[0]!)))
+  const computer = holder?.replace(/-\d+$/, '') ?? hostname()
+  if (computer === hostname()) return true
+  if (!(await mayTakeFrom(computer))) return false
+  for (const lock of LOCKS) rmSync(join(profile, lock), { force: true })
+  return true
+}
+
 /** Starts the browser without a window, in its own profile. `ownFlags` override the usual ones. */
 export async function startBrowser(profile: string, ...ownFlags: string[]): Promise<Browser> {
   const program = findBrowser()
@@ -128,8 +144,8 @@ export async function startBrowser(profile: string, ...ownFlags: string[]): Prom
     const allEnded = new Promise((resolve) => child.once('close', resolve))
     const devTools = new DevTools(child.stdio[4] as Duplex, child.stdio[3] as Duplex)
     const uncontrolled = new Promise<never>((_, reject) => {
-      child.stderr?.on('data', () => {
-        if (complaints().includes(UNCONTROLLED)) reject(new ForbiddenByPolicy('RemoteDebuggingAllowed'))
+      child.stderr?.on('data', (data: Buffer) => {
+        if (data.includes(UNCONTROLLED)) reject(new ForbiddenByPolicy('RemoteDebuggingAllowed'))
       })
     })
     const version = await Promise.race([devTools.version().catch(() => null), uncontrolled]).catch((error: unknown) => {

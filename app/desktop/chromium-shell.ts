@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { access } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { claimProfile } from './browser.ts'
 import { BrowserHost } from './browser-host.ts'
 import { ChromiumWindow, type WindowHost } from './chromium-window.ts'
 import type {
@@ -105,11 +106,12 @@ class ChromiumShell implements DesktopShell {
     return this.#system.probeAbilities()
   }
 
-  claimInstance(argv: string[]): Promise<boolean> {
-    return claimInstance(this.folder('userData'), argv, {
+  async claimInstance(argv: string[], mayTakeFrom: (computer: string) => Promise<boolean>): Promise<boolean> {
+    const isFirst = await claimInstance(this.folder('userData'), argv, {
       onSecond: (later) => this.#listeners.emit('secondInstance', later),
       isEnding: () => this.#isQuitting,
     })
+    return isFirst && claimProfile(this.#browserProfile(), mayTakeFrom)
   }
 
   async start(options: StartOptions): Promise<void> {
@@ -124,7 +126,7 @@ class ChromiumShell implements DesktopShell {
     const startBrowser = (hasScreenReader: boolean): Promise<string> => {
       const browser = new BrowserHost({
         name: this.name,
-        userData: this.folder('userData'),
+        profile: this.#browserProfile(),
         origin: this.#origin,
         policy,
         allowedPermissions,
@@ -134,9 +136,12 @@ class ChromiumShell implements DesktopShell {
         hasScreenReader,
         windowSystem,
         answer: async (url) => (url.pathname === RECEIVER_PATH ? receiver : answer(url)),
-        failed: (error) => {
+        failed: async (error) => {
           console.error(error.message)
           process.exitCode = 1
+          // No box can be shown in them.
+          this.#windows.clear()
+          await options.failed?.(error)
           this.quit()
         },
       })
@@ -182,6 +187,10 @@ class ChromiumShell implements DesktopShell {
     if (which === 'resources') return this.#options.resources
     if (which === 'downloads') return downloadsFolder()
     return this.#options.userData ?? join(configFolder(), this.name)
+  }
+
+  #browserProfile(): string {
+    return join(this.folder('userData'), 'browser')
   }
 
   async createWindow(options: WindowOptions): Promise<ShellWindow> {

@@ -40,12 +40,13 @@ export interface DesktopShell {
 
   /**
    * False when another instance runs with the same user data. That one gets `argv` as "secondInstance", unless it is
-   * quitting: then this one waits for its end. Fails with the code "NO_ANSWER" if it hangs.
+   * quitting: then this one waits for its end. Fails with the code "NO_ANSWER" if it hangs. Instances on other computers
+   * cannot be reached: `mayTakeFrom` is asked if one seems to run there, and has to be certain that none does.
    */
-  claimInstance(argv: string[]): Promise<boolean>
+  claimInstance(argv: string[], mayTakeFrom: (computer: string) => Promise<boolean>): Promise<boolean>
   /** Fails, with a reason that a person can act on, when no window could ever be shown. */
   start(options: StartOptions): Promise<void>
-  /** Whether a screen reader was running at the start. */
+  /** Whether a screen reader has been running since the start. */
   readonly hasScreenReader: boolean
   on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): Dispose
   /** Ends the process, unless a listener of "beforeQuit" holds it. Windows are not asked. */
@@ -109,6 +110,8 @@ export interface StartOptions {
   allowedPermissions: string[]
   /** The browser's process has been started. Work that would hold up the event loop waits for this. */
   launched?: () => void
+  /** No window can be shown any more. Once this settles, the application quits. */
+  failed?: (error: Error) => Promise<void>
 }
 
 export interface ShellEvents {
@@ -125,6 +128,8 @@ export interface ShellEvents {
   suspend(): void
   resume(): void
   lockScreen(): void
+  /** A screen reader was started. */
+  screenReader(): void
 }
 
 export interface Display {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { connect, type Socket } from 'node:net'
 import { dirname, join } from 'node:path'
@@ -115,14 +115,36 @@ describe('start and end', { timeout: 240_000 }, () => {
     ['DeveloperToolsAvailability', 2],
     ['URLBlocklist', ['*']],
   ])('a managed browser whose policy %s is %j is named as what stands in the way', async (policy, value) => {
-    // The policies lie at a fixed place, so only this browser sees another folder there.
-    const folder = temporaryFolder()
-    mkdirSync(join(folder, 'policies/managed'), { recursive: true })
-    writeFileSync(join(folder, 'policies/managed/test.json'), JSON.stringify({ [policy]: value }))
-    const run = `mount --bind ${folder} /etc/chromium && exec ${findBrowser()} "$@"`
-    writeFileSync(join(folder, 'chromium'), `#!/bin/sh\nexec unshare -m sh -c '${run}' - "$@"`, { mode: 0o755 })
-    const said = await outputOfLines('await start(); await open()', { PATH: `${folder}:${process.env['PATH']}` })
+    const { folder, env } = managedBrowser()
+    writeFileSync(join(folder, 'test.json'), JSON.stringify({ [policy]: value }))
+    const said = await outputOfLines('await start(); await open()', env)
     expect(said).toEqual([`The browser's policy ${policy} forbids it`])
+  })
+
+  asRoot('a policy that arrives while the browser runs is named, and no browser is left without control', async () => {
+    const { folder, env } = managedBrowser()
+    const lines = `const { promise, resolve } = Promise.withResolvers()
+      shell.on('allClosed', () => say('closed by a person'))
+      await start({ failed: async (error) => resolve(error.message) })
+      ;(await open()).on('ready', () => say('ready'))
+      say(await promise)`
+    const { said, ended } = startProgram(writeProgram(lines), env)
+    await soon(said).toEqual(['ready'])
+    writeFileSync(join(folder, 'test.json'), JSON.stringify({ RemoteDebuggingAllowed: false }))
+    expect((await ended).said).toEqual(['ready', expect.stringMatching(/policy RemoteDebuggingAllowed/)])
+    await soon(windowTitles).toEqual([])
+  })
+
+  test('a profile that another computer seems to have open is only taken after a question', async () => {
+    const file = writeProgram(`const mayTake = process.argv[2] === 'yes'
+      say(await shell.claimInstance([], async (computer) => (say(computer), mayTake)))
+      if (!mayTake) shell.exit(0)
+      await start(); await open(); say('opened'); shell.quit()`)
+    const profile = join(dirname(file), 'data/browser')
+    mkdirSync(profile, { recursive: true })
+    symlinkSync('old-name-7', join(profile, 'SingletonLock'))
+    expect((await startProgram(file, {}, 'no').ended).said).toEqual(['old-name', false])
+    expect((await startProgram(file, {}, 'yes').ended).said).toEqual(['old-name', true, 'opened'])
   })
 
   test('a browser that crashes again and again ends the application cleanly', async () => {
@@ -211,3 +233,14 @@ describe('start and end', { timeout: 240_000 }, () => {
     expect(await outputOfLines('await start()', env)).toEqual([expect.stringMatching(/^Chrome\/99.0 is too old/)])
   })
 })
+
+/** A browser that follows the policies in a folder of its own, and the environment in which programs find it. */
+function managedBrowser() {
+  const root = temporaryFolder()
+  const folder = join(root, 'policies/managed')
+  mkdirSync(folder, { recursive: true })
+  // Policies lie at a fixed place, so only this browser sees another folder there.
+  const run = `mount --bind ${root} /etc/chromium && exec ${findBrowser()} "$@"`
+  writeFileSync(join(root, 'chromium'), `#!/bin/sh\nexec unshare -m sh -c '${run}' - "$@"`, { mode: 0o755 })
+  return { folder, env: { PATH: `${root}:${process.env['PATH']}` } }
+}

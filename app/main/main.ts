@@ -6,13 +6,14 @@ import { returnMemoryWhenIdle } from '#rpc/idle-memory'
 keepMemoryOutOfDumps()
 enablePrivateCompileCache()
 const { UnknownSmokeMode, readLaunch } = await import('./shell/launch.ts')
-const { commandLineAnswer } = await import('./shell/usage.ts')
+const { commandLineAnswer, unknownArguments } = await import('./shell/usage.ts')
 
 const answer = commandLineAnswer(process.argv.slice(2))
 if (answer !== undefined) {
   console.log(answer)
   process.exit()
 }
+for (const arg of unknownArguments(process.argv.slice(2))) console.error(`Ignored: ${arg}. See velmarch --help.`)
 
 try {
   // Only the packaged build is bundled to JavaScript.

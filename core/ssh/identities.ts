@@ -77,7 +77,7 @@ function clockProblem({ validAfter, validBefore }: CertInfo, now: number): strin
 
 async function openAsking(
   file: KeyFile,
-  { keyRef, passphrase }: KeyMaterial,
+  { keyRef, passphrase, isUsual }: KeyMaterial,
   callbacks: KeyCallbacks,
 ): Promise<PrivateKey> {
   for (let attempt = 1; ; attempt++) {
@@ -87,6 +87,8 @@ async function openAsking(
       const canRetry = isPassphraseProblem(error) && attempt <= PASSPHRASE_TRIES
       if (!canRetry) throw error
       passphrase = await callbacks.askPassphrase(keyRef, attempt)
+      // As with `ssh`, the login then goes on without it. The host's own key is not given up for an empty answer.
+      if (isUsual && passphrase === '') throw new Error(`${keyRef} stays locked`, { cause: error })
     }
   }
 }

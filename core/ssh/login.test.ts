@@ -157,6 +157,9 @@ test('the passphrase of an encrypted key is asked for only when the server accep
   const unknown = { keyRef: 'other', privateKey: readFileSync(makeKey(join(server.folder, 'other')), 'utf8') }
   core.setReverseHandler('auth.passphrase', () => ({ cancel: true }))
   await expect(open(server, { keys: [unknown, key] })).rejects.toMatchObject({ code: 'AUTH_CANCELLED' })
+  // A usual key is left out, and the login goes on until the server has refused all.
+  core.setReverseHandler('auth.passphrase', () => ({ passphrase: '' }))
+  await expect(open(server, { keys: [{ ...key, isUsual: true }] })).rejects.toMatchObject({ code: 'AUTH_FAILED' })
 })
 
 test.each([

@@ -3,8 +3,11 @@ import { errorText, errorWithText } from './error-text.ts'
 
 test.each([
   [{ code: 'SFTP_PERMISSION_DENIED', details: { path: '/a\n' } }, 'Permission denied: /a\\x0a'],
-  [{ code: 1, kind: 'COMMAND_SIGNAL', details: { signal: 'KILL' } }, 'The command was ended by the signal KILL.'],
-  [{ code: 'VALIDATION', details: { variant: 'place', names: ['$NAME'], host: 'web' } }, /^\$NAME of web cannot/],
+  [{ code: 1, kind: 'COMMAND_SIGNAL', details: { signal: 'KILL' } }, 'The command was ended by signal KILL.'],
+  [
+    { code: 'VALIDATION', details: { variant: 'place', names: ['$NAME'], host: 'web' } },
+    /^The value of \$NAME for web cannot/,
+  ],
   [{ code: 'SFTP_FAILURE', details: { path: '/a', variant: 'EDQUOT' } }, 'Your disk quota is used up: /a'],
   [{ code: 'SFTP_PERMISSION_DENIED' }, 'as reported'],
   [

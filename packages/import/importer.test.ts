@@ -41,8 +41,8 @@ test('CSV', async () => {
     },
     warnings: [
       '6: A row needs a label and an address; skipped',
-      "7: Unknown protocol 'rdp' for host 'odd' (ignored)",
-      "7: Invalid port 'abc' for host 'odd'; defaulting to 22",
+      '7: Unknown protocol “rdp” for host “odd” (ignored)',
+      '7: Invalid port “abc” for host “odd”; defaulting to 22',
     ],
     skipped: 1,
   })
@@ -91,7 +91,7 @@ test('CSV: what is not taken over is named, and a telnet host stays one without 
   const draft = await parse('csv', 'label,address,protocol,Notes,Rack,vault\na,[::1],telnet,x,,\nb,COM1,serial,,,')
   expect(outline(draft)).toMatchObject({
     hosts: { a: { address: '::1', telnetPort: 23, notes: 'x' } },
-    warnings: ['Columns that are not imported: rack', "3: Unknown protocol 'serial' for host 'b' (ignored)"],
+    warnings: ['Columns that are not imported: rack', '3: Unknown protocol “serial” for host “b” (ignored)'],
   })
 })
 
@@ -104,8 +104,8 @@ test('JSON', async () => {
     },
     warnings: [
       'Skipped a JSON entry without an address',
-      "Key file 'gone' for 'w3' could not be read. Put it beside the imported file, then preview again.",
-      "Invalid port '70000' for host 'w3'; defaulting to 22",
+      'Key file “gone” for “w3” could not be read. Put it next to the imported file, then preview again.',
+      'Invalid port “70000” for host “w3”; defaulting to 22',
       'Skipped a JSON entry without an address',
     ],
     skipped: 2,
@@ -132,9 +132,9 @@ test('MobaXterm', async () => {
       other: { address: 'other', sshPort: 22, rules: 'SOCKS 127.0.0.1:1080' },
     },
     warnings: [
-      "Session 'desk' uses #91, not SSH; imported using SSH defaults",
-      "'bad' has an unknown format; skipped",
-      "'SSHTunnel3' has an unknown format; skipped",
+      'Session “desk” uses #91, not SSH; imported using SSH defaults',
+      '“bad” has an unknown format; skipped',
+      '“SSHTunnel3” has an unknown format; skipped',
     ],
     skipped: 2,
   })
@@ -152,9 +152,9 @@ test('PuTTY', async () => {
       bastion: { address: 'bastion', sshPort: 22 },
     },
     warnings: [
-      "PortForwardings 'L99999=a:1' is not supported; ignored",
-      "Invalid sshPort for 'proxied' (ignored)",
-      "Session 'line' is a serial line, not a host; skipped",
+      'PortForwardings “L99999=a:1” is not supported; ignored',
+      'Invalid sshPort for “proxied” (ignored)',
+      'Session “line” is a serial line, not a host; skipped',
     ],
     skipped: 1,
   })
@@ -181,8 +181,8 @@ test('SecureCRT, as an export and as session files', async () => {
       outer: { address: 'o', username: 'ann' },
     },
     warnings: [
-      "Session 'web' has a saved password; it is encrypted by SecureCRT and was not imported",
-      "Session 'Default' has no host; skipped",
+      'Session “web” has a saved password; it is encrypted by SecureCRT and was not imported',
+      'Session “Default” has no host; skipped',
     ],
     skipped: 1,
   })
@@ -211,14 +211,14 @@ test('ssh_config', async () => {
       'Imported/ops@web': { ...web, sshPort: 2200, username: 'ops' },
     },
     warnings: [
-      "2: Include 'gone' matched no files",
-      expect.stringMatching(/^3: Host pattern '\*.prod' contains wildcards/),
-      expect.stringMatching(/^7: LocalForward '8080 localhost:80' is only added to hosts that its block names/),
-      "8: RemoteForward '0 localhost:22' is not supported; ignored",
-      "9: SetEnv 'LC_*' is not supported; ignored",
+      '2: Include “gone” matched no files',
+      expect.stringMatching(/^3: Host pattern “\*.prod” contains wildcards/),
+      expect.stringMatching(/^7: LocalForward “8080 localhost:80” is added only to hosts that its block names/),
+      '8: RemoteForward “0 localhost:22” is not supported; ignored',
+      '9: SetEnv “LC_*” is not supported; ignored',
       '14: 1 Match block is not supported and ignored; hosts may be missing settings from it',
       '17: SendEnv is ignored (not imported)',
-      "10: IdentityFile '~/it's gone' for host 'db' could not be read",
+      "10: IdentityFile “~/it's gone” for host “db” could not be read",
     ],
     skipped: 1,
   })
@@ -286,7 +286,7 @@ test('a Match block that only ssh can check costs a host its way, unless an earl
     ['c', []],
     ['d', ['lost']],
   ])
-  const ways = warnings.flatMap(({ message }) => /“.*”/.exec(message)?.[0] ?? [])
+  const ways = warnings.flatMap(({ message }) => /“Match .*”/.exec(message)?.[0] ?? [])
   expect(ways).toEqual(['“Match … ProxyJump a”', '“Match … HostName there”'])
 })
 
@@ -303,7 +303,7 @@ test.each(ImportKind.options)('%s: a file in another format causes a warning and
     const { hosts, knownHosts, warnings } = await parse(kind, content)
     expect([hosts, knownHosts, warnings.length]).toEqual([[], [], 1])
   }
-  await expect(parse(kind, '€'.repeat(4e6))).rejects.toThrow('too large to import: 10 MiB')
+  await expect(parse(kind, '€'.repeat(4e6))).rejects.toThrow('too large to import: the limit is 10 MiB')
 })
 
 test.each<[ImportKind, string, string]>([

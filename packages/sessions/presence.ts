@@ -3,7 +3,7 @@ import type { PresenceState } from '#contract/ipc/views/network'
 import { Emitter } from '#core-model/emitter'
 import { createLogger } from '#core-model/logger'
 import type { Settings } from '#core-model/settings/settings'
-import type { PresenceMessage, RealtimePort } from '#services/sync-ports'
+import type { PresenceMessage, RealtimePort } from '#services/account/sync-ports'
 import { toErrorData } from './connect/errors.ts'
 
 const PRESENCE_HEARTBEAT_MS = 20_000

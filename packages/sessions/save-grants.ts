@@ -1,5 +1,5 @@
 import { internalError } from '#core-model/errors'
-import { elapsedMs } from '#services/clock'
+import { elapsedMs } from '#services/device/clock'
 
 export const GRANT_TTL_MS = 600_000
 

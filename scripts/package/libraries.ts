@@ -3,7 +3,7 @@ import { basename, join, relative, sep } from 'node:path'
 
 /** Files that are not needed at runtime. */
 const NOT_RUN =
-  /^(?:.*\.(?:ts|map|md|flow|o|a|gyp|gypi|tgz|c|cc|cpp|h)|test|tests|__tests__|examples?|docs?|\.github)$/i
+  /^(?:.*\.(?:ts|map|md|flow|o|a|gyp|gypi|tgz|c|cc|cpp|h)|test|tests|__tests__|examples?|docs?|\.github|\.npmignore)$/i
 const PREBUILDS = 'prebuilds'
 
 /** Copies libraries with all their dependencies: only files that are needed at runtime, and only for this platform. */
@@ -39,6 +39,7 @@ function manifestOf(folder: string): Manifest {
 
 function isRun(path: string): boolean {
   const [first, platform] = path.split(sep)
-  if (first === PREBUILDS && platform) return platform.startsWith(`${process.platform}-${process.arch}`)
+  if (first === PREBUILDS && platform)
+    return platform.startsWith(`${process.platform}-${process.arch}`) && !path.includes('musl')
   return !NOT_RUN.test(basename(path))
 }

@@ -19,7 +19,7 @@ export function writeProgram(lines: string): string {
     `import { createShell } from '${SHELL}'
 const here = import.meta.dirname
 const shell = createShell({ name: 'notes', userData: here + '/data', resources: here })
-const start = () => shell.start({ pageRoot: here, entry: 'index.html', bridgeScript: '() => {}', policy: '', allowedPermissions: [] })
+const start = (more) => shell.start({ pageRoot: here, entry: 'index.html', bridgeScript: '() => {}', policy: '', allowedPermissions: [], ...more })
 const open = () => shell.createWindow({ min: { width: 99, height: 99 }, title: '', chrome: 'system', background: '#000000', query: {} })
 const say = (value) => console.log(JSON.stringify(value))
 try { ${lines} } catch (error) { say(error.message); shell.exit(1) }`,

@@ -20,7 +20,7 @@ test('a provider is set up, explains a selection without its password, and write
   await page.getByRole('textbox', { name: 'Base URL' }).fill(provider.origin)
   await button('Test connection').click()
   await button('large').click()
-  await page.getByText('The model "large" is available.').waitFor()
+  await page.getByText('The model “large” is available.').waitFor()
 
   await openLocalShell(page)
   await typeInTerminal(page, 'echo "login: "correct-"horse refused"\n')

@@ -38,7 +38,8 @@ const lines = async () => (await rowsOf(page).locator('> div').allInnerTexts()).
 const eventually = (check: () => unknown) => vi.waitFor(check, 30_000)
 
 async function createPassphrase(): Promise<void> {
-  await page.getByLabel('New passphrase', { exact: true }).waitFor()
+  // From anything but an application, a screen reader takes the letters for itself.
+  await page.getByRole('application').getByLabel('New passphrase', { exact: true }).waitFor()
   await page.keyboard.type(TEST_PASSPHRASE)
   await page.keyboard.press('Tab')
   await page.keyboard.type(`${TEST_PASSPHRASE}\n`)

@@ -1,7 +1,7 @@
 import { newId } from '#core-model/ids'
 import type { VaultWire } from '#contract/api/vaults'
-import { type AccountPort, ROUTE_METHODS } from '#services/account'
-import type { FolderSyncPort } from '#services/sync-ports'
+import { type AccountPort, ROUTE_METHODS } from '#services/account/account'
+import type { FolderSyncPort } from '#services/account/sync-ports'
 
 /** A simulated account with the given methods. All others throw. */
 export function fakeAccount(answers: Partial<AccountPort> = {}): AccountPort {

@@ -5,7 +5,7 @@ import type { Entity, Vault } from '#core-model/records/entities'
 import { contentOf } from '#core-model/records/stamps'
 import { readSettings } from '#core-model/settings/settings'
 import type { ServiceContext } from '#services/context'
-import { readStoredSettings, storeSettings } from '#services/settings-storage'
+import { readStoredSettings, storeSettings } from '#services/device/settings-storage'
 import type { Store } from '#store/store'
 import { hostIn, identityIn, tagIn } from './records.ts'
 

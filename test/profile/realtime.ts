@@ -1,5 +1,5 @@
 import { Emitter } from '#core-model/emitter'
-import type { PresenceMessage, RealtimePort } from '#services/sync-ports'
+import type { PresenceMessage, RealtimePort } from '#services/account/sync-ports'
 
 const rethrow = (_: string, { error }: { error: unknown }) => {
   throw error

@@ -24,7 +24,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['quotation marks other than „…“', /["”«»]|“(?=\p{L})/u],
       ['an apostrophe', /['’‘]/],
       ['a dash other than –', /—/],
-      ['a key name that no German keyboard has', /\b(?:Ctrl|Shift|Del)\b/],
+      ['a key name that no German keyboard has', /\b(?:Ctrl|Shift|Del(?:ete)?)\b/],
     ],
     shared: `
       admin administrator app audit authenticator backup backups block browser build cloud code cursor cyan d
@@ -41,7 +41,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['quotation marks other than “”, or an apostrophe', /["«»'’‘]/],
       ['“terminal” as a masculine word', /\b(?:el|del|al|un|este|los|estos) terminal/i],
       ['an exclamation mark', /[¡!]/],
-      ['a key name that no Spanish keyboard has', /\b(?:Shift|Del|Enter)\b/],
+      ['a key name that no Spanish keyboard has', /\b(?:Shift|Del(?:ete)?|Enter)\b/],
       ['an ampersand', /&/],
     ],
     shared: `
@@ -58,7 +58,7 @@ const RULES: Readonly<Record<Translated, Rules>> = {
       ['a narrow no-break space', /\u202f/],
       ['no no-break space before : ; ? % or »', /(?<!\u00a0)(?:[:;?%](?=\s|$)|»)/],
       ['no no-break space after «', /«(?!\u00a0)/],
-      ['a key name that no French keyboard has', /\b(?:Shift|Del|Enter)\b/],
+      ['a key name that no French keyboard has', /\b(?:Shift|Del(?:ete)?|Enter)\b/],
     ],
     shared: `
       action actions active application applications architecture arctic audit client cloud code cyan description

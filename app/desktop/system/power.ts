@@ -3,12 +3,10 @@ import type { Bus } from './bus.ts'
 const LOGIN = 'org.freedesktop.login1'
 const SCREEN_SAVERS = ['org.freedesktop', 'org.gnome', 'org.cinnamon', 'org.mate', 'org.xfce']
 
+export type PowerEvent = 'suspend' | 'resume' | 'lockScreen'
+
 /** Reports sleep, wake-up and a locked screen. Some desktops report one lock on both buses. */
-export async function watchPower(
-  system: Bus,
-  session: Bus,
-  tell: (event: 'suspend' | 'resume' | 'lockScreen') => void,
-): Promise<void> {
+export async function watchPower(system: Bus, session: Bus, tell: (event: PowerEvent) => void): Promise<void> {
   await Promise.all([
     system.listen({ sender: LOGIN, interface: `${LOGIN}.Manager`, member: 'PrepareForSleep' }, (isAhead: boolean) =>
       tell(isAhead ? 'suspend' : 'resume'),

@@ -1,21 +1,40 @@
-import type { Bus } from './bus.ts'
+import type { Dispose } from '../desktop-shell.ts'
+import { Bus } from './bus.ts'
 
-const SERVICE = 'org.a11y.Bus'
+const STATUS = { destination: 'org.a11y.Bus', path: '/org/a11y/bus' }
+const REGISTRY = 'org.a11y.atspi.Registry'
 /** If nothing has started the service, there is no screen reader either. */
 const NO_AUTO_START = 2
+/** Magnifiers and screen keyboards only follow the focus and the cursor. */
+const TEXT_EVENT = 'Object:TextChanged:Insert'
 
-export async function hasScreenReader(bus: Bus): Promise<boolean> {
-  const call = {
-    destination: SERVICE,
-    path: '/org/a11y/bus',
+/**
+ * Reports a screen reader that runs or is started later: a program that listens to changed text. The desktop's switch for
+ * its screen reader stays off for one that was started by hand. The switch for accessibility stays on after any has run; if
+ * it is off, the browser does not speak to one that comes later either.
+ */
+export async function watchScreenReader(session: Bus, tell: () => void): Promise<Dispose> {
+  const isEnabled = {
+    ...STATUS,
     interface: 'org.freedesktop.DBus.Properties',
     member: 'Get',
     signature: 'ss',
-    body: ['org.a11y.Status', 'ScreenReaderEnabled'],
+    body: ['org.a11y.Status', 'IsEnabled'],
     flags: NO_AUTO_START,
   }
-  return bus.call<[{ value: boolean }]>(call).then(
-    ([{ value }]) => value,
-    () => false,
-  )
+  const [{ value }] = await session.call<[{ value: boolean }]>(isEnabled)
+  if (!value) return () => {}
+  const [address] = await session.call<[string]>({ ...STATUS, interface: STATUS.destination, member: 'GetAddress' })
+  const bus = new Bus(address)
+  const hear = (event: string) => event === TEXT_EVENT && tell()
+  await bus.listen({ interface: REGISTRY, member: 'EventListenerRegistered' }, (_program, event: string) => hear(event))
+  const getListeners = {
+    destination: REGISTRY,
+    path: '/org/a11y/atspi/registry',
+    interface: REGISTRY,
+    member: 'GetRegisteredEvents',
+  }
+  const [listeners] = await bus.call<[[program: string, event: string][]]>(getListeners)
+  for (const [, event] of listeners) hear(event)
+  return () => bus.dispose()
 }

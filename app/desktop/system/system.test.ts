@@ -1,7 +1,7 @@
 import { readFile, readlink, rename, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AsyncEntry } from '@napi-rs/keyring'
-import { Message, sessionBus, systemBus, Variant } from 'dbus-next'
+import { Message, type MessageBus, sessionBus, systemBus, Variant } from 'dbus-next'
 import { expect, onTestFinished, test } from 'vitest'
 import { setEnvironment } from '../../../test/desktop/environment.ts'
 import { withNotes } from '../../../test/desktop/notes.ts'
@@ -182,20 +182,44 @@ test('languages, downloads folder and colour scheme follow the settings of the u
   await soon(() => shell.prefersDark()).toBe(true)
 })
 
-test('with a screen reader, the browser describes its pages to it', async () => {
-  const status = sessionBus({ busAddress: `unix:socket=\0${notes.desktop.home}/session` })
-  onTestFinished(() => status.disconnect())
-  status.addMethodHandler((call: Message) => {
-    status.send(Message.newMethodReturn(call, 'v', [new Variant('b', true)]))
+/** Stands in for the desktop's accessibility services. `event` is what a running program listens to. */
+async function startAccessibility(event: string): Promise<MessageBus> {
+  const address = `unix:abstract=${notes.desktop.home}/session`
+  const services = sessionBus({ busAddress: address.replace('abstract=', 'socket=\0') })
+  onTestFinished(() => services.disconnect())
+  const answers: Record<string, [signature: string, value: unknown]> = {
+    Get: ['v', new Variant('b', true)],
+    GetAddress: ['s', address],
+    GetRegisteredEvents: ['a(ss)', [[':1.9', event]]],
+  }
+  services.addMethodHandler((call: Message) => {
+    const [signature, value] = answers[call.member!]!
+    services.send(Message.newMethodReturn(call, signature, [value]))
     return true
   })
-  await status.requestName('org.a11y.Bus', 0)
+  for (const name of ['org.a11y.Bus', 'org.a11y.atspi.Registry']) await services.requestName(name, 0)
+  return services
+}
+
+test('with a screen reader, the browser describes its pages to it', async () => {
+  await startAccessibility('Object:TextChanged:Insert')
   const lines = `await start(); await open()
     const { execFileSync } = await import('node:child_process')
     const browsers = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\\n').filter((line) => line.includes(here))
     say([shell.hasScreenReader, browsers.some((line) => line.includes('--force-renderer-accessibility'))])`
   expect(await outputOfLines(lines)).toEqual([[true, true]])
   expect(notes.shell.hasScreenReader).toBe(false)
+})
+
+test('a magnifier is no screen reader; one that is started later is reported', async () => {
+  const services = await startAccessibility('Object:TextCaretMoved:')
+  const lines = `shell.on('screenReader', () => say(shell.hasScreenReader)); await start(); say(shell.hasScreenReader)`
+  const { said } = startProgram(writeProgram(lines))
+  await soon(said).toEqual([false])
+  const [path, registry] = ['/org/a11y/atspi/registry', 'org.a11y.atspi.Registry']
+  const added = [':1.9', 'Object:TextChanged:Insert', []]
+  services.send(Message.newSignal(path, registry, 'EventListenerRegistered', 'ssas', added))
+  await soon(said).toEqual([false, true])
 })
 
 test('a document is printed on A4 and its scripts do not run', async () => {

@@ -6,9 +6,9 @@ import { DIALOG_PROGRAM } from './dialogs.ts'
 import { Keyring } from './keyring.ts'
 import { DesktopLinks } from './links.ts'
 import { BusNotifications } from './notifications.ts'
-import { watchPower } from './power.ts'
+import { type PowerEvent, watchPower } from './power.ts'
 import { findProgram } from './programs.ts'
-import { hasScreenReader } from './screen-reader.ts'
+import { watchScreenReader } from './screen-reader.ts'
 import { prefersDark } from './user.ts'
 import { findWaylandClipboard } from './wayland-clipboard.ts'
 import { XClipboard } from './x-clipboard.ts'
@@ -67,6 +67,7 @@ export class System {
   readonly #windows = new Set<number>()
   readonly #isWayland = process.platform === 'linux' && Boolean(process.env['WAYLAND_DISPLAY'])
   #hasScreenReader = false
+  #stopWatching: Dispose = () => {}
   #session: Promise<Session> | undefined
   #server: Promise<XServer> | undefined
   #clipboard: Promise<Clipboard> | undefined
@@ -84,13 +85,21 @@ export class System {
   }
 
   /** Starts listening. Never fails: a missing service just sends nothing. */
-  async start(tell: Parameters<typeof watchPower>[2]): Promise<void> {
+  async start(tell: (event: PowerEvent | 'screenReader') => void): Promise<void> {
     // The first window will need it, and reports the failure.
     this.#xServer().catch(() => {})
     const listening = Promise.all([
       this.notify.start(),
       watchPower(this.#systemBus, this.#sessionBus, tell),
-      hasScreenReader(this.#sessionBus).then((runs) => (this.#hasScreenReader = runs)),
+      watchScreenReader(this.#sessionBus, () => {
+        if (this.#hasScreenReader) return
+        this.#hasScreenReader = true
+        tell('screenReader')
+      }).then(
+        (stop) => (this.#stopWatching = stop),
+        // Without the service there is no screen reader.
+        () => {},
+      ),
     ])
     // A bus that does not answer must not delay the first window. The subscription still counts when it answers later.
     await withTimeout(START_TIMEOUT_MS, 'The bus', listening).catch(() => {})
@@ -132,7 +141,7 @@ export class System {
     return { tie, follow, release: () => this.#windows.delete(id) && off() }
   }
 
-  /** Whether a screen reader was running at the start. */
+  /** Whether a screen reader has been running since the start. */
   get hasScreenReader(): boolean {
     return this.#hasScreenReader
   }
@@ -149,6 +158,7 @@ export class System {
   }
 
   async dispose(): Promise<void> {
+    this.#stopWatching()
     this.#sessionBus.dispose()
     this.#systemBus.dispose()
     const server = await this.#server?.catch(() => null)

@@ -243,7 +243,7 @@ test('a policy ends what it forbids when it arrives; local terminals go on, and 
   await expect.poll(() => main.container.shares.list()).toEqual([])
   expect(sessions.find(sessionId)?.info()).toMatchObject({ state: 'ready' })
   const told = () => notifications.hub.store.list().map(({ body }) => body)
-  await expect.poll(told).toContainEqual(expect.stringContaining('go on until you close them'))
+  await expect.poll(told).toContainEqual(expect.stringContaining('keep running until you close them'))
 })
 
 test('a shared terminal is no longer shared once its host moves to a team that forbids it', async () => {

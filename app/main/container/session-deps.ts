@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import type { VelmarchApp } from '#services/app'
 import { deviceMeta } from '#services/approvals/approvals'
-import { accountPeople } from '#services/people'
+import { accountPeople } from '#services/account/people'
 import type { SessionDeps } from '#sessions/connect/ports'
 import { readKeyFiles, typedConnectOf } from '../import/linked-connect.ts'
 import { agentEnvironment, connectAgentPath } from './agents.ts'

@@ -2,8 +2,8 @@ import { errorWithText } from '#core-model/error-text'
 import type { MoveCopyInput } from '#contract/ipc/views/entities'
 import { newId } from '#core-model/ids'
 import { moveEntities, undoMove } from '#services/copy/copy'
-import { undoDeletion } from '#services/deletion'
-import { accountPeople } from '#services/people'
+import { undoDeletion } from '#services/records/deletion'
+import { accountPeople } from '#services/account/people'
 import type { ProfileContext } from '../context/context.ts'
 
 /** The messages that offer to undo something are gone long before there are more. */

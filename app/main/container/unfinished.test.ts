@@ -38,10 +38,10 @@ test('the next start tells what was cut short', async () => {
     return snapshot.items.length > 1 && snapshot
   })
   expect(items.toSorted((one, other) => one.title.localeCompare(other.title))).toMatchObject([
-    { title: 'big did not come to its end', body: expect.stringMatching(/^It had begun on: [^,]+\.$/) },
+    { title: 'big did not finish', body: expect.stringMatching(/^It had started on: [^,]+\.$/) },
     {
-      title: 'Upgrade did not come to its end',
-      body: 'Velmarch ended before it began on: e, f. It had begun on: a, b, c, d.',
+      title: 'Upgrade did not finish',
+      body: 'Velmarch closed before it ran on: e, f. It had started on: a, b, c, d.',
     },
   ])
 })

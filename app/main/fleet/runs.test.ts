@@ -146,7 +146,7 @@ test('the end of long output is kept, and a command without an exit code is neve
   const killed = { status: 'failed', exitCode: null, durationMs: null, preview: ['half'] }
   expect(await run('echo half; kill -KILL $$')).toMatchObject({
     ...killed,
-    error: { message: 'The command was ended by the signal SIGKILL.' },
+    error: { message: 'The command was ended by signal SIGKILL.' },
   })
   const dropped = run('touch here; echo half; sleep 600')
   await eventually(() => existsSync(join(homeOf(servers[0]!), 'here')))

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { elapsedMs } from '#services/clock'
+import { elapsedMs } from '#services/device/clock'
 
 const MAX_AGE_MS = 600_000
 const MAX_KEPT = 32

@@ -1,6 +1,6 @@
 import type { Translator } from '#core-model/i18n/messages'
 import { formatDuration } from '#core-model/notifications/notify-text'
-import type { CertSignSummary } from '#services/certificate-authority'
+import type { CertSignSummary } from '#services/credentials/certificate-authority'
 import type { AppContainer } from '../container/container.ts'
 import type { Question } from '../context/options.ts'
 import type { Router } from '../ipc/router.ts'

@@ -5,7 +5,7 @@ import type { AppContainer } from '../container/container.ts'
 import { expandHome, readChosenFile } from '../disk/read-chosen.ts'
 import { writeChosenFile } from '../disk/write-chosen.ts'
 import type { Router } from '../ipc/router.ts'
-import { refusePlaintextExport } from '#services/team-rules'
+import { refusePlaintextExport } from '#services/account/team-rules'
 
 /** Backups, exports, snapshots and histories of the vaults. */
 export function registerDataHandlers(router: Router, container: AppContainer): void {

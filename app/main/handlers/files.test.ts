@@ -188,7 +188,7 @@ test('a trashed item with missing or forged metadata is listed from its folder',
   shell('ln -s .velmarch-trash bin')
   for (const dir of ['.velmarch-trash/lost', 'bin/lost', 'bin/lost/new']) {
     const restoring = main.invoke('sftp.trash.restore', { sftpId, item, dir: join(home, dir) })
-    await expect(restoring).rejects.toThrow('Nothing is restored into the trash')
+    await expect(restoring).rejects.toThrow('Items cannot be restored into the trash')
   }
   expect(await main.invoke('sftp.trash.restore', { sftpId, item, dir: home })).toEqual({ path: join(home, 'a') })
   expect(await main.invoke('sftp.trash.empty', { sftpId })).toEqual({ count: 1 })

@@ -1,6 +1,6 @@
 import { unlessCancelled } from '#sessions/connect/cancel'
 import { tailscaleDevices } from '#import/cloud/tailnet'
-import { refusePlaintextExport } from '#services/team-rules'
+import { refusePlaintextExport } from '#services/account/team-rules'
 import type { AppContainer } from '../container/container.ts'
 import { expandHome } from '../disk/read-chosen.ts'
 import { writeChosenFile } from '../disk/write-chosen.ts'

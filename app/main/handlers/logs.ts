@@ -1,4 +1,4 @@
-import { refusePlaintextExport } from '#services/team-rules'
+import { refusePlaintextExport } from '#services/account/team-rules'
 import { exportLog } from '#sessions/logs/log-export'
 import { bookmarkLog, listLogs, readLogChunks, readLogEvents, requireLog } from '#sessions/logs/logs'
 import type { AppContainer } from '../container/container.ts'

@@ -1,4 +1,4 @@
-import { damageStatus, dismissDamage } from '#services/damage'
+import { damageStatus, dismissDamage } from '#services/device/damage'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 import type { ShellDeps } from './shell-deps.ts'

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { refuseTeamExport } from '#services/team-rules'
+import { refuseTeamExport } from '#services/account/team-rules'
 import { activityFile, activityRows } from '#sessions/recordings/activity'
 import { listLogs } from '#sessions/logs/logs'
 import type { AppContainer } from '../container/container.ts'

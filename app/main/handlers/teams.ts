@@ -1,5 +1,5 @@
 import { internalError } from '#core-model/errors'
-import { knownCredentials } from '#services/team-credentials'
+import { knownCredentials } from '#services/account/team-credentials'
 import type { AppContainer } from '../container/container.ts'
 import { toIpcError } from '../ipc/errors.ts'
 import type { Router } from '../ipc/router.ts'

@@ -65,7 +65,7 @@ test('keys that a Windows computer had elsewhere are found beside the import fil
   const preview = await main.invoke('import.preview', { kind: 'putty_reg', path: '~/moved/sessions.reg' })
   expect(await main.commit(preview)).toMatchObject({
     created: { key: 2, host: 4 },
-    warnings: [{ message: expect.stringContaining("'C:\\gone.ppk' for 's2, s3'") }],
+    warnings: [{ message: expect.stringContaining('“C:\\gone.ppk” for “s2, s3”') }],
   })
   expect(await main.app.entities.listAll('key')).toMatchObject([
     { label: 'open.ppk', encrypted: false },

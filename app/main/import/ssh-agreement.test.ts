@@ -151,7 +151,11 @@ test('ssh reads an export like the original hosts, and importing it again create
   expect(await entities.get(twin.id)).not.toHaveProperty('config.username')
 
   await entities.delete([gate.id])
-  expect(askSsh(await exportTo(main, 'sshConfig'), 'web')['proxyjump']).toEqual(['missing-jump-host.invalid,inner'])
+  await entities.save(hostIn(vault, { label: 'switch', address: '10.0.0.7', config: { telnetPort: 23 } }))
+  const later = await exportTo(main, 'sshConfig')
+  expect(askSsh(later, 'web')['proxyjump']).toEqual(['missing-jump-host.invalid,inner'])
+  // ssh cannot connect to it.
+  expect(askSsh(later, 'switch')['hostname']).toEqual(['switch'])
 })
 
 test.each(['sshConfig', 'csv'] as const)(

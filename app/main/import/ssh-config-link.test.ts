@@ -189,7 +189,7 @@ test('links are kept, with the mode of the file; a missing file is created as pr
 
   renameSync(target, `${target}.aside`)
   await add({ label: 'third' })
-  expect((await state()).error).toContain('a link to a file that is not there')
+  expect((await state()).error).toContain('a link to a file that does not exist')
   expect([lstatSync(path).isSymbolicLink(), (await host('first'))?.label]).toEqual([true, 'first'])
   rmSync(path)
   await eventually(async () => !(await host('first')))
@@ -240,7 +240,7 @@ test('a linked host connects through its ProxyCommand with a default key, withou
   await connected
   await expect.poll(server.accepted).toBe(1)
   // Without the command, a copy would lead to whatever is called "web" in this network.
-  await expect(main.invoke('entities.duplicate', { id })).rejects.toThrow('A copy would lead to another machine')
+  await expect(main.invoke('entities.duplicate', { id })).rejects.toThrow('A copy would connect to another machine')
 })
 
 test('a jump host without a block of its own logs in as its patterns say, and every key with its certificate', async () => {

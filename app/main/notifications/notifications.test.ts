@@ -223,6 +223,6 @@ test('root is told once that the browser has no sandbox', async () => {
   const second = await startContainer(options)
   await isShown(second, 2)
   const { items } = await second.invoke('notifications.list')
-  expect(items.map(({ title }) => title)).toEqual(['1 unfinished transfer', 'Velmarch runs as root'])
+  expect(items.map(({ title }) => title)).toEqual(['1 unfinished transfer', 'Velmarch is running as root'])
   await second.close()
 })

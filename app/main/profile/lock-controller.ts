@@ -5,7 +5,7 @@ import { TaskQueue } from '#core-model/task-queue'
 import type { KdfCost } from '#crypto/kdf'
 import type { CryptoProvider } from '#crypto/provider'
 import type { VelmarchApp } from '#services/app'
-import { assertPassphrase, WrongGuesses } from '#services/lock-rules'
+import { assertPassphrase, WrongGuesses } from '#services/device/lock-rules'
 import { PassphraseSealer } from './passphrase-sealer.ts'
 import { FileSecretStore, openSafeStorageSecrets, type SafeStorage, type SecretMode } from './secrets-file.ts'
 

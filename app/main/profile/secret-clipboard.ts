@@ -1,5 +1,5 @@
 import { utf8 } from '#core-model/bytes'
-import type { PlatformClipboard } from '#services/clipboard'
+import type { PlatformClipboard } from '#services/device/clipboard'
 import type { DesktopShell } from '../../desktop/desktop-shell.ts'
 
 /** The desktop's clipboard in the form that a profile uses. */

@@ -19,7 +19,7 @@ import type { MessageBoxOptions } from '../../desktop/desktop-shell.ts'
 import { entryForKeys } from '../../desktop/menus.ts'
 import { IPC_INVOKE } from '../ipc/router.ts'
 import { readLaunch } from './launch.ts'
-import { commandLineAnswer } from './usage.ts'
+import { commandLineAnswer, unknownArguments } from './usage.ts'
 
 test('links that arrive while the profile opens are kept, and open no window', async () => {
   const { main, desktop } = await makeMainProcess(temporaryFolder())
@@ -87,7 +87,7 @@ test.each([
   await leave(main)
   await expect.poll(() => desktop.dialogs).toHaveLength(2)
   expect(desktop.dialogs[1]).toMatchObject({
-    message: 'End what is still running?',
+    message: 'End everything that is still running?',
     detail: 'A command is running in 1 terminal.\nLocal terminal\n\nWhat you entered here will be lost.',
   })
   expect([desktop.isQuitting, desktop.windows().length, window.frame.reloads]).toEqual([false, 1, 0])
@@ -128,7 +128,7 @@ test('of windows that close together, the last asks about what belongs to none',
 
   const other = await main.openWindow()
   for (const { frame } of [window, other]) frame.close()
-  await expect.poll(() => desktop.dialogs).toMatchObject([{ message: 'End what is still running?' }])
+  await expect.poll(() => desktop.dialogs).toMatchObject([{ message: 'End everything that is still running?' }])
   expect([desktop.isQuitting, desktop.windows().length]).toEqual([false, 1])
 })
 
@@ -192,7 +192,7 @@ test('a window that is restored after its browser has ended reports that once', 
   desktop.events.emit('pageGone', window.pageId, 'browser ended')
   await window.frame.reload()
   await window.frame.reload()
-  expect(desktop.dialogs).toMatchObject([{ detail: 'The browser that draws it ended. Its sessions were closed.' }])
+  expect(desktop.dialogs).toMatchObject([{ detail: 'The browser that displays it ended. Its sessions were closed.' }])
 })
 
 test('a window that closes while the core starts leaves no session', async () => {
@@ -312,10 +312,12 @@ test('the developer tools, which could read what is behind the lock screen, cann
   expect(tools()).toMatchObject({ role: 'toggleDevTools' })
 })
 
-test('questions on the command line are answered without starting, and links are not questions', () => {
+test('questions on the command line are answered without starting, and what is neither these nor a link is named', () => {
   expect(commandLineAnswer(['--version'])).toBe(`Velmarch ${VERSION}`)
   expect(commandLineAnswer(['-h'])).toContain('--smoke-test')
   expect(commandLineAnswer(['ssh://ann@example.com?--help'])).toBeUndefined()
+  const args = ['--', 'ssh://ann@example.com', '--smoke-test=headless', '--nonsense', '/some/file']
+  expect(unknownArguments(args)).toEqual(['--nonsense', '/some/file'])
 })
 
 test('an installed application ignores development settings in its environment', () => {

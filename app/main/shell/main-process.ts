@@ -220,6 +220,7 @@ export class MainProcess {
       this.#desktop.on('suspend', onSleep),
       this.#desktop.on('lockScreen', onSleep),
       this.#desktop.on('resume', onChange),
+      this.#desktop.on('screenReader', () => this.events.emit('window.screenReader', {})),
       watchNetwork({ onChange }),
     )
   }

@@ -21,6 +21,8 @@ const CHECK_STOP_MS = 15_000
 const FIRST_PAINT = `new Promise((painted) =>
   new PerformanceObserver(() => painted()).observe({ type: 'paint', buffered: true }))`
 
+const withoutWindow = () => import('./without-window.ts')
+
 const logger = createLogger('main')
 
 /** Settles once the first window is open. */
@@ -30,7 +32,7 @@ export async function start(launch: Launch): Promise<void> {
   try {
     await startIn(desktop, launch)
   } catch (error) {
-    const { hasDisplay, tellFailedStart } = await import('./failed-start.ts')
+    const { hasDisplay, tellFailedStart } = await withoutWindow()
     // Whoever checks the parts needs the whole error, unless only the display is missing.
     const isCheck = launch.smokeMode !== 'off'
     if (launch.smokeMode === 'headless' || (isCheck && hasDisplay())) throw error
@@ -56,7 +58,12 @@ async function startIn(desktop: DesktopShell, launch: Launch): Promise<void> {
     desktop.on('secondInstance', (args) => starts.push(args)),
     desktop.on('openLink', (url) => starts.push([url])),
   ]
-  if (smokeMode === 'off' && !launch.isTestMode && !(await desktop.claimInstance([...launch.args]))) desktop.exit(0)
+  const claim = () =>
+    desktop.claimInstance([...launch.args], async (computer) => (await withoutWindow()).askToTake(desktop, computer))
+  if (smokeMode === 'off' && !launch.isTestMode && !(await claim())) {
+    console.log('Velmarch is already open.')
+    desktop.exit(0)
+  }
 
   const appLog = startLogging(join(desktop.folder('userData'), 'logs'))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
@@ -127,6 +134,7 @@ function startBrowser(desktop: DesktopShell, { entryPath, devServer }: Launch, l
     policy: devServer ? devCsp(new URL(devServer).origin) : RENDERER_CSP,
     allowedPermissions: ALLOWED_PERMISSIONS,
     launched,
+    failed: async (error) => (await withoutWindow()).tellFailedStart(error, desktop),
   })
 }
 

@@ -109,7 +109,6 @@ export function ShortcutsPanel() {
             {isLeftToTerminal(id, keys[id] ?? '', overrides) && (
               <Badge tone="neutral">{t('shortcuts.terminalMark')}</Badge>
             )}
-            <span className="min-w-40 flex-1" />
             {conflictsFor(keys, id, keys[id] ?? '', platform).length > 0 && (
               <Badge tone="warning">{t('shortcuts.clash')}</Badge>
             )}
@@ -118,20 +117,22 @@ export function ShortcutsPanel() {
                 {t(`shortcuts.${refused.reason}`)}
               </span>
             )}
-            <KeyRecorder
-              label={t('shortcuts.change', { action: nameOf(id) })}
-              placeholder={t('shortcuts.unbound')}
-              accelerator={keys[id] ?? ''}
-              onRecord={(accelerator) => record(id, accelerator)}
-            />
-            <Button
-              variant="text"
-              size="sm"
-              disabled={!(id in overrides)}
-              onClick={() => save(resetBinding(overrides, id))}
-            >
-              {t('shortcuts.reset')}
-            </Button>
+            <span className="ml-auto flex items-center gap-x-2">
+              <KeyRecorder
+                label={t('shortcuts.change', { action: nameOf(id) })}
+                placeholder={t('shortcuts.unbound')}
+                accelerator={keys[id] ?? ''}
+                onRecord={(accelerator) => record(id, accelerator)}
+              />
+              <Button
+                variant="text"
+                size="sm"
+                disabled={!(id in overrides)}
+                onClick={() => save(resetBinding(overrides, id))}
+              >
+                {t('shortcuts.reset')}
+              </Button>
+            </span>
           </li>
         ))}
       </ul>

@@ -12,6 +12,7 @@ import { applyLanguageChoice, i18n } from '../i18n/i18n.ts'
 import { dismissWaiting, enterWaiting, isAnswerKey } from '../kit/layers/AnswerKey.tsx'
 import { followKeys, noteQuestionGone } from '../kit/layers/keyboard.ts'
 import { keepLostFocus, keepTerminalFocus } from '../kit/layers/lost-focus.ts'
+import { sayNextFocus } from '../kit/layers/spoken-focus.ts'
 import { toast } from '../kit/layers/toast.ts'
 import { toggleFocusedHelp } from '../kit/help/help-scope.ts'
 import { followUiScale } from '../theme/scale.ts'
@@ -66,6 +67,7 @@ export function wireWindow(platform: string, client: QueryClient): () => void {
     listenToKeys(platform),
     followKeys(),
     keepLostFocus(),
+    sayNextFocus(),
     keepTerminalFocus(),
   )
 }

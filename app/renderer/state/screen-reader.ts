@@ -1,2 +1,4 @@
-/** Whether a screen reader was running when the application started. */
-export const hasScreenReader = (): boolean => new URLSearchParams(location.search).has('reader')
+import { create } from 'zustand'
+
+/** Whether a screen reader has been running since the application started. */
+export const useScreenReader = create(() => new URLSearchParams(location.search).has('reader'))

@@ -1,3 +1,4 @@
+import { isSame } from '#core-model/canonical-json'
 import { isTelnetHost } from '#core-model/hosts/route'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
@@ -5,6 +6,8 @@ import { holdKeys } from '../kit/layers/keyboard.ts'
 import { openDialog } from './dialogs.ts'
 import { notifyError, notifyPaneLimit } from './notices.ts'
 import type { TerminalSpec } from './panes.ts'
+import { connect } from './runtime/connection.ts'
+import { useWorkspaceStatus } from './status.ts'
 import { tabOps } from './tab-ops.ts'
 import { tabs } from './tabs.ts'
 
@@ -37,13 +40,24 @@ export async function openHosts(
   let isOpen = specs.length > 0
   try {
     const where = typeof placement === 'object' ? { tabId: placement.addTo } : undefined
-    if (placement !== 'newWorkspace') for (const spec of specs) tabs.openSession(spec, where)
+    if (placement !== 'newWorkspace') for (const spec of specs) openOrResume(spec, where)
     else if (isOpen) tabOps.openWorkspace(specs)
   } catch (error) {
     isOpen = false
     notifyPaneLimit(error, hosts.length === 1 ? failedTitle(hosts[0]!) : undefined)
   }
   await typeHeldKeys(isOpen)
+}
+
+/** A terminal of the last session that still waits for the host is connected, instead of opening one beside it. */
+function openOrResume(spec: TerminalSpec, where?: { tabId: string }): void {
+  const waiting = Object.keys(useWorkspaceStatus.getState().pendingConnect).find((paneId) => {
+    const pane = tabs.getPane(paneId)
+    return pane?.kind === 'terminal' && pane.spec.protocol === spec.protocol && isSame(pane.spec.target, spec.target)
+  })
+  if (where || !waiting) return void tabs.openSession(spec, where)
+  tabs.focusPane(waiting)
+  void connect(waiting)
 }
 
 export const openTelnet = (host: SavedHost): Promise<void> => openHosts([host], 'tab', telnetSpecOf)

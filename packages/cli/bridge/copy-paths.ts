@@ -49,7 +49,7 @@ async function checkFolder(root: string): Promise<void> {
   if (!entry) forbid(`The token's folder ${root} no longer exists: create it again, or create a new token`)
   if (!entry.isDirectory()) forbid(`The token's folder ${root} is no longer a folder (it is a link or a file)`)
   if (isOwnedByOther(entry)) forbid(`The token's folder ${root} is owned by another user`)
-  if (isOpenToOthers(entry)) forbid(`The token's folder ${root} is open to other users: run \`chmod 700\` on it`)
+  if (isOpenToOthers(entry)) forbid(`The token's folder ${root} no longer has mode 0700, so others can reach it`)
   if ((await realpath(root)) !== root) forbid(`The token's folder ${root} is now behind a symbolic link`)
 }
 

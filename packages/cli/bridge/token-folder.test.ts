@@ -10,13 +10,13 @@ const HOME_OR_ABOVE = 'the home folder or a folder above it'
 test.each([
   ['linux', '/', HOME_OR_ABOVE],
   ['linux', '/home/ann/', HOME_OR_ABOVE],
-  ['linux', '/home/ann/.ssh/keys', '/home/ann/.ssh or a folder in it (programs read what is there)'],
-  ['linux', '/data/config/x', '/data/config or a folder in it (programs read what is there)'],
+  ['linux', '/home/ann/.ssh/keys', '/home/ann/.ssh or a folder in it (programs read files there)'],
+  ['linux', '/data/config/x', '/data/config or a folder in it (programs read files there)'],
   ['linux', '/home/ann/work/.git', 'a hidden folder in the home folder'],
   ['linux', '/home/ann/..files', 'a hidden folder in the home folder'],
   ['linux', '/srv/.files', undefined],
   ['linux', '/home/ann/Downloads/Velmarch', undefined],
-  ['darwin', '/HOME/Ann/library/x', '/home/ann/Library or a folder in it (programs read what is there)'],
+  ['darwin', '/HOME/Ann/library/x', '/home/ann/Library or a folder in it (programs read files there)'],
 ])('on %s, %s is forbidden as %j', (platform, path, why) => {
   const place = { home: '/home/ann', platform, env: { XDG_CONFIG_HOME: '/data/config' } }
   const [, told] = /cannot be (.*): choose/.exec(forbiddenTokenFolder(path, place)?.message ?? '') ?? []
@@ -35,12 +35,12 @@ test("a token's folder must be new, empty or known, and private to this user", a
   expect(await prepare(join(home, 'a/b'))).toBe(join(home, 'a/b'))
   for (const folder of [files, known]) writeFileSync(join(folder, 'old'), '')
   await expect(prepare(files)).rejects.toThrow('has files in it')
-  await expect(prepare(known)).rejects.toThrow('Other users can access')
+  await expect(prepare(known)).rejects.toThrow('no longer has mode 0700')
   chmodSync(known, 0o700)
   expect(await prepare(known)).toBe(known)
 
   symlinkSync(ssh, join(home, 'innocent'))
-  await expect(prepare(join(home, 'innocent/new'))).rejects.toThrow('programs read what is there')
+  await expect(prepare(join(home, 'innocent/new'))).rejects.toThrow('programs read files there')
   symlinkSync(files, join(home, 'link'))
   await expect(prepare(join(home, 'link'))).rejects.toThrow('choose the folder itself')
 })
@@ -77,7 +77,7 @@ test("no symbolic link, hard link or parent path leads out of a token's folder",
     await expect(check()).rejects.toMatchObject({ code: 'FORBIDDEN', message: expect.stringContaining(message) })
 
   chmodSync(root, 0o755)
-  await expect(checkUploadSource(root, join(root, 'own'))).rejects.toThrow('open to other users')
+  await expect(checkUploadSource(root, join(root, 'own'))).rejects.toThrow('no longer has mode 0700')
   chmodSync(root, 0o700)
   renameSync(root, join(outside, 'moved'))
   symlinkSync(join(outside, 'moved'), root)

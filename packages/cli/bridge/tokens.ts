@@ -8,7 +8,7 @@ import { MAX_TOKEN_NAME, TOKEN_PREFIX } from '#core-model/settings/cli-tokens'
 import { MINUTE_MS } from '#core-model/expiry'
 import { TaskQueue } from '#core-model/task-queue'
 import { hasUnsafeChars } from '#core-model/text/unsafe-text'
-import { BOOT_ID, elapsedMs } from '#services/clock'
+import { BOOT_ID, elapsedMs } from '#services/device/clock'
 import { sortScopes, validScopes } from './scopes.ts'
 
 export const CLI_TOKENS_META_KEY = 'cli.tokens'

@@ -452,6 +452,7 @@ export const EVENTS = {
   'auth.unsaved': { lastBy: 'label' },
   'security.passwordLeaked': 'sent',
   'window.state': 'sent',
+  'window.screenReader': 'sent',
   'app.show': 'dropped',
   'profile.state': 'sent',
   'notifications.changed': 'dropped',

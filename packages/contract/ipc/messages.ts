@@ -155,6 +155,8 @@ const events = {
   'app.command': z.object({ actionId: ActionId }),
   'app.show': z.object({ target: z.enum(APP_SHOW_TARGETS) }),
   'window.state': WindowState,
+  /** One was started. */
+  'window.screenReader': Signal,
   'link.pending': Signal,
   'cli.pending': Signal,
   'notifications.changed': NotificationsSnapshot,

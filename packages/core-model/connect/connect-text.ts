@@ -100,11 +100,11 @@ export const CONNECT_TEXT = {
   'reason.CONNECT_TIMEOUT_from': '{{from}} got no answer from {{host}} in time.',
   'reason.NETWORK_UNREACHABLE': 'This device has no route to {{host}}. Check the network or the VPN.',
   'reason.NETWORK_UNREACHABLE_from': '{{from}} has no route to {{host}}.',
-  'reason.CONNECTION_RESET': '{{host}}, or a firewall on the way, broke off the connection.',
+  'reason.CONNECTION_RESET': '{{host}}, or a firewall in between, cut the connection.',
   'reason.CONNECTION_CLOSED': '{{host}} closed the connection.',
-  'reason.NOT_SSH': 'Port {{port}} of {{host}} does not speak SSH.',
-  'reason.SSH_TOO_OLD': '{{host}} speaks only version 1 of SSH, which is no longer secure.',
-  'reason.DATA_ALTERED': 'Data from {{host}} arrived damaged. Something on the way alters it.',
+  'reason.NOT_SSH': 'Port {{port}} on {{host}} does not speak SSH.',
+  'reason.SSH_TOO_OLD': '{{host}} speaks only SSH version 1, which is no longer secure.',
+  'reason.DATA_ALTERED': 'Data from {{host}} arrived damaged. Something on the way is altering it.',
   'reason.FORWARDING_REFUSED': '{{from}} does not allow connections to {{host}} through it.',
   'reason.TUNNEL_FAILED': '{{from}} could not connect to {{host}} on port {{port}}.',
   'reason.PROXY_FAILED': 'The proxy did not connect to {{host}}.',
@@ -112,20 +112,20 @@ export const CONNECT_TEXT = {
   'reason.PROXY_AUTH_FAILED': 'The proxy did not accept its username and password.',
   'reason.HOSTKEY_REJECTED': 'The key {{host}} presented was not trusted, so nothing was sent.',
   'reason.HOSTKEY_REJECTED_strict':
-    'The key of {{host}} is not known yet, and "Unknown host keys" is set to Strict (Settings › Connections & SSH).',
+    'The key of {{host}} is not known yet, and “Unknown host keys” is set to Strict (Settings › Connections & SSH).',
   'reason.HOSTKEY_REJECTED_strictTeam':
-    'The key of {{host}} is not known yet, and the policy "Unknown host keys" of your team refuses it. Ask a team admin to save the key in the vault of the host.',
+    "The key of {{host}} is not known yet, and your team's policy “Unknown host keys” refuses it. Ask a team admin to save the key in the host's vault.",
   'reason.HOSTKEY_REVOKED': 'The key {{host}} presented is refused in Known hosts.',
   'reason.AUTH_FAILED': '{{host}} did not accept the login.',
   'reason.AUTH_FAILED_user': '{{host}} did not accept the login for {{user}}.',
   'reason.AUTH_FAILED_key':
     '{{host}} did not accept the login for {{user}}. It takes a key, and {{host}} has no key on this device.',
   'reason.AUTH_FAILED_keysOnly':
-    'No key was accepted by {{host}} for {{user}}. A password was not tried, because a policy of your team allows only keys for this host.',
+    '{{host}} accepted none of the keys for {{user}}. No password was tried, because a team policy allows only keys for this host.',
   'reason.AUTH_FAILED_expired':
     '{{host}} did not accept the login for {{user}}. The certificate of the key {{credential}} has expired.',
   'reason.AUTH_CANCELLED': 'The login was cancelled.',
-  'reason.AUTH_CANCELLED_unanswered': 'Nobody answered the question in the window of Velmarch.',
+  'reason.AUTH_CANCELLED_unanswered': 'Nobody answered the question in the Velmarch window.',
   'reason.AUTH_CANCELLED_expired': 'The login was cancelled. The certificate of the key {{credential}} has expired.',
   'reason.NEEDS_INPUT': 'A password or passphrase is needed, and nothing could ask for it in the background.',
   'reason.NEEDS_INPUT_expired':
@@ -136,7 +136,7 @@ export const CONNECT_TEXT = {
   'reason.KEY_UNSUPPORTED': 'This kind of key cannot be used here.',
   'reason.ALGORITHM_NEGOTIATION_FAILED': 'This device and {{host}} share no way to secure the connection.',
   'reason.KEY_EXCHANGE_UNSAFE':
-    '{{host}} proposes a Diffie-Hellman group of a size that is not safe. Accepted are 2048 to 8192 bits.',
+    '{{host}} proposes a Diffie-Hellman group of an unsafe size. Only 2048 to 8192 bits are accepted.',
   'reason.CHANNEL_OPEN_FAILED': '{{host}} would not open a session.',
   'reason.TERMINAL_REFUSED': '{{host}} gives {{user}} no terminal.',
   'reason.CONNECTION_LOST': 'The connection was lost.',
@@ -147,8 +147,8 @@ export const CONNECT_TEXT = {
   'reason.SERIAL_OPEN_FAILED_busy': '{{host}} is in use by another tab or program.',
   'reason.SERIAL_OPEN_FAILED_missing': 'There is no port {{host}}. Check the cable and the name.',
   'reason.SERIAL_OPEN_FAILED_denied':
-    'This account may not open {{host}}. On Linux, add it to the group of the port, mostly dialout, and log in to the computer again.',
-  'reason.SERIAL_DISCONNECTED': '{{host}} went away. It may have been unplugged.',
+    "This account may not open {{host}}. On Linux, add it to the port's group, usually dialout, then log in to the computer again.",
+  'reason.SERIAL_DISCONNECTED': '{{host}} has disappeared. It may have been unplugged.',
   'reason.SHELL_MISSING': 'There is no shell {{host}} on this device.',
   'reason.TELNET_FAILED': '{{host}} could not be reached over Telnet.',
   'reason.NOT_FOUND': 'This host no longer exists.',
@@ -156,14 +156,14 @@ export const CONNECT_TEXT = {
     'A jump host on the way to {{host}} is missing, so nothing was sent. Choose the jump hosts again.',
   'reason.MISSING_IDENTITY': 'The identity for logging in to {{host}} is missing. Choose another login.',
   'reason.MISSING_IDENTITY_inherited':
-    'The identity for logging in to {{host}} is missing in {{credential}}. Choose another one there.',
+    'The identity for logging in to {{host}} is missing from {{credential}}. Choose another one there.',
   'reason.MISSING_KEY': 'The key for logging in to {{host}} is missing. Choose another login.',
   'reason.MISSING_KEY_inherited':
-    'The key for logging in to {{host}} is missing in {{credential}}. Choose another one there.',
+    'The key for logging in to {{host}} is missing from {{credential}}. Choose another one there.',
   'reason.OTHER_MACHINE':
-    '{{host}} now leads to another machine or account, so the connection is not restored by itself.',
+    '{{host}} now connects to another machine or account, so it is not reconnected automatically.',
   'reason.OTHER_MACHINE_file':
-    '{{host}} now leads to another machine or account than this file came from, so nothing was saved there.',
+    '{{host}} now connects to a different machine or account than the one this file came from, so nothing was saved there.',
   'reason.TEAM_HOST_CHANGED': '{{host}} was changed by another member. Open it once to review the change.',
   'reason.CANCELLED': 'The connection was cancelled.',
   'reason.ACCESS_ENDED': 'You no longer have access to this host.',
@@ -207,7 +207,7 @@ export const CONNECT_TEXT = {
   'end.ended': 'The session ended',
   'end.endedBody': '{{host}} closed it. Nothing went wrong: this is what a shell does after exit or logout.',
   'end.endedStatus': '{{host}} closed it with exit status {{code}}.',
-  'end.endedSignal': 'The shell was ended by the signal {{signal}}.',
+  'end.endedSignal': 'The shell was ended by signal {{signal}}.',
   'end.closed': 'You closed this session',
   'end.closedBody': 'It was disconnected here. The text above is what it had shown.',
   'end.lost': 'The connection to {{host}} was lost',
@@ -242,7 +242,7 @@ export const CONNECT_TEXT = {
   'view.labelFailed': 'Connection to {{host}}',
   'hostkey.once': 'Trust once',
   'hostkey.meaning':
-    '"Trust once" uses this key for this connection and asks again next time. "Trust & Continue" saves it to known hosts, where it is checked on every connection.',
+    '“Trust once” uses this key for this connection and asks again next time. “Trust & Continue” saves it to known hosts, where it is checked on every connection.',
   'hostkey.viewOnly': 'This vault is view-only, so the key cannot be saved: it is trusted for this connection only.',
 } as const
 export type ConnectTextKey = keyof typeof CONNECT_TEXT

@@ -53,6 +53,8 @@ const PromptPayloadSchemas = {
     keyLabel: z.string().optional(),
     hopLabel: z.string().optional(),
     jump,
+    /** An empty answer leaves the key out, and the login goes on. */
+    canSkip: z.boolean().optional(),
     progressId: ProgressId,
     jobId: JobId,
   }),

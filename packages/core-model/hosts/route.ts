@@ -38,8 +38,7 @@ export interface HostPlace {
 }
 
 export function placeOf({ address, osId }: Pick<Host, 'address' | 'osId'>, resolved: ResolvedPlace): HostPlace {
-  // Only a connection over SSH detects the system.
-  const [{ value }, usual] = isTelnetHost(resolved) && !osId ? [resolved.telnetPort, 23] : [resolved.sshPort, 22]
+  const [{ value }, usual] = opensTelnet({ osId }, resolved) ? [resolved.telnetPort, 23] : [resolved.sshPort, 22]
   return {
     address,
     port: value === usual ? undefined : (value ?? undefined),
@@ -52,6 +51,12 @@ export function placeText({ address, port, username }: HostPlace): string {
   const user = username ? `${username}@` : ''
   const shown = readableAddress(address)
   return port === undefined ? user + shown : `${user}${bracketAddress(shown)}:${port}`
+}
+
+/** Whether opening the host connects over telnet. */
+export function opensTelnet({ osId }: Pick<Host, 'osId'>, resolved: Parameters<typeof isTelnetHost>[0]): boolean {
+  // Only a connection over SSH detects the system.
+  return isTelnetHost(resolved) && !osId
 }
 
 /** Whether the host itself has only a telnet port, as old switches do in lists and other programs. */

@@ -31,7 +31,7 @@ test.each<[NotificationKind, NotificationTextParams, string, string]>([
     'transfer.needsAnswer',
     { name: 'a.txt', reason: 'edited' },
     'A transfer is waiting for your answer',
-    'a.txt was saved in your editor and waits to be uploaded.',
+    'a.txt was saved in your editor and is waiting to be uploaded.',
   ],
   [
     'terminal.command',
@@ -46,7 +46,7 @@ test.each<[NotificationKind, NotificationTextParams, string, string]>([
     'sync.failed',
     { code: 'SYNC_ITEM_TOO_LARGE', name: 'long' },
     'Sync needs attention',
-    '“long” is too large to sync. It stays on this device, and everything else goes on.',
+    '“long” is too large to sync. It stays on this device, and everything else still syncs.',
   ],
   ['sync.failed', { code: 'x', detail: 'timeout' }, 'Sync needs attention', 'Velmarch could not sync: timeout'],
   [

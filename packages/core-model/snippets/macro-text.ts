@@ -23,7 +23,7 @@ export const MACRO_TEXT = {
   'bar.pausing': 'Pausing…',
   'bar.done': 'Macro {{name}} finished',
   'bar.failed': 'Macro {{name}} stopped',
-  'bar.held': 'Macro {{name}} was held up by the lock',
+  'bar.held': 'Macro {{name}} was paused by the lock',
   'bar.continue': 'Continue',
   'bar.cancel': 'Cancel macro',
   'bar.dismiss': 'Close',
@@ -35,7 +35,7 @@ export const MACRO_TEXT = {
   'problem.waitSyntax':
     'Line {{line}}: write wait for "text" or wait for /pattern/, then a time such as 30s if you want one',
   'problem.waitTimeout': 'Line {{line}}: a wait lasts from 1 to {{max}} seconds',
-  'problem.waitVariable': 'Line {{line}}: variables are filled in what is sent, not in what is waited for',
+  'problem.waitVariable': 'Line {{line}}: variables are filled in only in what is sent, not in what is waited for',
   'problem.patternEmpty': 'Line {{line}}: the pattern matches any output at all, so it would not wait',
   'problem.patternTooLong': 'Line {{line}}: the pattern is too long (at most {{max}} characters)',
   'problem.patternInvalid': 'Line {{line}}: the pattern is not valid',
@@ -48,9 +48,9 @@ export const MACRO_TEXT = {
   'failed.timeout': 'Line {{line}}: “{{pattern}}” did not appear within {{seconds}} s',
   'failed.closed': 'The session ended at line {{line}}',
   'failed.notAtPrompt':
-    'Line {{line}}: nothing was typed, because the terminal had no empty prompt (a program runs, or a line was started)',
+    'Line {{line}}: nothing was typed, because the terminal was not at an empty prompt (a program is running, or a line has been started)',
   'failed.notForThisPrompt':
-    'Line {{line}}: “{{name}}” ({{kind}}) was not typed, because the prompt does not show that this terminal’s own machine asks for it',
+    "Line {{line}}: “{{name}}” ({{kind}}) was not typed, because the prompt does not show that this terminal's own machine is asking for it",
   'failed.notSecretPrompt':
     'Line {{line}}: the terminal was not asking for a password on the line the wait found (a prompt that ends in “:”), so the secret was not typed',
   'failed.secretRefused':

@@ -1,244 +1,203 @@
 import { type Command, commandsOf } from './shell-commands.ts'
-import {
-  evaluates,
-  isReader,
-  PLAIN_EXPANSION,
-  READ_FILE,
-  READ_VARIABLE,
-  readerIn,
-  readsValue,
-  RUNS_DATA,
-  SCRIPT_RUNNER,
-  TEXT_PROGRAM,
-} from './value-readers.ts'
+import * as programs from './value-readers.ts'
 
-// Characters that no script contains. They stand for values that only a quoted word can hold.
-const VALUE = '\ufdd0'
-/** Begins like an option. For vim, those with "+" are commands. */
-const OPTION = '\ufdd1'
-/** Has an option after a blank, which counts where a shell splits a variable. */
-const LATE_OPTION = '\ufdd2'
-/** Names a path on another host for rsync and scp. The shell there reads it. */
-const REMOTE = '\ufdd3'
-const MARK = /[\ufdd0-\ufdd3]/
+/** Stands for a value that only a quoted word can hold. No script contains it. */
+export const VALUE = '\ufdd0'
 
-/** What stands for the value in the script that `readerOfValue` gets. */
-export function markOf(value: string): string {
-  if (/^-(?!\d*$)|^\+(?!\d[\w ]*$)/.test(value)) return OPTION
-  if (/\s-\S/.test(value)) return LATE_OPTION
-  return /^[^/]*:/.test(value) ? REMOTE : VALUE
-}
-
-const VARIABLE_WRITER = /^(?:for|select|set|read|mapfile|readarray)$/
-const FILE_WRITER = /^(?:tee|cp|mv|ln|install)$/
-
-const SUBSTITUTION = /\$\([^()]*\)/g
-/** Prints a number, whatever the value is. */
-const COUNT = /\$\((?:[^()]*\|\s*wc\s+-\w|\s*du\s[^()|]*\|\s*cut\s+-f\s?1|\s*stat\s+-c\s+["']?%s\s?[^()|]*)\s*\)/g
-/** Quotes within a longer text belong to another language. */
-const QUOTED_AGAIN = /^["'].*(["'])(?=[^"']*[\ufdd0-\ufdd3$])[^"']*\1./s
-const REMOTE_PATH = /^["']*(?:\ufdd3|[^/]*:)/
-const LITERAL = /^'[^']*'$/
-
-const OPENS = /^(?:if|while|until|for|\{|begin|function|switch)$/
-const CLOSES = /^(?:fi|done|\}|end)$/
-/** Variables and files. */
-const NAME = /\$[{#!=~^]*[\w@*]+|[\w.-]+/g
-const POSITIONAL = Array.from('0123456789@*', (name) => `$${name}`).concat('$argv')
-
-/** Nobody writes more scripts in scripts, or passes a value on more often against the order of the lines. */
+/** Nobody passes a value on more often against the order of the lines. */
 const MAX_ROUNDS = 8
 
 /**
  * The command that might read one of the marked values as more than data, although the shell gets each as one quoted
- * word. Follows every value through variables, pipes and files.
+ * word:
+ *
+ * - A value is followed into variables, into files and through pipes.
+ * - No program may have it in what it runs (a script, a file or its input), or take it for an option.
+ * - Where shells evaluate numbers, only a value with a command in it can do harm, so others are not judged there.
  */
-export function readerOfValue(script: string, isFish = false): string | undefined {
-  return new ValueFlow(script, isFish).readerIn(script)?.replaceAll(/[\ufdd0-\ufdd3]/g, '…')
+export function readerOfValue(script: string, values: string[], isFish = false): string | undefined {
+  return new ValueGuard(script, values, isFish).reader()?.replaceAll(VALUE, '…').trim()
 }
 
-class ValueFlow {
-  readonly #isFish: boolean
-  readonly #hasOption: boolean
-  readonly #hasLateOption: boolean
-  /** The variables, with "$", and the files that hold a value. */
-  readonly #names = new Set<string>()
-  /** The commands that get a value as input, and the ends of loops and groups with a value in them. */
-  readonly #fed = new Set<Command>()
+class ValueGuard {
+  readonly #script: string
+  readonly #values: string[]
+  readonly #commands: Command[]
+  readonly #unread: string
+  /** What variables are set to. Empty if it varies, and for functions, which are named "name()". */
+  readonly #texts = new Map<string, string>()
+  /** What holds a value: variables ("$name"), files ("/name") and the output of commands ("/$(3)"). */
+  readonly #held = new Set<string>()
+  /** Whether some command gets a value as its input. */
+  #isAnyFed = false
 
-  constructor(script: string, isFish: boolean) {
-    this.#isFish = isFish
-    this.#hasOption = script.includes(OPTION)
-    this.#hasLateOption = script.includes(LATE_OPTION)
+  constructor(script: string, values: string[], isFish: boolean) {
+    this.#script = script
+    this.#values = values
+    const { commands, unread } = commandsOf(script, isFish)
+    this.#commands = commands
+    this.#unread = unread
+    // The list grows by the scripts within the script.
+    for (const command of commands) {
+      for (const inner of scriptsIn(command)) commands.push(...commandsOf(inner, isFish).commands)
+      for (const { name, text } of command.assignments) this.#texts.set(name, this.#texts.has(name) ? '' : text)
+    }
   }
 
-  readerIn(script: string, level = 0): string | undefined {
-    const { commands, unread } = commandsOf(script, this.#isFish)
-    for (let round = level, known = -1; known < this.#names.size; round++) {
-      if (round > MAX_ROUNDS) return script
-      known = this.#names.size
-      this.#follow(commands, /\(\)|\bfunction\s/.test(script))
+  reader(): string | undefined {
+    for (let round = 0, known = -1; known < this.#held.size; round++) {
+      if (round > MAX_ROUNDS) return [...this.#held].at(-1)
+      known = this.#held.size
+      this.#isAnyFed = this.#commands.some(({ inputs }) => this.#isFrom(inputs))
+      for (const command of this.#commands) this.#follow(command)
     }
-    for (const command of commands) {
-      const reader = this.#readerAt(command, level)
+    for (const command of this.#commands) {
+      const reader = this.#readerAt(command)
       if (reader) return reader
     }
-    return this.#holds(unread) ? readerIn(unread) : undefined
+    return this.#unreadReader() ?? this.#evaluation()
   }
 
-  /** Notes where the commands leave a value. */
-  #follow(commands: Command[], hasFunctions: boolean): void {
-    const hasInput = ({ words }: Command) =>
-      words.some((word) => /^<(?!&)/.test(word) && this.#holds(word.replace(/^<["']*[\ufdd0-\ufdd3]/, '')))
-    // What a loop or a group reads, any command in it may read. It is not followed to its end.
-    let feedsAll = commands.some((command) => CLOSES.test(command.words[0]!) && hasInput(command))
-    let hasValue = false
-    for (const command of commands) {
-      const { words, source, parent } = command
-      const { program, args } = partsOf(command)
-      const isFed = source ? this.#reaches(source) : feedsAll || (parent && this.#fed.has(parent))
-      if (isFed || hasInput(command) || (hasValue && CLOSES.test(words[0]!))) this.#fed.add(command)
-      feedsAll ||= this.#fed.has(command) && OPENS.test(words[0]!)
-      for (const word of words) {
-        const [variable, text = ''] = /^(\w+)\+?=(.*)/s.exec(word)?.slice(1) ?? []
-        // Arithmetic follows the name of a variable, too.
-        if (variable && this.#holds(text, /^\w+$/.test(text))) this.#names.add(`$${variable}`)
-        // A value was written to the file that the variable names.
-        else if (this.#names.has(`$${variable}`) && /^["']?[\w./-]*[a-z]["']?$/i.test(text))
-          this.#names.add(fileIn(text))
-      }
-      if (!this.#reaches(command)) continue
-      hasValue = true
-      const files = words.filter((word) => /^>(?!&|\/dev\/)/.test(word)).concat(FILE_WRITER.test(program) ? args : [])
-      const names = files.map(fileIn)
-      if (VARIABLE_WRITER.test(program)) names.push(...args.map((name) => `$${name}`))
-      if (hasFunctions || program === 'set') names.push(...POSITIONAL)
-      for (const name of names) this.#names.add(name.replace('{', ''))
-    }
+  /** Notes where a command leaves a value. */
+  #follow(command: Command): void {
+    const { program, args, assignments, inputs } = command
+    for (const { name, text } of assignments) if (this.#holds(text)) this.#held.add(variable(name))
+    const hasValue = [program, ...args].some((word) => this.#holds(word))
+    const isCalled = this.#isFunction(program) || scriptsIn(command).length > 0
+    if (hasValue && (isCalled || program === 'set')) this.#held.add('$@')
+    const isSet =
+      (hasValue && /^(?:for|select|set)$/.test(program)) ||
+      (this.#isAnyFed && /^(?:read|mapfile|readarray)$/.test(program))
+    if (isSet) for (const name of args) this.#held.add(variable(name))
+
+    const isPrinted =
+      // The end of a block, in which a value may have been printed.
+      program === '' ||
+      this.#isFrom([...inputs, ...args]) ||
+      (hasValue && (isCalled || /^(?:echo|printf?|basename|dirname|readlink|realpath)$/.test(program)))
+    if (isPrinted) for (const file of filesOf(command)) this.#held.add(this.#file(file))
   }
 
-  #readerAt(command: Command, level: number): string | undefined {
-    const { kind, words } = command
-    if (kind === 'arithmetic' || (kind === 'expansion' && !PLAIN_EXPANSION.test(words[0]!)))
-      return this.#holds(words[0]!, true) ? words[0] : undefined
-    const evaluated = words.find((word) => {
-      const index = /(?:^|\$)\w+\[([^\]]+)/.exec(word)?.[1]
-      return (index && this.#holds(index, true)) || (READ_VARIABLE.test(word) && this.#holds(word))
-    })
-    if (evaluated) return evaluated
+  #readerAt(command: Command): string | undefined {
+    const [program = '', ...options] = this.#expand(command.program).split(/\s+/)
+    const args = [...options, ...command.args]
+    const names = [program, ...args].map(nameOf)
+    const candidates = programs.LAUNCH.test(names[0]!) || this.#isFunction(program) ? names : names.slice(0, 1)
+    // Whatever ssh and the like start stands in their text.
+    const joining = candidates.findIndex((name) => programs.RUN_ALL.test(name))
+    const at = joining < 0 ? candidates.findIndex(programs.isReader) : joining
+    if (at >= 0 && this.#isRun(names[at]!, args.slice(at), command.inputs)) return names[at]
 
-    const { program, args } = partsOf(command)
-    const isReached = this.#reaches(command)
-    const all = [program, ...args]
-    const names = all.map((word) => word.replaceAll(/["'\\]/g, '').replace(/^.*\//s, ''))
-    const at = TEXT_PROGRAM.test(program) ? -1 : names.findIndex(isReader)
-    const reader = names[at] ?? ''
-    const rest = all.slice(at + 1)
-    const scripts = rest.filter((word) => LITERAL.test(word))
-    if (SCRIPT_RUNNER.test(reader)) {
-      if (isReached) for (const name of POSITIONAL) this.#names.add(name)
-      for (const script of scripts) {
-        const inner = this.readerIn(script.slice(1, -1), level + 1)
-        if (inner) return inner
-      }
-    }
-    if (!isReached) return undefined
-    if (reader === 'xargs') return this.#readerAfterXargs(rest, level)
-
-    const isRead =
-      (reader === 'ssh' ? !this.#isOnlySent(rest) : readsValue(reader, this.#shapeOf(command, rest))) ||
-      (reader && scripts.some((word) => (SCRIPT_RUNNER.test(reader) ? /\{\}/ : RUNS_DATA).test(word))) ||
-      (/^(?:rsync|scp)$/.test(reader) && rest.some((word) => this.#holds(word) && REMOTE_PATH.test(word)))
-    if (isRead) return reader
     const isRun =
-      // The program is in a variable, or in a file that the script has written.
-      /^"?\$(?:\w+|[@*]|\{[^}]*\})"?$/.test(program) ||
-      this.#names.has(names[0]!) ||
-      evaluates(program, this.#shapeOf(command, args)) ||
-      (program === 'printf' && this.#printsNumber(args)) ||
-      (!TEXT_PROGRAM.test(program) &&
-        args.some((word) => this.#holds(word) && QUOTED_AGAIN.test(word.replaceAll(SUBSTITUTION, '')))) ||
-      this.#mayHaveOption(program, args)
-    if (isRun) return program
-    return words.find((word) => (word.startsWith('>') || program === 'tee') && READ_FILE.test(word))
+      this.#isFrom([program]) ||
+      this.#runsOuterInput(command) ||
+      (/^\$[\w@*{]/.test(command.program) && this.#holds(command.program)) ||
+      (program === 'xargs' && this.#isFrom(command.inputs) && (at > 0 || this.#values.some(hasOption))) ||
+      (/^(?:rsync|scp)$/.test(program) && args.some((word) => this.#isRemote(this.#expand(word)))) ||
+      this.#mayBeOption(program, args)
+    if (isRun) return command.program
+    const variables = command.assignments.filter(({ text }) => this.#holds(text)).map(({ name }) => name)
+    const files = filesOf(command).filter((file) => this.#isFrom([file]))
+    return [...variables, ...files].find((name) => programs.RUN_LATER.test(this.#expand(name).replaceAll(/["']/g, '')))
   }
 
-  /** With -0, it splits no value. */
-  #readerAfterXargs(args: string[], level: number): string | undefined {
-    const text = args.join(' ')
-    // It also fills in a script.
-    if (/(?:^| )-I/.test(text)) return readerIn(text) ?? (this.#hasOption ? 'xargs' : undefined)
-    this.#names.add('$_')
-    return this.readerIn(`${text} ${/^-\w*0/.test(text) ? '"$_"' : '$_'}`, level + 1)
+  /** Whether a value is in what a program runs: a text among its arguments, a file or its input. */
+  #isRun(name: string, args: string[], inputs: string[]): boolean {
+    // Not the suffix after "-i", the separator after "-F" or a variable of awk.
+    const first = args.find((word, at) => !/^-|^["']*$/.test(word) && !/^-[Fv]$/.test(args[at - 1] ?? ''))
+    const isText = (word: string, at: number) =>
+      programs.RUN_ALL.test(name) ||
+      (name === 'sqlite3' && word !== first) ||
+      (word === first && (programs.RUN_FIRST.test(name) || this.#isFrom([word]))) ||
+      [args[at - 1] ?? '', word].some((option) => programs.BEFORE_TEXT.test(option))
+    if (args.some((word, at) => this.#holds(word) && isText(word, at))) return true
+
+    const isFed = this.#isFrom(inputs)
+    const runsInput = name === 'ssh' ? !/^["'].*\s/s.test(args.at(-1) ?? '') : !first || programs.RUN_INPUT.test(name)
+    const runsData =
+      !programs.SHELL.test(name) && args.some((word) => LITERAL.test(word) && programs.RUNS_DATA.test(word))
+    return (isFed && runsInput) || (runsData && (isFed || args.some((word) => this.#holds(word))))
   }
 
-  /** Whether ssh runs a command that stands in the script, and only passes it the value as input. */
-  #isOnlySent(args: string[]): boolean {
-    return /^["'].*\s/s.test(args.at(-1) ?? '') && !args.some((word) => this.#holds(word) || readerIn(word))
+  /** A shell without a script reads what the brackets or the function around it get. */
+  #runsOuterInput({ program, args, inputs }: Command): boolean {
+    const isBare = programs.SHELL.test(program) && args.every((word) => word.startsWith('-'))
+    return isBare && inputs.length === 0 && this.#isAnyFed
   }
 
-  #printsNumber([format = '', ...args]: string[]): boolean {
-    const kinds = [...format.replaceAll('%%', '').matchAll(/%[-+ #0\d.]*(.)/g)].map(([, kind]) => kind!)
-    const isText = (at: number) => /[sbqc]/.test(kinds[at % kinds.length] ?? 's') && !kinds.includes('*')
-    return args.some((word, at) => this.#holds(word) && (format === '-v' || this.#holds(format) || !isText(at)))
-  }
-
-  /** Whether a value, or a word of it, may be an option: some run a command. */
-  #mayHaveOption(program: string, args: string[]): boolean {
-    if (/^(?:echo|for|case|select|set|test|\[\[?)$/.test(program)) return false
-    const end = program === 'printf' ? 1 : args.indexOf('--')
+  /** Some options run a command. */
+  #mayBeOption(program: string, args: string[]): boolean {
+    if (!this.#values.some(hasOption) || /^(?:echo|printf|for|case|select|set|test|\[\[?)$/.test(program)) return false
+    const isFirst = this.#values.some((value) => /^[-+]/.test(value) && hasOption(value))
+    const end = args.indexOf('--')
     return args.slice(0, end < 0 ? args.length : end).some((word) => {
-      if (/^["']*\ufdd1/.test(word)) return true
       const isSplit = word.replaceAll(/"[^"]*"/g, '').includes('$')
-      const isRisky = (isSplit && this.#hasLateOption) || (/^["']*\$/.test(word) && this.#hasOption)
-      return isRisky && this.#holds(word)
+      return this.#holds(word) && (isSplit || (isFirst && /^["']*[$\ufdd0]/.test(word)))
     })
   }
 
-  #shapeOf(command: Command, args: string[]): string {
-    const isArithmetic = isArithmeticIn(command)
-    const shapes = args.map((word) => {
-      if (!this.#holds(word, isArithmetic) && word !== '{}') return /^-|^''$/.test(word) ? word : '_'
-      const before = /^["']*(\+|--?[\w-]+=?|\w+=)?/.exec(word)![1] ?? ''
-      return `${/^\w/.test(before) ? '=' : before}V`
-    })
-    return [...shapes, ...(this.#fed.has(command) ? ['<V'] : []), ''].join(' ')
+  /** On another host, a shell reads the path. */
+  #isRemote(path: string): boolean {
+    const isFirst = this.#values.some((value) => /^[^/]*:/.test(value))
+    return this.#holds(path) && (/^["']*[^/\ufdd0$]+:/.test(path) || (isFirst && /^["']*[$\ufdd0]/.test(path)))
   }
 
-  /** Whether the command gets a value as an argument or as input. */
-  #reaches(command: Command): boolean {
-    const { program, args, groups } = partsOf(command)
-    const isArithmetic = isArithmeticIn(command)
-    return this.#fed.has(command) || [...groups, program, ...args].some((word) => this.#holds(word, isArithmetic))
+  /** Where shells may read the quotes differently, the names of the programs decide. */
+  #unreadReader(): string | undefined {
+    if (!this.#holds(this.#unread)) return undefined
+    const begins = this.#unread.matchAll(/(?:^|[\n;|&(){`]|\b(?:then|do|else|sudo)\b)[ \t]*([\w./-]+)/g)
+    return Array.from(begins, ([, name]) => nameOf(name!)).find(programs.isReader)
   }
 
-  /** In arithmetic, variables stand without "$". */
-  #holds(word: string, isArithmetic = false): boolean {
-    const text = word.replaceAll(COUNT, '')
-    if (MARK.test(text)) return true
-    if (this.#names.size === 0) return false
-    return (text.match(NAME) ?? []).some((name) => {
-      const isVariable = name.startsWith('$') || (isArithmetic && /^[a-z_]/i.test(name))
-      if (!isVariable) return this.#names.has(name)
-      return !LITERAL.test(text) && this.#names.has(`$${name.replace(/^\$[{#!=~^]*/, '')}`)
-    })
+  /** The command in which a shell evaluates a value with another command in it. */
+  #evaluation(): string | undefined {
+    if (!this.#values.some((value) => /\$\(|`.*`/.test(value))) return undefined
+    const isHeld = (text: string) =>
+      text.includes(VALUE) || text.match(/[a-z_]\w*|\$\{?[\d@*]/gi)?.some((name) => this.#held.has(variable(name)))
+    const commands = this.#script.match(/(?:\(\([^()\n]*|[^;&|\n])+/g)
+    return commands?.find((text) => programs.EVALUATES.test(text) && isHeld(text))
+  }
+
+  #isFunction(program: string): boolean {
+    return this.#texts.has(`${program}()`)
+  }
+
+  /** With its text in place of a variable, so that a program or a file is also found under that name. */
+  #expand(word: string): string {
+    return word.replace(/^["']?\$\{?(\w+)\}?/, (whole, name) => this.#texts.get(name) || whole)
+  }
+
+  #file(path: string): string {
+    return `/${nameOf(this.#expand(path))}`
+  }
+
+  #isFrom(files: string[]): boolean {
+    return files.some((file) => this.#held.has(this.#file(file)))
+  }
+
+  #holds(word: string): boolean {
+    if (word.includes(VALUE) || this.#isFrom([word])) return true
+    if (/^'[^']*'$/.test(word)) return false
+    const names = word.match(/\$(?:\(\d+\)|[{#!=~^]*[\w@*]+)/g) ?? []
+    return names.some((name) => this.#held.has(name[1] === '(' ? `/${name}` : variable(name)))
   }
 }
 
-/** The name without its folder, or the first part of it that does not vary. */
-const fileIn = (path: string): string => path.replace(/^.*\/(?=.)/s, '').match(NAME)?.[0] ?? path
+const hasOption = (value: string): boolean => /(?:^|\s)[-+](?!\d[\w ]*$)\S/.test(value)
 
-function isArithmeticIn(command: Command): boolean {
-  const { program, args } = partsOf(command)
-  return /^(?:let|\[\[|integer|(?:declare|typeset|local) -\w*i) /.test(`${program} ${args[0]} `)
-}
+const nameOf = (word: string): string => word.replaceAll(/["'\\]/g, '').replace(/^.*\/(?=.)/s, '')
 
-const BEFORE_PROGRAM =
-  /^(?:\w+\+?=.*|[<>(].*|.*\(\)|-.*|[!{}]|if|then|else|elif|fi|while|until|do|done|esac|end|time|sudo|nohup|exec|command|builtin|)$/s
+/** All arguments of functions and scripts have one name. */
+const variable = (name: string): string => `$${name.replaceAll(/[${#!=~^]/g, '')}`.replace(/^\$(?:[\d*]+|argv)$/, '$@')
 
-function partsOf({ words }: Command): { groups: string[]; program: string; args: string[] } {
-  const found = words.findIndex((word) => !BEFORE_PROGRAM.test(word))
-  const at = found < 0 ? words.length : found
-  const args = words.slice(at + 1).filter((word) => word !== '' && !/^[<>](?!\()/.test(word))
-  return { groups: words.slice(0, at).filter((word) => word.startsWith('(')), program: words[at] ?? '', args }
+const filesOf = ({ program, args, outputs }: Command): string[] =>
+  /^(?:tee|cp|mv|install)$/.test(program) ? [...outputs, ...args.filter((word) => !word.startsWith('-'))] : outputs
+
+/** No variable in it is replaced before another shell gets it. */
+const LITERAL = /^'[^']*'$|^"[^"$`\\]*"$/
+
+/** The scripts that a command has for another shell, as in "sh -c '…'". */
+function scriptsIn({ program, args }: Command): string[] {
+  if (![program, ...args].some((word) => /^(?:\w*sh|eval|trap|watch|su)$/.test(nameOf(word)))) return []
+  return args.filter((word) => LITERAL.test(word) && /[\s$]/.test(word)).map((word) => word.slice(1, -1))
 }

@@ -1,29 +1,40 @@
 import { ShellQuoteState, withoutComments } from '../text/shell-quoting.ts'
 
+/**
+ * Words stand as they are written, with their quotes. A command in brackets or before a pipe has a number: "$(3)" is its
+ * output, which other commands have in a word or as an input.
+ */
 export interface Command {
-  /** As they are written, with all that stands in quotes and brackets. A redirection begins with its sign. */
-  words: string[]
-  /** Only a `command` has more than one word. */
-  kind: 'command' | 'arithmetic' | 'expansion' | 'array'
-  /** The command that it stands in. */
-  parent?: Command | undefined
-  /** The command whose output it reads. */
-  source?: Command | undefined
+  /** Empty if it only sets variables, or ends a block. */
+  program: string
+  args: string[]
+  /** Also those among the arguments, as for "export", and functions, with their brackets. */
+  assignments: { name: string; text: string }[]
+  inputs: string[]
+  outputs: string[]
 }
 
-/** Nobody writes more brackets in brackets. Each character is read once for every one around it. */
-const MAX_DEPTH = 8
+const BEFORE_PROGRAM =
+  /^(?:\w+\+?=.*|\$\(\d+\)|-.*|.*\(\)|[!{}]|if|then|else|elif|fi|while|until|do|done|esac|end|begin|time|sudo|nohup|exec|command|builtin|)$/s
 
 /**
  * The commands of a script, also those within others, and the rest of the script from the first command in which shells
  * might read the quotes differently.
  */
 export function commandsOf(script: string, isFish: boolean): { commands: Command[]; unread: string } {
-  const text = withoutComments(script).replaceAll('\\\n', '')
+  const text = withoutComments(script)
+    .replaceAll('\\\n', '')
+    // One form for each: "name()", "> file", and a pipe in the middle of a line. A test holds no other commands.
+    .replaceAll(/\bfunction\s+([\w-]+)(?:\s*\(\))?|(?<![\w-])([\w-]+)\s+\(\)/g, '$1$2()')
+    .replaceAll(/\d?>&\d|[\d&]?>+\s*\/dev\/null/g, ' ')
+    .replaceAll(/(?:\s\d|&)?>[>&|]?/g, ' >')
+    .replaceAll(/\|&?\s*\n/g, '|')
+    .replaceAll(/\[\[[^\]\n]*/g, (test) => test.replaceAll(/[;&|<>]/g, ','))
   const state = new ShellQuoteState(isFish)
-  const commands: Command[] = [{ words: [''], kind: 'command' }]
-  /** The command in each open bracket, and how many quotes and brackets are open before it. */
-  const open = [{ command: commands[0]!, depth: 0 }]
+  const commands: string[][] = [['']]
+  /** The last command in each open bracket, and where the output of that bracket goes. */
+  const groups = [{ words: commands[0]!, depth: 0, output: '' }]
+  const begin = (...words: string[]) => commands[commands.push([...words, '']) - 1]!
   let start = 0
   let isEscaped = false
   for (let at = 0; at < text.length; at++) {
@@ -32,54 +43,51 @@ export function commandsOf(script: string, isFish: boolean): { commands: Command
     state.step(character)
     const wasEscaped: boolean = isEscaped
     isEscaped = character === '\\' && !wasEscaped
-    if (!state.isCertain || open.length > MAX_DEPTH) return { commands, unread: text.slice(start) }
+    if (!state.isCertain) return { commands: commands.map(partsOf), unread: text.slice(start) }
 
-    if (state.depth < open.at(-1)!.depth) open.pop()
-    const inner = open.at(-1)!
-    const isWithinWord = depth !== inner.depth || wasEscaped || inner.command.kind !== 'command'
-    const isSeparator = !isWithinWord && /[\s;&|<>]/.test(character)
-    for (const { command } of isSeparator ? open.slice(0, -1) : open) addTo(command, character)
-    if (isSeparator) {
-      const next = separate(inner.command, character, text[at - 1], text[at + 1])
-      if (!next) continue
-      inner.command = next
-      commands.push(next)
-      if (open.length === 1) start = at + 1
-    } else if (state.depth > depth && /[({[`]/.test(character)) {
-      const kind = kindOf(text.slice(Math.max(0, at - 1), at + 1), inner.command.kind)
-      const command: Command = { words: [''], kind, parent: inner.command }
-      commands.push(command)
-      open.push({ command, depth: state.depth })
+    const group = groups.at(-1)!
+    const { words } = group
+    const word = words.at(-1)!
+    const isText = depth !== group.depth || wasEscaped
+    const output = `$(${commands.length})`
+    if (state.depth < group.depth) {
+      if (group.output) words.push(`>${group.output}`)
+      groups.pop()
+    } else if (state.depth > depth && isGroup(text[at - 1], character, text[at + 1])) {
+      words[words.length - 1] += text[at - 1] === '$' ? output.slice(1) : output
+      groups.push({ words: begin(), depth: state.depth, output })
+    } else if (isText || !/[\s;&|<>]/.test(character)) words[words.length - 1] += character
+    else if (/[<>]/.test(character)) words.push(character)
+    else if (/[ \t]/.test(character)) {
+      if (!/^[<>]?$/.test(word)) words.push('')
+    } else {
+      const isPipe = character === '|' && text[at + 1] !== '|' && text[at - 1] !== '|'
+      const target = isPipe ? output : group.output
+      if (target) words.push(`>${target}`)
+      group.words = isPipe ? begin(`<${output}`) : begin()
+      if (groups.length === 1) start = at + 1
     }
   }
-  return { commands, unread: '' }
+  return { commands: commands.map(partsOf), unread: '' }
 }
 
-function kindOf(bracket: string, around: Command['kind']): Command['kind'] {
-  if (bracket.endsWith('{')) return 'expansion'
-  if (/\(\(|\[$/.test(bracket) || (around === 'arithmetic' && bracket !== '$(')) return 'arithmetic'
-  return bracket === '=(' ? 'array' : 'command'
-}
+/** Not an array, arithmetic or the end of a function's name. */
+const isGroup = (previous = '', bracket: string, next = ''): boolean =>
+  bracket === '`' || (bracket === '(' && !/[=(]/.test(previous) && !/[()]/.test(next))
 
-function addTo({ words }: Command, text: string): void {
-  words[words.length - 1] += text
-}
-
-/** Returns the next command if the character ends this one. */
-function separate(command: Command, character: string, previous = '', next = ''): Command | undefined {
-  const { words, parent } = command
-  const word = words.at(-1)!
-  if (/[ \t]/.test(character)) {
-    if (!/^[<>]*$/.test(word)) words.push('')
-  } else if ((words.includes('[[') && !words.includes(']]')) || previous + character === '>&') addTo(command, character)
-  else if (/[<>]/.test(character)) {
-    if (/^(?:\d*|[<>]+)$/.test(word)) words[words.length - 1] = word.replace(/\d+/, '') + character
-    else words.push(character)
-  } else {
-    // A line may end in a pipe, and in "&>", "|&" and ">|" the signs belong together.
-    const goesOn = character === '\n' ? words.join('') === '' : /^(?:.&>|\|&.|>\|.)$/s.test(previous + character + next)
-    const isPipe = character === '|' && previous !== '|' && next !== '|'
-    return goesOn ? undefined : { words: [''], kind: 'command', parent, source: isPipe ? command : undefined }
+function partsOf(words: string[]): Command {
+  const own = words.filter((word) => word !== '' && !/^[<>]/.test(word))
+  const found = own.findIndex((word, at) => !BEFORE_PROGRAM.test(word) && !/^-\w*u$/.test(own[at - 1] ?? ''))
+  const at = found < 0 ? own.length : found
+  const after = (sign: string) => words.filter((word) => word.startsWith(sign)).map((word) => word.slice(1))
+  return {
+    program: own[at] === '.' ? 'source' : (own[at] ?? ''),
+    args: own.slice(at + 1),
+    assignments: own.flatMap((word) => {
+      const [, name, text = ''] = /^(\w+(?=\+?=)|[\w-]+\(\)$)\+?=?(.*)/s.exec(word) ?? []
+      return name ? { name, text } : []
+    }),
+    inputs: after('<'),
+    outputs: after('>'),
   }
-  return undefined
 }

@@ -72,7 +72,7 @@ test.each([
   "echo `echo '`'` {{$NAME}} '",
 ])('no label is inserted into %j', (script) => {
   const render = (NAME: string) => renderSnippet(script, {}, { NAME, shell: 'posix' }, { interactive: true })
-  expect(() => render('x;id')).toThrow('cannot be put in safely')
+  expect(() => render('x;id')).toThrow('cannot be inserted safely')
   expect(render('web-1')).toContain('web-1')
 })
 
@@ -99,9 +99,12 @@ test('a value from a program is a word or nothing; a default is a part of the sc
   const render = (script: string, x: string, shell: 'posix' | 'other' = 'posix') =>
     renderSnippet(script, { x }, { shell }, { quotesValues: true })
   expect(render('{{y:-l /}} {{x:-a}} $(({{x}}))', '5')).toBe('-l / 5 $((5))')
-  expect(() => render('echo $(({{x}}))', 'a[$(id)]')).toThrow('x of localhost cannot be put in safely')
+  expect(() => render('echo $(({{x}}))', 'a[$(id)]')).toThrow('The value of x for localhost cannot be inserted safely')
   expect(() => render('echo {{x}}', '; id', 'other')).toThrow('has not seen a POSIX shell')
 })
+
+const renderGiven = (script: string, x: string) =>
+  renderSnippet(script, { tool: 'eval', x }, { shell: 'posix', NAME: 'web' }, { quotesValues: true })
 
 test.each([
   "sh -c 'ls {{x}}'",
@@ -113,11 +116,13 @@ test.each([
   "echo {{x}} | xargs -I {} sh -c 'ls {}'",
   'echo {{x}} | sh',
   "{{tool}} 'ls {{x}}'",
-  'run=ls; $run {{x}}',
+  'on="ssh other"; $on "ls {{x}}"',
+  'on() { ssh other "$@"; }; on ls {{x}}',
+  'try() { "$@" || exit; }; try ssh other "ls {{x}}"',
+  'short() { echo "$1" | cut -c1-9; }; ssh other "ls $(short {{x}})"',
+  'name={{x}}; case $name in w*) ssh other "ls $name";; esac',
   'dir={{x}}; eval "ls $dir"',
-  'count={{x}}; echo $((count + 1))',
-  '[[ {{x}} -gt 5 ]] && echo more',
-  'unknown --query "select \'{{x}}\'"',
+  'sqlite3 app.db "select \'{{x}}\'"',
   'echo "$(sh -c "ls {{x}}")"',
   'query="select {{x}}"; mysql -e "$query"',
   'echo {{x}} | sh\necho done',
@@ -126,29 +131,14 @@ test.each([
   'echo {{x}} | ssh other "cd /srv; sh"',
   'echo {{x}} | \\sh',
   'source <(echo ls {{x}})',
-  'cd /srv; . {{x}}',
   'echo ls {{x}} > file; sh file',
   'echo ls {{x}} | sudo tee -a file; sh ./file',
   "echo ls {{x}} > new; mv new 'run'; chmod +x run; ./run",
   'echo ls {{x}} > /tmp/file; cd /tmp; sh file',
   'vim -c "e {{x}}"',
   'value={{x}}; echo "it\'s $(eval "$value")"',
-  'value={{x}}; list[value]=1',
-  'value={{x}}; echo "${value@P}"',
-  'value={{x}}; read "$value"',
-  'read -p "echo {{x}}" answer',
   'echo {{x}} | while read line; do $line; done',
   'while read line; do eval "$line"; done < <(echo {{x}})',
-  'printf %d {{x}}',
-  'printf "%s %d" a {{x}}',
-  'x={{x}}; exit "$x"',
-  'x={{x}}; export "$x"',
-  'x={{x}}; declare -n other=$x',
-  'x={{x}}; [ -t "$x" ]',
-  'x={{x}}; echo "${@:$x}"',
-  'x={{x}}; y=$x; HISTSIZE=$y',
-  'BASH_ENV={{x}} bash file',
-  'PS4={{x}}; set -x',
   'run() { $1; }; run {{x}}',
   "x={{x}}; trap 'eval $x' EXIT",
   "echo 'ls {{x}}' >> ~/.bashrc",
@@ -166,11 +156,33 @@ test.each([
   "split --filter='gzip > {{x}}' file",
   'rsync -ae {{x}} source other:',
   'rsync -a source "other:/srv/{{x}}"',
+  'to="other:/srv/{{x}}"; rsync -a source "$to"',
 ])('no value is inserted where %j might read it again', (script) => {
-  const render = (x: string) =>
-    renderSnippet(script, { tool: 'eval', x }, { shell: 'posix', NAME: 'web' }, { quotesValues: true })
-  expect(() => render('x;id')).toThrow(/might run a part of x of web/)
-  expect(render('a-1')).toContain('a-1')
+  expect(() => renderGiven(script, 'x;id')).toThrow(/might run part of the value of x for web/)
+  expect(renderGiven(script, 'a-1')).toContain('a-1')
+})
+
+test.each([
+  'count={{x}}; echo $((count + 1))',
+  '[[ {{x}} -gt 5 ]] && echo more',
+  'value={{x}}; list[value]=1',
+  'value={{x}}; echo "${value@P}"',
+  'value={{x}}; read "$value"',
+  'read -p "echo {{x}}" answer',
+  'printf %d {{x}}',
+  'printf "%s %d" a {{x}}',
+  'x={{x}}; exit "$x"',
+  'x={{x}}; export "$x"',
+  'x={{x}}; declare -n other=$x',
+  'x={{x}}; [ -t "$x" ]',
+  'x={{x}}; echo "${@:$x}"',
+  'x={{x}}; y=$x; HISTSIZE=$y',
+  'BASH_ENV={{x}} bash file',
+  'PS4={{x}}; set -x',
+])('%j evaluates a value, so no command may stand in it', (script) => {
+  expect(() => renderGiven(script, 'x[$(id)]')).toThrow(/might run part of the value of x for web/)
+  expect(() => renderGiven(script, 'x[`id`]')).toThrow(/might run part of the value of x for web/)
+  expect(renderGiven(script, '5 GB')).toContain("'5 GB'")
 })
 
 test.each([
@@ -209,7 +221,10 @@ test.each([
   'name="{{x}}"; for file in "/srv/$name"/*; do gzip "$file"; done; trap \'rm -r "$name"\' EXIT',
   'log() { echo "$(date) $1" >> /var/log/runs; }; log "on {{x}}"; bash deploy.sh',
   'count=$(find {{x}} | wc -l); if (( count > 5 )); then find {{x}} -print0 | xargs -0 rm --; fi',
-  'printf "%-20s %5d\n" "{{x}}" "$(nproc)"',
+  'echo {{x}} | tee log; docker exec -it {{x}} bash; bash "/srv/{{x}}/deploy.sh"; $SUDO useradd -s /bin/bash "{{x}}"',
+  'dump="/backup/{{x}}.sql"; psql app < "$dump"; ssh other "loaded $(du -h "$dump")"',
+  'log() { echo "$1"; }; log {{x}}; use=$(df / | awk \'{print $5}\'); if (( use > 90 )); then log full; fi',
+  'try() { "$@" || echo "failed: $*"; }; try systemctl restart {{x}}',
   'tar cz {{x}} | ssh -p 22 backup "cat > /backup/a.tgz"',
 ])('%j takes any value, since no command in it reads one again', (script) => {
   const render = (x: string) => renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })

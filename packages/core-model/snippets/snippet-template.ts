@@ -4,7 +4,7 @@ import type { Host } from '../hosts/hosts.ts'
 import { resolveOs } from '../hosts/os-catalogue.ts'
 import { ShellQuoteState, isSafeUnquoted, shellWord } from '../text/shell-quoting.ts'
 import { hasUnsafeChars } from '../text/unsafe-text.ts'
-import { markOf, readerOfValue } from './read-again.ts'
+import { readerOfValue, VALUE } from './read-again.ts'
 
 /** Variables that are filled in from the target host, and never asked for. A script writes them with a leading "$". */
 const SNIPPET_BUILTINS = ['HOST', 'USER', 'PORT', 'NAME'] as const
@@ -120,7 +120,7 @@ export function renderSnippet(
     if (data) {
       const isPlain = data.value === '' || isSafeUnquoted(data.value)
       if (!isPlain) quoted.push(data)
-      outline += isPlain ? data.value : markOf(data.value)
+      outline += isPlain ? data.value : VALUE
       return insertWord(data, quoting)
     }
     const text = token.kind === 'text' ? token.text : (userValues.get(token.name) ?? written(token))
@@ -129,7 +129,8 @@ export function renderSnippet(
     return text
   }
   const rendered = tokenize(script).map(render).join('')
-  const command = quoted.length > 0 && readerOfValue(outline, isFish)
+  const words = quoted.map(({ value }) => value)
+  const command = quoted.length > 0 && readerOfValue(outline, words, isFish)
   if (command) {
     const names = [...new Set(quoted.map(({ name }) => name))]
     throw errorWithText('VALIDATION_reader', { names, host: hostOf(builtins), command })

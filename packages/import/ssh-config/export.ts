@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Host } from '#core-model/hosts/hosts'
+import { opensTelnet } from '#core-model/hosts/route'
 import type { ExportSource } from '#services/context'
 import { mapInSlices } from '#store/time-slice'
 import { escapeHostName, isPlainName, isWritable, jumpHop, MISSING_HOP, quoteArg } from './lines.ts'
@@ -19,9 +20,9 @@ interface Named {
   alias: string
 }
 
-/** Writes one Host block for each host, with its effective settings. Values that a line cannot contain are omitted. */
+/** Writes one Host block for each host but those that speak telnet, with its effective settings. Values that a line cannot contain are omitted. */
 export async function toSshConfig(source: ExportSource): Promise<string> {
-  const named = await nameHosts(source.hosts)
+  const named = await nameHosts(source.hosts.filter((host) => !opensTelnet(host, source.resolve(host.id))))
   const blocks = await mapInSlices(named.values(), (entry) => blockOf(entry, source, named))
   return `${[HEADER, ...blocks].join('\n\n')}\n`
 }

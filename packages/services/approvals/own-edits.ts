@@ -3,8 +3,8 @@ import type { Vault } from '#core-model/records/entities'
 import { refsOf } from '#core-model/records/entity-rules'
 import type { StoredRecord } from '#store/types'
 import type { EntityService, SaveOptions } from '../context.ts'
-import { HostService } from '../hosts.ts'
-import { getVault, visibleVaults } from '../vault-rules.ts'
+import { HostService } from '../hosts/hosts.ts'
+import { getVault, visibleVaults } from '../vaults/vault-rules.ts'
 import {
   APPROVED_TYPES,
   approvalOf,

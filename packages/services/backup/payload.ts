@@ -3,7 +3,7 @@ import { ENTITY_TYPES, type EntityType } from '#core-model/base'
 import { canonicalJson } from '#core-model/canonical-json'
 import { type Entity, Vault } from '#core-model/records/entities'
 import { type JsonParts, jsonWithList } from '#crypto/long-json'
-import { isHeld, stripRowMeta } from '../vault-rules.ts'
+import { isHeld, stripRowMeta } from '../vaults/vault-rules.ts'
 import { mapInSlices } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
 

@@ -9,7 +9,7 @@ import { claimIds } from '#store/claim-ids'
 import { yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
-import { sortForWrite } from '../write-order.ts'
+import { sortForWrite } from '../records/write-order.ts'
 import type { Placement } from './placement.ts'
 
 /** Writes the records with their original ids and times, in one transaction. A refused record becomes a warning. */

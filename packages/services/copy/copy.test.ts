@@ -323,7 +323,7 @@ test('a refused copy changes nothing', async () => {
     [hardware, team.id, 'Hardware keys stay'],
     [credential, team.id, 'Personal credentials cannot'],
     [web, personal.id, 'already in the target vault'],
-    [shared, personal.id, 'keeps this team’s items in the team'],
+    [shared, personal.id, "keeps this team's items in the team"],
     [web, team.id, 'in another vault', group.id],
   ]
   for (const [{ id }, targetVaultId, message, targetGroupId] of refusals)

@@ -5,8 +5,8 @@ import { findIn } from '#core-model/records/vault-records'
 import { mapInSlices } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
-import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts.ts'
-import { ROUTE_FIELDS } from '../inherited-route.ts'
+import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts/hosts.ts'
+import { ROUTE_FIELDS } from '../hosts/inherited-route.ts'
 
 const LOGIN_FIELDS = ['username', 'password', 'keyId'] as const
 /** The route depends on the new place, and the parts of a login on each other. */

@@ -5,12 +5,12 @@ import type { Vault } from '#core-model/records/entities'
 import { newId } from '#core-model/ids'
 import { equalityKeys } from '#core-model/records/equality'
 import { tagKey } from '#core-model/records/tags'
-import { isPersonalKind } from '../vault-rules.ts'
+import { isPersonalKind } from '../vaults/vault-rules.ts'
 import { indexInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
-import { dependantsIn } from '../dependants.ts'
-import type { HistoryRecord } from '../history-bounds.ts'
+import { dependantsIn } from '../records/dependants.ts'
+import type { HistoryRecord } from '../history/history-bounds.ts'
 
 const CREDENTIAL_LINK_TYPES: readonly EntityType[] = ['identity', 'key', 'certificate']
 

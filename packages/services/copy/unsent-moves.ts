@@ -1,7 +1,7 @@
 import { isRecord } from '#crypto/envelope'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
-import { stripRowMeta } from '../vault-rules.ts'
+import { stripRowMeta } from '../vaults/vault-rules.ts'
 import { remap } from './remap.ts'
 
 /** For each original whose deletion waits, the id of the copy in the other vault. */

@@ -20,10 +20,10 @@ import {
 import { tagKey } from '#core-model/records/tags'
 import { indexInSlices, mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { RecordOf } from '#store/types'
-import { attach, type Issued } from '../certificate-authority.ts'
+import { attach, type Issued } from '../credentials/certificate-authority.ts'
 import type { EntityService } from '../context.ts'
-import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts.ts'
-import { commitKnownHosts } from '../known-hosts.ts'
+import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts/hosts.ts'
+import { commitKnownHosts } from '../known-hosts/known-hosts.ts'
 
 export interface KeyMaterial extends Pick<
   SshKey,

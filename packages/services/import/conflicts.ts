@@ -7,7 +7,7 @@ import type { ImportDraft, ImportPreview } from '#core-model/records/import-reco
 import type { Settings } from '#core-model/settings/settings'
 import { filterInSlices, groupInSlices, indexInSlices, mapInSlices } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
-import { loadResolveSnapshot } from '../hosts.ts'
+import { loadResolveSnapshot } from '../hosts/hosts.ts'
 
 type Conflict = ImportPreview['conflicts'][number]
 type DraftHost = ImportDraft['hosts'][number]

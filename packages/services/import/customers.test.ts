@@ -3,7 +3,7 @@ import type { ConflictChoice, ImportKind } from '#core-model/records/import-reco
 import { openProfile } from '../../../test/profile/profile.ts'
 import { groupIn, hostIn, keyIn } from '../../../test/profile/records.ts'
 import { moveEntities, undoMove } from '../copy/copy.ts'
-import { moveToGroup } from '../host-edits.ts'
+import { moveToGroup } from '../hosts/host-edits.ts'
 
 const CUSTOMERS = { north: '192.0.2.1', south: '192.0.2.2' }
 

@@ -3,7 +3,7 @@ import type { ImportChoices, ImportDraft } from '#core-model/records/import-reco
 import { draftHost, draftInput, jsonImporter } from '../../../test/profile/drafts.ts'
 import { openProfile, type Profile } from '../../../test/profile/profile.ts'
 import { groupIn, hostIn, identityIn, keyIn, snippetIn, tagIn } from '../../../test/profile/records.ts'
-import { moveToGroup } from '../host-edits.ts'
+import { moveToGroup } from '../hosts/host-edits.ts'
 
 let profile: Profile
 beforeEach(async () => {
@@ -65,8 +65,8 @@ test('an imported host connects as in its source, and other invalid entries only
     skipped: 2,
     warnings: [
       { file: 'C:\\keys\\k2', message: 'Key file not imported: not a key' },
-      { message: "'bad' not imported: invalid value for address" },
-      { message: `A jump host of "${web.label}" was not imported` },
+      { message: '“bad” not imported: invalid value for address' },
+      { message: `A jump host of “${web.label}” was not imported` },
     ],
   })
   await expect(profile.app.hosts.buildConnectContext(web.id)).rejects.toMatchObject({ code: 'CHAIN_MISSING' })

@@ -12,9 +12,9 @@ import type {
   ImportWarning,
 } from '#core-model/records/import-records'
 import { yieldIfOverdue } from '#store/time-slice'
-import { assertWritable, getVault } from '../vault-rules.ts'
+import { assertWritable, getVault } from '../vaults/vault-rules.ts'
 import type { EntityService, ImporterPort, ImportInput, ReadFile } from '../context.ts'
-import { extrasOfDraft, withoutDraftExtras } from '../file-extras.ts'
+import { extrasOfDraft, withoutDraftExtras } from './file-extras.ts'
 import { commitDraft, type KeyFile, type KeyMaterial, withoutRefused } from './commit.ts'
 import { findConflicts } from './conflicts.ts'
 

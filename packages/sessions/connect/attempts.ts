@@ -10,8 +10,11 @@ import type { SessionDeps } from './ports.ts'
 import { type ProgressEvent, waitOfPrompt } from './progress.ts'
 import type { BuiltSpec } from './spec.ts'
 
-/** OpenSSH's server turns people away once ten log in at the same time, and colleagues log in, too. */
-const MOST_LOGINS = 6
+/**
+ * OpenSSH's server turns people away once ten log in at the same time, and colleagues log in, too. It also counts those
+ * who have yet to type a password.
+ */
+const MOST_LOGINS = 8
 /** A login may wait for somebody's phone, and a host may be down. Others then wait no longer than this. */
 const LONGEST_TURN_MS = 5000
 
@@ -43,6 +46,8 @@ export interface Attempt {
   readonly ended: AbortSignal
   /** Lets the next one log in to the same first hop. */
   endTurn?: () => void
+  /** The person has been asked, and most others will use the same answer. */
+  hasAsked?: boolean
   /** Once the core reports detailed steps, none are derived from its connection states. */
   lastStep?: ProgressEvent
   hostKeyOutcome?: HostKeyOutcome
@@ -146,7 +151,7 @@ export class Attempts {
     const { promise: ended, resolve: endTurn } = Promise.withResolvers<void>()
     const login = { server, ended }
     this.#logins.add(login)
-    const timer = setTimeout(endTurn, LONGEST_TURN_MS)
+    const timer = setTimeout(() => attempt.hasAsked || endTurn(), LONGEST_TURN_MS)
     void ended.then(() => {
       clearTimeout(timer)
       this.#logins.delete(login)
@@ -190,8 +195,7 @@ export class Attempts {
     // Cancelled while the question was being prepared. Nothing would withdraw it any more.
     if (!attempt && !this.#isOpen(connId)) throw new RpcError('CANCELLED', 'the connection was cancelled')
     if (attempt?.options.isSilent) throw new RpcError('NEEDS_INPUT', 'The connection has a question')
-    // It may stay unanswered for long.
-    attempt?.endTurn?.()
+    if (attempt) attempt.hasAsked = true
     const { progressId, jobId } = attempt?.options ?? {}
     const question = { ...payload, progressId, jobId }
     const wait = waitOfPrompt(kind, payload)

@@ -156,6 +156,7 @@ export class AuthBroker {
       keyLabel: await keyLabelOf(this.#ports, keyRef),
       hopLabel: scope.hops[hop ?? -1]?.label,
       jump: isJump(scope, hop),
+      canSkip: scope.built?.spec.hops[hop ?? -1]?.auth.keys?.some((key) => key.keyRef === keyRef && key.isUsual),
     }
     const cached = this.#passphrases.get(keyRef)
     if (cached !== undefined && attempt === 1 && !scope.passphraseInSpec.has(keyRef)) return { passphrase: cached }

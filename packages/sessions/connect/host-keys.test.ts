@@ -68,6 +68,12 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
   ['also under a hashed name', { mine: [{ hostPattern: HASHED }], changed: yes }, 'replaced', [`${HASHED} NEW0`]],
   ['and is never taken once', { mine: [{}], changed: { ...yes, replace: false } }, 'rejected', ['[web]:2222 OLD0']],
   ['a wider pattern stays', { mine: [{ hostPattern: '*' }], changed: yes }, 'replaced', ['* OLD0', '[web]:2222 NEW0']],
+  [
+    'in a list of names, the others keep the old',
+    { mine: [{ hostPattern: 'db,[web]:2222' }], changed: yes },
+    'replaced',
+    ['[web]:2222 NEW0', 'db OLD0'],
+  ],
   ["a team's record stays", { shared: 'edit', teams: [{}], changed: yes }, 'replaced', ['[web]:2222 NEW0']],
   [
     'the own record comes first',

@@ -187,9 +187,13 @@ export class HostKeyPolicy {
     if (!accept || !replace || !question.canReplace || !vault) return 'rejected'
     const { alias } = question
     const isHashed = old.hostPattern.startsWith('|') && splitKnownHost(alias).way.length === 0
+    const names = old.hostPattern.split(',')
+    const others = names.filter((name) => name.trim().toLowerCase() !== alias.toLowerCase())
+    const isOurs = old.vaultId === vault.id
+    await this.#save(question, vault, isOurs && (isHashed || others.length === 0) ? old : undefined)
     // A pattern that also matches other hosts is still valid for those.
-    const isOnlyThisHost = isHashed || old.hostPattern.toLowerCase() === alias.toLowerCase()
-    await this.#save(question, vault, isOnlyThisHost && old.vaultId === vault.id ? old : undefined)
+    if (isOurs && others.length > 0 && others.length < names.length)
+      await this.#ports.writer.save({ ...old, hostPattern: others.join(), updatedAt: this.#ports.clock() })
     return 'replaced'
   }
 

@@ -108,6 +108,20 @@ test('many terminals behind one jump host connect, though it admits only a few l
   await Promise.all(Array.from({ length: 30 }, () => pool.open({ hostId })))
 })
 
+asRoot('many terminals also connect while their jump host waits for its password', async () => {
+  const strict = await startSshServer({ config: ['MaxStartups 9:100:9'] })
+  onTestFinished(() => strict.stop())
+  const { pool, prompts, addHost } = await start()
+  const bastion = await addHost(strict, BY_PASSWORD)
+  const { id: hostId } = await addHost(server, { hostChain: [bastion.id] })
+  const questions = () => prompts.asked.filter(({ kind }) => kind === 'auth').length
+  prompts.answers.auth = async () => {
+    await eventually(() => questions() >= 8)
+    return { answers: [TEST_PASSWORD] }
+  }
+  await Promise.all(Array.from({ length: 30 }, () => pool.open({ hostId })))
+})
+
 asRoot('a password goes to no other machine, even one of the same address behind another jump host', async () => {
   const { pool, prompts } = await start()
   await pool.open({ quick: quickTo(server) })
@@ -242,7 +256,7 @@ test('a host is not dialled without its identity or key, nor through a jump host
   const lost = identityIn(personal, { label: 'ops', keyId: key.id })
   await store.putItem(lost)
   expect(await refusalOf(await addHost(server, { identityId: lost.id }))).toMatchObject({
-    message: expect.stringContaining('is missing in ops'),
+    message: expect.stringContaining('is missing from ops'),
   })
   await entities.delete([gate.id])
   expect(await refusalOf(behind)).toMatchObject({ code: 'CHAIN_MISSING', details: { hostId: behind.id } })
@@ -293,7 +307,7 @@ asRoot('a policy for keys only lets neither a saved nor a remembered password pa
 
   await setPolicy(team, { 'hosts.keysOnly': true })
   for (const { id } of [typed, saved])
-    await expect(pool.open({ hostId: id })).rejects.toThrow('a policy of your team allows only keys')
+    await expect(pool.open({ hostId: id })).rejects.toThrow('a team policy allows only keys')
   expect(prompts.asked).toHaveLength(asked)
 })
 

@@ -10,8 +10,8 @@ import type { CoreClient } from '#rpc/client'
 import type { KeyMaterial } from '#rpc/types'
 import type { DeviceMeta } from '#services/approvals/approvals'
 import type { EntityService } from '#services/context'
-import type { HistoryService } from '#services/history'
-import type { People } from '#services/people'
+import type { HistoryService } from '#services/history/history'
+import type { People } from '#services/account/people'
 
 /**
  * Everything outside that the session services use. The results must not be cached, because they can change at any

@@ -7,8 +7,8 @@ import { credentialFor, groupIn, hostIn, identityIn, keyIn, snippetIn } from '..
 import { openPorts } from '../../../test/core/sessions.ts'
 import { approvalKey } from '#services/approvals/approvals'
 import type { EntityService } from '#services/context'
-import { undoDeletion } from '#services/deletion'
-import { moveToGroup, undo } from '#services/host-edits'
+import { undoDeletion } from '#services/records/deletion'
+import { moveToGroup, undo } from '#services/hosts/host-edits'
 import { TeamHostGuard } from './team-guard.ts'
 
 const ME = newId()

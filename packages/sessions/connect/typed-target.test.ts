@@ -75,7 +75,7 @@ test('a typed address or command leads where ssh would go, and to a host that is
   expect(await targetOf(prod)).toEqual({ quick: { username: 'ann', address: 'prod.example', port: 22 } })
   await approve(deps.meta, theirs.id, { profile: {}, origins: {} })
   for (const text of [prod, 'theirs']) expect(await targetOf(text)).toEqual({ hostId: theirs.id })
-  await expect(targetOf('taken')).rejects.toThrow('gives this name to another machine')
+  await expect(targetOf('taken')).rejects.toThrow('uses this name for another machine')
   await expect(targetOf('twin')).rejects.toThrow('Several saved hosts are called “twin”')
   await expect(targetOf('ring')).rejects.toThrow('its own jump host')
 })

@@ -87,7 +87,7 @@ test('changes by others in the account are reported once, and the first check re
     'Deleted was deleted|Its owner deleted the team. Its vaults are no longer on this device.',
     expect.stringMatching(/^Fay has joined Just made\|/),
     expect.stringMatching(/^Eve has joined Own\|/),
-    'Your access in Ops changed|Prod: you can view only now.',
+    'Your access in Ops changed|Prod: you can now only view.',
     'Your access in Ops changed|You were given access to Lab.',
     'Your access in Ops changed|You no longer have access to Gone.',
   ])

@@ -398,7 +398,7 @@ test('a local shell starts even if its folder was deleted, but not if a policy f
   await terminal.type('kill -9 $$\r')
   expect(await untilState(layer, 'closed')).toMatchObject({ exitSignal: 'SIGKILL' })
   await setPolicy(team, { 'localShell.allowed': false })
-  expect(() => sessions.start(openRequest(SH))).toThrow('A team policy turns local terminals off')
+  expect(() => sessions.start(openRequest(SH))).toThrow('A team policy turns off local terminals')
   await expect(sessions.session(terminal.id).reconnect()).rejects.toMatchObject({ code: 'POLICY_LOCKED' })
 })
 

@@ -5,7 +5,7 @@ import { createLogger } from '#core-model/logger'
 import type { CryptoProvider } from '#crypto/provider'
 import type { ShareFrame } from '#crypto/share-frame'
 import { parseShareInviteUrl } from '#crypto/share-invite'
-import type { RelayPort } from '#services/sync-ports'
+import type { RelayPort } from '#services/account/sync-ports'
 import { isSameUser, RelayLink, type ShareEnd } from './relay-link.ts'
 
 const logger = createLogger('session-services:share-guest')

@@ -8,7 +8,7 @@ import { encode } from '#core-model/terminal/charsets'
 import { type ShareFrameBody, ShareFrameReceiver, ShareFrameSender } from '#crypto/share-frame'
 import { parseShareInviteUrl } from '#crypto/share-invite'
 import { createSodiumProvider } from '#crypto/sodium'
-import type { RelayListener, RelayTerms } from '#services/sync-ports'
+import type { RelayListener, RelayTerms } from '#services/account/sync-ports'
 import { sessionHooks } from '../session/hooks.ts'
 import { type ShareHostOptions, ShareHostSession } from './host.ts'
 

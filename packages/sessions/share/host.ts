@@ -11,7 +11,7 @@ import { createDecoder, type TextStreamDecoder } from '#core-model/terminal/char
 import type { CryptoProvider } from '#crypto/provider'
 import type { ShareFrame } from '#crypto/share-frame'
 import { buildShareInviteUrl, createShareKey } from '#crypto/share-invite'
-import type { RelayPort } from '#services/sync-ports'
+import type { RelayPort } from '#services/account/sync-ports'
 import type { SessionHooks } from '../session/hooks.ts'
 import type { Keyboard } from '../session/keyboard.ts'
 import type { Session } from '../session/session.ts'

@@ -4,7 +4,7 @@ import type { Logger } from '#core-model/logger'
 import { readForeignMessage } from '#core-model/foreign-json'
 import type { CryptoProvider } from '#crypto/provider'
 import { type ShareFrame, type ShareFrameBody, ShareFrameReceiver, ShareFrameSender } from '#crypto/share-frame'
-import type { RelaySocket } from '#services/sync-ports'
+import type { RelaySocket } from '#services/account/sync-ports'
 
 export interface ShareKeys {
   shareSessionId: string

@@ -2,7 +2,7 @@ import { internalError } from '#core-model/errors'
 import type { PaneSpec } from '#core-model/records/workspace'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { shellWord } from '#core-model/text/shell-quoting'
-import type { HostService } from '#services/hosts'
+import type { HostService } from '#services/hosts/hosts'
 import type { Session } from '../session/session.ts'
 import { Typist } from './typist.ts'
 

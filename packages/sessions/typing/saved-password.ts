@@ -1,4 +1,4 @@
-import type { HostService } from '#services/hosts'
+import type { HostService } from '#services/hosts/hosts'
 import type { Session } from '../session/session.ts'
 
 /** The saved password of the session's host, while that host certainly asks for it. */

@@ -19,7 +19,7 @@ import type {
   RelaySocket,
   RelayTerms,
   SyncContext,
-} from '#services/sync-ports'
+} from '#services/account/sync-ports'
 import { type ApiClient, createApiClient } from '../client/api-client.ts'
 import { NETWORK, toVelmarchError } from '../client/errors.ts'
 import { type Fetch, type ServerFetch, serverFetch } from '../client/server-fetch.ts'

@@ -17,7 +17,7 @@ import {
   wrapUserKeys,
 } from '#crypto/keys'
 import { signEarlierKeys } from '#crypto/member-keys'
-import type { Reauth } from '#services/account'
+import type { Reauth } from '#services/account/account'
 import { httpStatus, toVelmarchError } from '../client/errors.ts'
 import { removeVault } from '../items/detach.ts'
 import { sealOwnVaultKey } from '../team-flows/sealing.ts'

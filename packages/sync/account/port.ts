@@ -1,4 +1,4 @@
-import type { SyncFactory } from '#services/sync-ports'
+import type { SyncFactory } from '#services/account/sync-ports'
 import { AccountClient, type AccountClientOptions } from './client.ts'
 import { accountOperations } from './operations.ts'
 import { teamChanges } from './team-changes.ts'

@@ -11,7 +11,7 @@ import {
   recoverAccount,
   recoveryKitText,
 } from '#crypto/recovery'
-import type { AccountPort } from '#services/account'
+import type { AccountPort } from '#services/account/account'
 import { NETWORK } from '../client/errors.ts'
 import type { AccountContext } from './context.ts'
 import { wipeAccountKeys } from './kdf.ts'

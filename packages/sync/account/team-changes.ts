@@ -1,5 +1,5 @@
 import { errorWithText } from '#core-model/error-text'
-import type { AccountPort } from '#services/account'
+import type { AccountPort } from '#services/account/account'
 import { isMissingRoute, toVelmarchError } from '../client/errors.ts'
 import {
   cancelRelaxation,

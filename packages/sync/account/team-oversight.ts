@@ -1,5 +1,5 @@
 import { internalError } from '#core-model/errors'
-import type { AccountPort } from '#services/account'
+import type { AccountPort } from '#services/account/account'
 import { carryOut, type OwnersChanges } from '../team-flows/accepted-proposal.ts'
 import { closeProposal, openProposals, proposeChange } from '../team-flows/proposals.ts'
 import { teamReports } from '../team-flows/reports/reports.ts'

@@ -1,5 +1,5 @@
 import { internalError } from '#core-model/errors'
-import type { AccountPort } from '#services/account'
+import type { AccountPort } from '#services/account/account'
 import { teamOfVault } from '../team-flows/changes.ts'
 import { sealVaultsFor } from '../team-flows/missing-keys.ts'
 import { restoreAccess, restoreCandidates } from '../team-flows/restoring.ts'

@@ -1,6 +1,6 @@
 import { safetyNumber } from '#crypto/statements/safety-number'
 import { publicKeyFingerprint } from '#crypto/member-keys'
-import type { AccountPort } from '#services/account'
+import type { AccountPort } from '#services/account/account'
 import { sendAttestations } from '../team-trust/attest.ts'
 import {
   acceptOwnerKeyChange,

@@ -77,7 +77,7 @@ test('whatever else answers is explained, and only a server that is down counts 
   await once(untrusted, 'listening')
   onTestFinished(() => void untrusted.close())
   const answers = {
-    '502 <html>Bad gateway</html>': /^NETWORK The server at .* is not available now \(HTTP 502\)/,
+    '502 <html>Bad gateway</html>': /^NETWORK The server at .* is not available right now \(HTTP 502\)/,
     '404 <html>Not found</html>': /^SYNC_ERROR There is no Velmarch server at http/,
     '200 <html>Welcome</html>': /^SYNC_ERROR There is no Velmarch server at http/,
     '200 ': /^SYNC_ERROR There is no Velmarch server at http/,
@@ -99,7 +99,7 @@ test('whatever else answers is explained, and only a server that is down counts 
     /^NETWORK This computer does not trust the certificate/,
   )
   const { origin: broken } = await startHttpServer((request) => request.socket.destroy())
-  expect(await failure(broken)).toMatch(/^NETWORK The connection to .* was cut before it had answered/)
+  expect(await failure(broken)).toMatch(/^NETWORK The connection to .* was lost before it answered/)
   // Refused before anything is sent.
   expect(await failure('http://127.0.0.1:1', 'nobody')).toBe('SYNC_ERROR email: Invalid email address')
 })
@@ -119,7 +119,7 @@ test('nothing is sent to a server without encryption, not even after a redirect'
   const client = createApiClient({ baseUrl: server.origin })
   await expect(client['auth.logout']({ body: {} })).rejects.toMatchObject({
     code: 'SYNC_ERROR',
-    message: `${server.origin} leads to ${other.origin}. If that is your server, enter its address.`,
+    message: `${server.origin} redirects to ${other.origin}. If that is your server, enter its address.`,
   })
   expect(other.asked).toEqual([])
 })

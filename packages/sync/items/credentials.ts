@@ -4,10 +4,16 @@ import type { Entity, Vault } from '#core-model/records/entities'
 import { equalityKeys } from '#core-model/records/equality'
 import { mapSecrets, type Secret, secretFieldsOf, secretIn, SETTING_SECRETS } from '#core-model/records/entity-secrets'
 import type { Group, Host } from '#core-model/hosts/hosts'
-import { hasSecrets, secretName, secretsOf, withoutSecrets, withSecrets } from '#services/credential-secrets'
-import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credential-policy'
-import { SettledTime } from '#services/clock'
-import { isPersonalKind } from '#services/vault-rules'
+import {
+  hasSecrets,
+  secretName,
+  secretsOf,
+  withoutSecrets,
+  withSecrets,
+} from '#services/credentials/credential-secrets'
+import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credentials/credential-policy'
+import { SettledTime } from '#services/device/clock'
+import { isPersonalKind } from '#services/vaults/vault-rules'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'

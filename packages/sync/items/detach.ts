@@ -1,6 +1,6 @@
 import type { Vault } from '#core-model/records/entities'
 import { takeBackMoves } from '#services/copy/unsent-moves'
-import { PRIMARY_LOCAL_META } from '#services/personal-vault'
+import { PRIMARY_LOCAL_META } from '#services/vaults/personal-vault'
 import type { Store } from '#store/store'
 import type { ValueName } from '#store/stored-names'
 import { leavePushInFlight } from './batch.ts'

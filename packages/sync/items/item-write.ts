@@ -1,6 +1,6 @@
 import { isSameWriting } from '#core-model/records/conflicts'
 import type { Entity, Vault } from '#core-model/records/entities'
-import { CREDENTIAL_TYPES } from '#services/credential-policy'
+import { CREDENTIAL_TYPES } from '#services/credentials/credential-policy'
 import { claimNamedHosts } from '#store/claim-ids'
 import type { Store } from '#store/store'
 import type { WriteOptions } from '#store/types'

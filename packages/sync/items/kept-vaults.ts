@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { SyncedSettings } from '#core-model/settings/synced-settings'
-import { PRIMARY_LOCAL_META } from '#services/personal-vault'
-import { settingsId } from '#services/settings-storage'
+import { PRIMARY_LOCAL_META } from '#services/vaults/personal-vault'
+import { settingsId } from '#services/device/settings-storage'
 import type { Store } from '#store/store'
 
 const Account = z.object({ userId: z.string(), serverUrl: z.string(), email: z.string() })

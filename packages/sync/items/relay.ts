@@ -1,6 +1,6 @@
 import { API_PREFIX } from '#contract/api/route'
 import { internalError } from '#core-model/errors'
-import type { RelayListener, RelaySocket, RelayTerms } from '#services/sync-ports'
+import type { RelayListener, RelaySocket, RelayTerms } from '#services/account/sync-ports'
 import { setWsAuth, type WsAuth } from './realtime.ts'
 
 export function relayUrl(serverUrl: string, shareSessionId: string, auth: WsAuth, terms?: RelayTerms): string {

@@ -1,5 +1,5 @@
 import type { TeamProposal } from '#crypto/statements/proposal'
-import type { AccountPort } from '#services/account'
+import type { AccountPort } from '#services/account/account'
 import type { TrustState } from '../team-trust/state.ts'
 import { confirmTeamMember } from './changes.ts'
 

@@ -108,7 +108,7 @@ test('whose account the server has lost is asked for the password, or for the on
   await expect.element(page.getByText(/try the earlier one/)).toBeVisible()
   await field('Password').fill('earlier password')
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText(/Enter your password to go on/)).not.toBeInTheDocument()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 })
 
 test('where single sign-on is required, a changed password is accepted after it', async () => {

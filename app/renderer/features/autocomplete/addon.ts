@@ -1,4 +1,3 @@
-import { hasScreenReader } from '../../state/screen-reader.ts'
 import { handleInput } from '../../workspace/runtime/input.ts'
 import type { TerminalAddon } from '../../workspace/runtime/runtimes.ts'
 import { useWorkspaceStatus } from '../../workspace/status.ts'
@@ -19,8 +18,6 @@ export const autocompleteAddon: TerminalAddon = {
   // After the add-ons that answer the terminal's own questions.
   order: 30,
   attach(runtime) {
-    // Who cannot see the suggestions would insert one unheard. Tab and the arrow keys then belong to the shell.
-    if (hasScreenReader()) return {}
     const { paneId } = runtime
     const completer = new Completer(runtime)
     completers.set(paneId, completer)

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { InvokePayload } from '#contract/ipc/invoke'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import { openWorkspace } from '../../../../test/window/workspace.ts'
+import { useScreenReader } from '../../state/screen-reader.ts'
 import { useAiPanel } from '../../workspace/ai/panel.ts'
 import { activeTab } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -122,10 +123,9 @@ test('a line is completed however late the host echoes it', async () => {
 })
 
 test('for a screen reader the terminal is text, and Tab belongs to the shell', async () => {
-  const { href } = location
-  onTestFinished(() => history.replaceState(null, '', href))
-  history.replaceState(null, '', '?reader=1')
-  const { type, written, asked } = await openTerminal()
+  const { main, type, written, asked } = await openTerminal()
+  onTestFinished(() => useScreenReader.setState(false))
+  main.emit('window.screenReader', {})
   await type('git chec')
   await expect.element(page.getByRole('listitem').filter({ hasText: 'git chec' })).toBeInTheDocument()
   await userEvent.keyboard('{Tab}')

@@ -6,6 +6,7 @@ import { terminalCellWidth } from '#core-model/terminal/cell-width'
 import { invoke, platform } from '../../bridge.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/layers/toast.ts'
+import { useScreenReader } from '../../state/screen-reader.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { aiState } from '../../workspace/ai/availability.ts'
 import { showAiPanel } from '../../workspace/ai/panel.ts'
@@ -284,6 +285,8 @@ export class Completer {
   #isEligible(): boolean {
     const { text, isKnown } = this.#line
     return (
+      // Who cannot see the suggestions would insert one unheard. Tab and the arrow keys then belong to the shell.
+      !useScreenReader.getState() &&
       currentSettings().autocomplete &&
       this.#runtime.host.autocomplete !== false &&
       !this.#isRefused &&

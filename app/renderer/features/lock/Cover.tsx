@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { LockedTitleBar } from '../../frame/TitleBar.tsx'
 import { LOCK_ROOT_ATTR, useInertBehind } from '../../frame/inert.ts'
@@ -22,6 +22,7 @@ export function Cover({ label, state, className, children }: CoverProps) {
   const [interrupted] = useState(noteFocus)
   const [root, setRoot] = useState<HTMLElement | null>(null)
   useInertBehind(true)
+  useLayoutEffect(keepFocusFromDialogs, [])
   useEffect(() => () => returnFocus(interrupted), [interrupted])
   // Half a command is no passphrase, and its Enter no attempt. The field gets what is typed after a pause.
   useEffect(() => {
@@ -53,6 +54,17 @@ export function Cover({ label, state, className, children }: CoverProps) {
     </div>,
     document.body,
   )
+}
+
+/**
+ * A dialog behind the cover would take the focus back and thereby select all of its field. The next key after the unlock
+ * would replace a draft.
+ */
+function keepFocusFromDialogs(): () => void {
+  const listening = new AbortController()
+  for (const type of ['focusin', 'focusout'])
+    document.body.addEventListener(type, (event) => event.stopPropagation(), listening)
+  return () => listening.abort()
 }
 
 /** The element that had the focus may be gone, because locking closes the palette, the menu and some dialogs. */

@@ -31,15 +31,16 @@ export function LockOverlay() {
   // The profile overlay has precedence, and a form below it would still receive keys.
   const isCovered = useProfileState(isProfileOverlayOpen)
   if (!status?.locked || isCovered) return null
+  const title = t(status.hasPin ? 'title' : 'createTitle')
 
   return (
     // The bottom padding puts the form at the optical centre.
-    <Cover label={t('title')} state="locked" className="max-w-80 pb-titlebar">
+    <Cover label={title} state="locked" className="max-w-80 pb-titlebar">
       <header className="mb-1 flex flex-col items-center gap-1.5 text-center">
         <span className="mb-2 rounded-full bg-primary-surface p-3 text-primary">
           <LockIcon className="size-6" />
         </span>
-        <h1 className="text-xl font-semibold">{status.hasPin ? t('title') : t('createTitle')}</h1>
+        <h1 className="text-xl font-semibold">{title}</h1>
         <p className="text-balance text-muted">
           {status.hasPin ? joinSentences(t('body'), hasSessions && t('sessionsRun')) : t('createBody')}
         </p>

@@ -35,13 +35,15 @@ test('a first passphrase is sent only if it is strong enough and repeated correc
   expect(main.asked('lock.setPin')).toEqual([{ pin: '1234567x' }])
 })
 
-test('text typed after a click on the background goes into the field', async () => {
+test('text typed after a click on the background, or on a button that was read aloud, goes into the field', async () => {
   const main = await openWindow({ 'lock.status': () => LOCKED, 'lock.unlock': () => UNLOCKED })
   await expect.element(field('PIN')).toHaveFocus()
   await userEvent.keyboard('12')
   await page.getByRole('dialog').click({ position: { x: 20, y: 200 } })
-  await userEvent.keyboard('34{Enter}')
-  expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
+  await userEvent.keyboard('34')
+  ;(button('About PIN').element() as HTMLElement).focus()
+  await userEvent.keyboard('56{Enter}')
+  expect(main.asked('lock.unlock')).toEqual([{ pin: '123456' }])
 })
 
 test('only a window with connected sessions says that they continue', async () => {
@@ -118,7 +120,7 @@ test('the lock screen says whose passphrase it asks for, and opens another profi
   expect(main.asked('profiles.switch')).toEqual([{ id: 'home' }])
 })
 
-test('an open dialog gets no keys while locked, and the focus afterwards', async () => {
+test('an open dialog gets no keys while locked, and afterwards the next one where they ended', async () => {
   const main = await openWindow({ 'lock.unlock': () => UNLOCKED })
   const dialog = () => (
     <Dialog open onOpenChange={() => expect.fail('closed under the lock')} title="Rename">
@@ -128,10 +130,13 @@ test('an open dialog gets no keys while locked, and the focus afterwards', async
   )
   forThisTest(registerOverlay({ id: 'dialog', order: 0, component: dialog }))
   await expect.element(field('Name')).toHaveFocus()
+  await field('Name').fill('dra')
   main.emit('lock.state', LOCKED)
   await expect.element(field('PIN')).toHaveFocus()
   await userEvent.keyboard('{Escape}1234{Enter}')
   await expect.element(field('Name')).toHaveFocus()
+  await userEvent.keyboard('ft')
+  await expect.element(field('Name')).toHaveValue('draft')
   expect(main.asked('lock.unlock')).toEqual([{ pin: '1234' }])
 })
 

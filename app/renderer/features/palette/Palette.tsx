@@ -36,9 +36,11 @@ import { UI_SCALE_ROOT_PX, useUiScale } from '../../theme/scale.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
 import { ListsAhead, type PaletteMode, usePaletteEntries } from './entries.ts'
-import type { PaletteEntry } from './ranking.ts'
+import type { EntryList, PaletteEntry } from './ranking.ts'
 
 const ROW_REM = 2
+/** A pause in typing. A screen reader would otherwise say something else for each letter. */
+const SAY_AFTER_MS = 500
 
 const GROUPS = {
   quick: { heading: 'groups.quick', Icon: PlugIcon },
@@ -278,6 +280,7 @@ function PaletteSearch({ mode, firstQuery, hasTerminals, title, closeThen }: Pal
           />
         )}
       />
+      <Result entries={query === '' || isLoading ? undefined : entries} />
       <footer className="flex h-10 shrink-0 items-center justify-between gap-3 border-t pr-1.5 pl-4 text-xs text-muted">
         <span className="line-clamp-2">{t(isNewTab ? 'newTab.hint' : 'hint', { mod })}</span>
         {picked.length > 0 && (
@@ -287,6 +290,24 @@ function PaletteSearch({ mode, firstQuery, hasTerminals, title, closeThen }: Pal
         )}
       </footer>
     </>
+  )
+}
+
+/** Tells screen readers what Enter would open. While somebody types, they do not read the highlighted row. */
+function Result({ entries }: { entries?: EntryList }) {
+  const { t } = useTranslation('palette')
+  const first = entries?.at(0)
+  const name = [first?.label, first?.detail].filter(Boolean).join(', ')
+  const text = entries && (first ? t('found', { first: name, count: entries.length }) : t('empty'))
+  const [said, say] = useState<string>()
+  useEffect(() => {
+    const timer = setTimeout(say, SAY_AFTER_MS, text)
+    return () => clearTimeout(timer)
+  }, [text])
+  return (
+    <p role="status" className="sr-only">
+      {said}
+    </p>
   )
 }
 

@@ -60,7 +60,7 @@ test('actions without a feature are not listed', async () => {
   await press('k')
   await expect.poll(rows).toEqual(['Collapse or expand the sidebar', 'Go to Account & Sync', 'New window'])
   await userEvent.keyboard('me@db')
-  await expect.element(palette).toMatchTextContent('No matches')
+  await expect.element(page.getByRole('paragraph').filter({ hasText: 'No matches' })).toBeVisible()
 })
 
 test.each(ACTIONS.filter(({ action }) => action))('the row $name runs its action', async ({ name, action }) => {
@@ -105,6 +105,16 @@ test.each([
   await press('k')
   await page.getByRole('combobox').fill(query)
   await expect.poll(rows).toEqual(expected)
+})
+
+test('a screen reader hears what Enter would open, and how many there are', async () => {
+  await openWithHosts()
+  await press('k')
+  const said = palette.getByRole('status')
+  await userEvent.keyboard('web')
+  await expect.element(said).toHaveTextContent('web 9, ops@10.0.0.2. 4 matches')
+  await userEvent.keyboard('?')
+  await expect.element(said).toHaveTextContent('No matches')
 })
 
 test('an action that is typed exactly comes before a host that merely has its letters in order', async () => {

@@ -166,9 +166,12 @@ export function PassphrasePrompt({ prompt: { promptId, payload }, respond }: Pro
       jobId={payload.jobId}
       onRefuse={() => respond({ cancel: true })}
       buttons={
-        <Button type="submit" form={promptId} variant="primary">
-          {t('passphrase.submit')}
-        </Button>
+        <>
+          {payload.canSkip && <Button onClick={() => respond({ passphrase: '' })}>{t('passphrase.skip')}</Button>}
+          <Button type="submit" form={promptId} variant="primary">
+            {t('passphrase.submit')}
+          </Button>
+        </>
       }
     >
       <Form id={promptId} onSubmit={submit} className="flex flex-col gap-4">

@@ -84,6 +84,12 @@ test.each<[title: string, Omit<Prompt, 'promptId'>, keys: string, answer: object
     { passphrase: 'open', remember: false },
   ],
   [
+    'Passphrase for key id_rsa',
+    { kind: 'passphrase', payload: { keyRef: 'k', keyLabel: 'id_rsa', attempt: 1, canSkip: true } },
+    '{Tab}{Tab}{Tab}{Enter}',
+    { passphrase: '' },
+  ],
+  [
     'Save credentials?',
     { kind: 'save-credentials', payload: { hostId: newId() } },
     'ls -l{Enter}{Tab}{Tab}{Enter}',

@@ -347,7 +347,7 @@ test('a macro that started in a hidden pane has its bar, and a failed one shows 
   await button('Cancel macro').click()
   await expect.element(page.getByText('It has ended')).toBeVisible()
   main.emit('macro.state', { ...view, state: 'held' })
-  await expect.element(page.getByText('Macro Root was held up by the lock')).toBeVisible()
+  await expect.element(page.getByText('Macro Root was paused by the lock')).toBeVisible()
   await button('Continue').click()
   expect(main.asked('macro.continue')).toEqual([{ runId: 'm' }])
   main.emit('macro.state', {

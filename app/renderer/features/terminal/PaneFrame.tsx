@@ -1,5 +1,5 @@
 import { Rows2 } from 'lucide-react'
-import { type ComponentProps, type DragEvent, createElement, useState } from 'react'
+import { type ComponentProps, type DragEvent, createElement, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type PaneSlotProps, getPane, useRegistered } from '../../frame/registry.ts'
 import { cn } from '../../kit/cn.ts'
@@ -8,6 +8,7 @@ import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { TabColorMark } from '../../kit/display/TabColor.tsx'
 import { CloseIcon, type Icon, MoreIcon, SplitIcon, icon } from '../../kit/icons.tsx'
+import { overlayOpen } from '../../kit/layers/key-target.ts'
 import { Menu } from '../../kit/layers/Menu.tsx'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { useConnectSummary } from '../../workspace/connect-progress.ts'
@@ -63,21 +64,21 @@ export function PaneFrame({ tab, paneId, isShown, isOneOfMany }: PaneFrameProps)
   return (
     <section
       data-pane={paneId}
+      // A terminal is focused itself.
+      tabIndex={pane.kind === 'terminal' ? undefined : -1}
       aria-label={isShown ? nameInTab(t, tab.layout, pane) : undefined}
       onMouseDownCapture={focus}
       onFocusCapture={({ target, currentTarget }) => currentTarget.contains(target) && focus()}
       onDragOver={dragOver}
       onDragLeave={(event) => hasLeft(event) && setDropTarget(false)}
       onDrop={drop}
-      className="@container relative flex size-full min-w-0 flex-col overflow-hidden"
+      className="@container relative flex size-full min-w-0 flex-col overflow-hidden outline-none"
     >
       {isShown && (isOneOfMany || pane.kind === 'terminal') && <PaneHeader tab={tab} pane={pane} />}
       {pane.kind === 'terminal' ? (
         <TerminalBody pane={pane} tab={tab} isFocused={isFocused} isShown={isShown} />
       ) : (
-        <div className="relative min-h-0 flex-1">
-          <FeaturePane pane={pane} tabId={tab.id} active={isFocused} />
-        </div>
+        <FeaturePane pane={pane} tabId={tab.id} active={isFocused} />
       )}
       {(isDropTarget || (isOneOfMany && isFocused)) && (
         <div
@@ -109,7 +110,19 @@ function TerminalBody({ isShown, ...props }: PaneSlotProps & { isShown: boolean 
 
 function FeaturePane(props: { pane: Pane; tabId: string; active: boolean }) {
   const component = useRegistered(() => getPane(props.pane.kind))
-  return component ? createElement(component, props) : <EmptyState title={props.pane.title} />
+  const holder = useRef<HTMLDivElement>(null)
+
+  // Until its content takes the focus, if it does. It would otherwise stay in the hidden tab, or nowhere.
+  useEffect(() => {
+    const frame = holder.current!.closest<HTMLElement>('[data-pane]')!
+    if (props.active && !frame.contains(document.activeElement) && !overlayOpen()) frame.focus()
+  }, [props.active])
+
+  return (
+    <div ref={holder} className="relative min-h-0 flex-1">
+      {component ? createElement(component, props) : <EmptyState title={props.pane.title} />}
+    </div>
+  )
 }
 
 /**

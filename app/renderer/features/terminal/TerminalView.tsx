@@ -58,6 +58,8 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
     if (isEnded && event.key === 'Tab')
       return isMidLine(event.currentTarget, event.timeStamp) ? take(event) : event.stopPropagation()
     if (isTakenByAddon(paneId, (hooks) => hooks.onKey?.(event.nativeEvent))) return take(event)
+    // A screen reader leaves the focus on the line that it has read. The letter itself comes after this event.
+    if (event.key.length === 1 && (event.target as Element).closest('[role=listitem]')) focusTerminal(paneId)
     if (!isCopyKey(event)) return
     take(event)
     copySelection(paneId)

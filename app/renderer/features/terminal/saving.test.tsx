@@ -11,6 +11,7 @@ import { LONG_TIMEOUT, QUICK, openWorkspace } from '../../../../test/window/work
 import { openDialog } from '../../workspace/dialogs.ts'
 import { type TerminalSpec, isWaitingForFiles } from '../../workspace/panes.ts'
 import { useToastStore } from '../../kit/layers/toast.ts'
+import { openHosts } from '../../workspace/open-hosts.ts'
 import { openWorkspaceTabs, toSavableWorkspaceTab } from '../../workspace/saved-tabs.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -251,6 +252,29 @@ test('several panes of one host, and its files, connect after its first one, who
   main.emit('session.state', { sessionId: 's2', state: 'ready' })
   await expect.poll(opened).toEqual(['serial', 'ssh', 'ssh', 'ssh'])
   await expect.poll(areFilesWaiting).toBe(false)
+})
+
+test('opening a host first connects its terminal of the last session, and then opens another one', async () => {
+  const { main } = await openWorkspace({
+    'workspace.loadLastSession': () => ({
+      tabs: [{ ...SERIAL, title: 'web', root: web() }],
+      activeTabIndex: 0,
+      sftpTabs: [],
+    }),
+    'workspace.restorePane': () => ({ scheduled: true }),
+  })
+  await restoreLastSession()
+  const open = () =>
+    openHosts([{ id: hostId, label: 'web' }], 'tab', async () => ({
+      protocol: 'ssh',
+      target: { hostId },
+      title: 'web',
+    }))
+  for (const count of [1, 2]) {
+    await open()
+    await expect.poll(() => main.asked('session.open').length).toBe(count)
+    expect(tabs.listTabs()).toHaveLength(count)
+  }
 })
 
 test('a tab that was opened before the last session was restored stays active', async () => {

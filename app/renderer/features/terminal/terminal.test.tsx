@@ -21,17 +21,34 @@ async function frames(count: number): Promise<void> {
   for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
 }
 
-test('a hidden tab keeps its terminal mounted, and loses the focus at once', async () => {
+test('a hidden tab keeps its terminal mounted, and loses the focus to the shown one at once', async () => {
   const { open } = await openWorkspace()
   const paneId = await open()
   const { raw } = getController(paneId)!
   const holder = raw.element!.parentElement!.parentElement
   await expect.poll(() => document.activeElement).toBe(raw.textarea)
   flushSync(() => tabs.openLogViewer('log'))
-  expect([document.activeElement, raw.element!.checkVisibility()]).toEqual([document.body, false])
+  expect(raw.element!.checkVisibility()).toBe(false)
+  expect(document.activeElement?.ariaLabel).toBe(tabs.getPane(tabOps.focusedPane()!.paneId)!.title)
   flushSync(() => tabs.focusPane(paneId))
   expect(document.activeElement).toBe(raw.textarea)
   expect(raw.element!.parentElement!.parentElement).toBe(holder)
+})
+
+test('a terminal enters the page when it is first shown, and then looks like any other', async () => {
+  const { open, print } = await openWorkspace()
+  const unseen = tabs.openSession(QUICK)
+  const seen = await open()
+  await vi.waitUntil(() => sessionOfPane(unseen), LONG_TIMEOUT)
+  for (const paneId of [unseen, seen]) await print(sessionOfPane(paneId)!, 'some words')
+  const widthIn = (paneId: string) =>
+    page.elementLocator(getController(paneId)!.raw.element!).getByText('some words').element().getBoundingClientRect()
+      .width
+  await expect.element(page.getByText('some words')).toBeVisible()
+  const width = widthIn(seen)
+  expect(getController(unseen)!.raw.element!.isConnected).toBe(false)
+  tabs.focusPane(unseen)
+  await expect.poll(() => widthIn(unseen)).toBe(width)
 })
 
 test('output is kept and acknowledged while its pane is hidden or moves; output without a pane is acknowledged at once', async () => {

@@ -33,10 +33,14 @@ export function noteFocus(): HTMLElement[] {
 /** For `onMouseDown`: a click then does not take the focus from the field or terminal that is being typed into. */
 export const keepFocus = (event: Pick<Event, 'preventDefault'>): void => event.preventDefault()
 
-/** For a container that gets the focus when clicked: what is typed or pasted then still goes to its form. */
+/**
+ * For a container that gets the focus when clicked: what is typed or pasted then still goes to its form. The same for a
+ * button, on which a screen reader leaves the focus once it has read it.
+ */
 export function typeIntoField({ key, ctrlKey, metaKey, target, currentTarget }: KeyboardEvent<HTMLElement>): void {
   const mayCopy = (ctrlKey || metaKey) && getSelection()?.isCollapsed === false
-  if (target !== currentTarget || key === 'Tab' || key === 'Shift' || mayCopy) return
+  const isOnButton = target instanceof HTMLButtonElement && key.length === 1 && key !== ' '
+  if ((target !== currentTarget && !isOnButton) || key === 'Tab' || key === 'Shift' || mayCopy) return
   const fields = Array.from(currentTarget.querySelectorAll<HTMLInputElement>('input:not([type=checkbox])'))
   ;(fields.find(({ value }) => value === '') ?? fields.at(-1))?.focus()
 }

@@ -23,6 +23,8 @@ import { Menu } from './Menu.tsx'
 import { Popover } from './Popover.tsx'
 import { SearchField } from '../controls/SearchField.tsx'
 import { Select } from '../controls/Select.tsx'
+import { useScreenReader } from '../../state/screen-reader.ts'
+import { sayNextFocus } from './spoken-focus.ts'
 import { toast } from './toast.ts'
 import { Tooltip } from './Tooltip.tsx'
 
@@ -232,6 +234,24 @@ describe('a dialog', () => {
     ;(dialog().element() as HTMLElement).focus()
     await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
     await expect.element(button('Save')).toHaveFocus()
+  })
+
+  test('tells a screen reader where the focus is once its element was removed', async () => {
+    useScreenReader.setState(true)
+    onTestFinished(() => useScreenReader.setState(false))
+    onTestFinished(sayNextFocus())
+    await open({
+      title: 'New rule',
+      children: (
+        <Owner<boolean> initial>
+          {(isFirst, set) =>
+            isFirst ? <Button onClick={() => set(false)}>Next</Button> : <input aria-label="Port" autoFocus />
+          }
+        </Owner>
+      ),
+    })
+    await button('Next').click()
+    await expect.element(page.getByText('New rule, Port')).toHaveAttribute('role', 'status')
   })
 
   test('whose opener is gone gives the keyboard to the dialog beneath it', async () => {

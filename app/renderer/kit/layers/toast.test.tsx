@@ -57,6 +57,16 @@ test('toasts stay clear of side panels until the last one closes, and never leav
   await expect.poll(left).toBe(900 - 16 - 320)
 })
 
+test('many toasts leave the upper half of the window free, and show the newest', async () => {
+  await draw(null)
+  for (let number = 1; number <= 9; number++) toast({ title: `Question ${number}?`, variant: 'question', action: undo })
+  const card = page.getByRole('alert').filter({ hasText: 'Question 9?' })
+  await expect.element(card).toBeInViewport()
+  expect(document.querySelector('[aria-live]')!.getBoundingClientRect().top).toBeGreaterThanOrEqual(
+    innerHeight / 2 - 16,
+  )
+})
+
 test('a failed action shows a toast, and returns false to the caller', async () => {
   await draw(null)
   const refuse = () => Promise.reject(internalError('LOCKED', 'Velmarch is locked'))

@@ -7,6 +7,7 @@ import { subscribeOsScheme } from '../../theme/theme.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { onAppUnblocked } from '../../state/lock.ts'
 import { usePromptsStore } from '../../state/prompts.ts'
+import { useScreenReader } from '../../state/screen-reader.ts'
 import { useSettings } from '../../state/settings.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { forgetPaneAppearance, useSessionAppearanceStore } from '../appearance.ts'
@@ -34,6 +35,7 @@ export function installTerminalRuntime(): () => void {
     on('session.state', onSessionState),
     on('session.progress', onProgress),
     on('session.unsent', onUnsent),
+    on('window.screenReader', () => useScreenReader.setState(true)),
     followLeftBehind(),
     on('entities.changed', ({ types }) => (types.includes('host') || types.includes('group')) && reloadHosts()),
     useTabsStore.subscribe(followTabs),

@@ -16,6 +16,8 @@ const containers = new Map<string, HTMLElement>()
 /** Created on demand. Undefined if the pane was closed while the widget's code was loading. */
 export async function ensureRuntime(paneId: string): Promise<TerminalRuntime | undefined> {
   const widget = await import('../terminal/widget.ts')
+  // Sixty hosts may be opened at once. With one task for each, the window reacts in between.
+  await new Promise((resolve) => setTimeout(resolve))
   if (tabs.getPane(paneId)?.kind !== 'terminal') return undefined
   return runtimes.get(paneId) ?? createRuntime(paneId, widget.createTerminal)
 }
@@ -50,12 +52,11 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
   const el = document.createElement('div')
   el.className = 'velmarch-terminal-host'
   el.dataset['paneId'] = paneId
-  mountOf(paneId).append(el)
+  // A terminal that is not shown yet stays out of the page, where opening it would restyle everything.
+  containers.get(paneId)?.append(el)
 
   const options = optionsOf(paneId)
   const ctl = create(el, options, outputHooks(paneId))
-  // The widget's style sheets are not moved: they would be parsed again and restyle every terminal.
-  parkingLot().append(...el.querySelectorAll('style'))
   const runtime: TerminalRuntime = {
     paneId,
     el,
@@ -68,6 +69,7 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
     addons: [],
   }
   runtimes.set(paneId, runtime)
+  if (el.isConnected) parkStyles(el)
   // These listeners end with the widget.
   ctl.onInput((text) => handleInput(paneId, text))
   ctl.onBinary((text) => handleBinary(paneId, text))
@@ -88,8 +90,13 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
 function place(paneId: string): void {
   const el = runtimes.get(paneId)?.el
   const mount = mountOf(paneId)
-  if (el && el.parentElement !== mount) mount.append(el)
+  if (!el || el.parentElement === mount) return
+  parkStyles(el)
+  mount.append(el)
 }
+
+/** The widget's style sheets are not moved with it: they would be parsed again and restyle every terminal. */
+const parkStyles = (el: HTMLElement): void => parkingLot().append(...el.querySelectorAll('style'))
 
 const mountOf = (paneId: string): HTMLElement => containers.get(paneId) ?? parkingLot()
 

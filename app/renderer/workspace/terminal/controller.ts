@@ -11,7 +11,7 @@ import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settin
 import { beforeNextShell } from '#core-model/terminal/next-shell'
 import { PROMPT_MARK, type PromptMarkKind, parsePromptMark } from '#core-model/terminal/prompt-marks'
 import { i18n } from '../../i18n/i18n.ts'
-import { hasScreenReader } from '../../state/screen-reader.ts'
+import { useScreenReader } from '../../state/screen-reader.ts'
 import { isComposing } from '../../commands/accelerators.ts'
 import { type TerminalHighlighter, attachHighlighter } from '../highlight/highlighter.ts'
 import { joinBoxLines } from './box-drawing.ts'
@@ -131,7 +131,7 @@ export function createTerminal(
     fontFamily: isFontLoaded(options.fontFamily) ? options.fontFamily : 'monospace',
     minimumContrastRatio: options.minimumContrastRatio ?? 1,
     // Keeps a copy of the text for it, so drawing takes longer.
-    screenReaderMode: hasScreenReader(),
+    screenReaderMode: useScreenReader.getState(),
   })
   const fitter = new FitAddon()
   const search = new SearchAddon()
@@ -202,6 +202,7 @@ export function createTerminal(
   leaveClicksToProgram(terminal, element)
   scrollProgramByNotches(terminal)
   const stopBlinking = blinkByTimer(terminal, element)
+  const unsubscribe = useScreenReader.subscribe((isRunning) => (terminal.options.screenReaderMode = isRunning))
   const writer = createFloodWriter(terminal)
   setLigatures(options.ligatures)
 
@@ -321,6 +322,7 @@ export function createTerminal(
     dispose() {
       sight.disconnect()
       stopBlinking()
+      unsubscribe()
       wantedFont = undefined
       writer.dispose()
       setLigatures(false)

@@ -78,7 +78,7 @@ test('links need no markers, which every line that scrolls would visit, and only
   expect([linkAt(0), linkAt(1), linkAt(2)]).toEqual([undefined, undefined, 'https://three.example'])
 })
 
-test('a program that changes colours or resets the screen thousands of times does not hold up the window', async () => {
+test('a program that changes colours or titles, or resets the screen, thousands of times does not hold up the window', async () => {
   const element = document.body.appendChild(document.createElement('div'))
   const terminal = new Terminal({ cols: 400, rows: 100 })
   terminal.open(element)
@@ -109,9 +109,12 @@ test('a program that changes colours or resets the screen thousands of times doe
     if (isWriting) setTimeout(turn)
   }
   turn()
-  await write('\x1bc\x1b[2J'.repeat(20))
+  for (const output of ['\x1bc\x1b[2J', '\x1b]2;title\x07\x1b]133;A\x07']) {
+    turns = 0
+    await write(output.repeat(20))
+    expect(turns).toBeGreaterThan(20)
+  }
   isWriting = false
-  expect(turns).toBeGreaterThan(20)
 })
 
 test('a focused terminal that is shown again keeps its rendered rows', async () => {

@@ -1,4 +1,5 @@
 import type { Terminal } from '@xterm/xterm'
+import { PROMPT_MARK } from '#core-model/terminal/prompt-marks'
 import { type InnerLine, innerParts } from './inner.ts'
 
 /** The largest useful count for each final character: tabs, inserted and deleted lines, scrolling, repeating. */
@@ -8,6 +9,8 @@ const SCREEN_WORK = [
   ...['J', 'L', 'M', 'S', 'T'].map((final) => ({ final })),
   ...['h', 'l'].map((final) => ({ prefix: '?', final })),
 ]
+/** Titles, folders and prompt marks are shown in tabs and panels: with sixty tabs, each takes 0.3 ms. */
+const REPORTS = [0, 2, 7, PROMPT_MARK]
 /** A frame has 16 ms. */
 const MAX_TURN_MS = 12
 /** In UTF-16 units, including combining marks. The longest in use, a region's flag, has 14. */
@@ -31,6 +34,7 @@ export function limitWork(terminal: Terminal): void {
   const pause = pauseAfter(MAX_TURN_MS)
   terminal.parser.registerEscHandler({ final: 'c' }, pause)
   for (const id of SCREEN_WORK) terminal.parser.registerCsiHandler(id, pause)
+  for (const id of REPORTS) terminal.parser.registerOscHandler(id, pause)
   if (addMark) return
   const everyLine: InnerLine = Object.getPrototypeOf(firstLine)
   addMark = everyLine.addCodepointToCell

@@ -12,7 +12,7 @@ export const accountConnect = section('Account: log in, create, recover', 'Setti
   },
   'account.email': {
     label: 'Email',
-    summary: 'The address your account is registered under on this server. It is your user name there.',
+    summary: 'The address your account is registered under on this server. It is your username there.',
     example: 'alex@example.com',
   },
   'account.password': {
@@ -160,7 +160,7 @@ export const folderSync = section(
     'folderSync.folder': {
       label: 'Folder',
       summary:
-        'A folder that something you already use carries to your other devices: Dropbox, OneDrive, iCloud Drive, Syncthing, a network share, or a sync app on a phone. The app makes a "Velmarch Sync" folder in it and writes only encrypted files there. Point every device at the same folder.',
+        'A folder that something you already use carries to your other devices: Dropbox, OneDrive, iCloud Drive, Syncthing, a network share, or a sync app on a phone. The app makes a “Velmarch Sync” folder in it and writes only encrypted files there. Point every device at the same folder.',
       example: '~/Dropbox',
       caution:
         'Choose a folder that only you can open. Anyone with the files and the sync passphrase can read your hosts and keys.',

@@ -3,15 +3,15 @@ import { section } from '../entry.ts'
 export const settingsAi = section('Settings: AI', 'Settings › AI', {
   'settings.aiEnabled': {
     summary:
-      'Shows "Write a command" and "Explain or ask" in the terminal, and "Write with AI" in the snippet editor. They need a provider, and nothing is sent anywhere until you use one of them.',
+      'Shows “Write a command” and “Explain or ask” in the terminal, and “Write with AI” in the snippet editor. They need a provider, and nothing is sent anywhere until you use one of them.',
     default: 'Off.',
   },
   'settings.ai.previewBeforeSend': {
     summary:
-      "Shows what each AI request will send, and sends nothing until you press Send: your request, any selected terminal text, and the host's system and shell when they go along, together with Velmarch's fixed instructions. On or off, secrets are replaced by [REDACTED] on this device: passwords, keys and tokens by their look, and those saved in your vaults by their exact value.",
+      "Shows what each AI request will send, and sends nothing until you press Send: your request, any selected terminal text, and the host's system and shell when they go along, together with Velmarch's fixed instructions. On or off, secrets are replaced by [REDACTED] on this device: anything that looks like a password, a key or a token, and every secret saved in your vaults.",
     default: 'On.',
     caution:
-      'With this off a request goes as soon as you ask. A secret that is not saved in a vault and does not look like one is sent as typed.',
+      'With this off, a request is sent as soon as you ask. A secret that is not saved in a vault and does not look like one is sent as typed.',
   },
   'settings.ai.enable': {
     summary: 'Connects the assistant to a model you choose, with your own API key or your own server. Kept per device.',
@@ -20,19 +20,19 @@ export const settingsAi = section('Settings: AI', 'Settings › AI', {
   },
   'settings.ai.kind': {
     summary:
-      '"Anthropic" and "OpenAI" speak those companies\' APIs, and "OpenAI" also fits most local and self-hosted servers. "Velmarch" uses the AI of the account server you are logged in to, and needs no key.',
+      "“Anthropic” and “OpenAI” speak those companies' APIs, and “OpenAI” also fits most local and self-hosted servers. “Velmarch” uses the AI of the account server you are logged in to, and needs no key.",
     default: 'Anthropic.',
   },
   'settings.ai.baseUrl': {
     summary:
-      "The address of the provider's API. The app looks under /v1, unless the path already has a version (/v1, /v1beta). A whole endpoint ending in /chat/completions, /messages or /models is cut back to its base, and 0.0.0.0 is reached as 127.0.0.1.",
+      "The address of the provider's API. The app looks under /v1, unless the path already has a version (/v1, /v1beta). A full endpoint ending in /chat/completions, /messages or /models is cut back to its base, and 0.0.0.0 is reached as 127.0.0.1.",
     default: 'https://api.anthropic.com or https://api.openai.com, by provider.',
     example: 'https://api.openai.com, or http://localhost:1234 for a local server',
     caution:
-      'Plain http is accepted only for this device and private networks, and over it your key and prompts travel unencrypted.',
+      'Plain http is accepted only for this device and private networks, and sends your key and prompts unencrypted.',
   },
   'settings.ai.model': {
-    summary: 'The exact name of the model as the provider lists it. "Test connection" shows the names it offers.',
+    summary: 'The exact name of the model as the provider lists it. “Test connection” shows the names it offers.',
     example: 'claude-sonnet-4-5, or the name your local server lists',
   },
   'settings.ai.apiKey': {
@@ -48,7 +48,7 @@ export const settingsOther = section(
   {
     'settings.updater.enabled': {
       summary:
-        'Lets the app ask the update feed whether a newer version exists, once a day and when you press "Check for updates". Nothing is ever downloaded or installed; a newer version is shown with a link to its download page.',
+        'Lets the app ask the update feed whether a newer version exists, once a day and when you press “Check for updates”. Nothing is ever downloaded or installed; a newer version is shown with a link to its download page.',
       default: 'Off.',
       apps: 'desktop',
     },
@@ -61,7 +61,7 @@ export const settingsOther = section(
     },
     'settings.logging.vault': {
       summary:
-        'Records what the sessions of this vault\'s hosts print, to read later in Logs. A host can opt out, and Mosh sessions are never recorded. For a shared vault this applies to everyone who uses it. Logs stay on the device that recorded them unless "Sync session logs" is on.',
+        "Records what the sessions of this vault's hosts print, to read later in Logs. A host can opt out, and Mosh sessions are never recorded. For a shared vault this applies to everyone who uses it. Logs stay on the device that recorded them unless “Sync session logs” is on.",
       caution:
         'Turning it off deletes every log stored for this vault, here and on the server. A log holds whatever appeared on screen, including secrets a command printed.',
       apps: 'desktop',
@@ -75,9 +75,10 @@ export const settingsOther = section(
     },
     'settings.team.sharePresence': {
       summary:
-        "While you are connected to a host in a team vault, the other members of that vault see your initials on it. Only the ids of the host and the vault are sent, through the sync server; nothing of what you type or see. The mark goes within a minute after you disconnect. Personal hosts are never reported, and you see your teammates' activity either way.",
+        "While you are connected to a host in a team vault, the other members of that vault see your initials on it. Only the ids of the host and the vault are sent, through the sync server, and nothing you type or see. The mark disappears within a minute after you disconnect. Personal hosts are never reported, and you see your teammates' activity either way.",
       default: 'On.',
-      caution: 'With this off nothing about your activity is sent, and what was shown is taken back at once.',
+      caution:
+        'With this off, nothing about your activity is sent, and a mark that others already see disappears at once.',
     },
     'settings.profileName': {
       summary:
@@ -97,7 +98,7 @@ export const settingsCli = section('Settings: CLI tokens', 'Settings › CLI tok
   },
   'settings.cli.scope.hosts': {
     summary:
-      'Lets `velmarch-cli hosts` list your saved hosts, each with its name, address and id. No user name, password, key or note is given out.',
+      'Lets `velmarch-cli hosts` list your saved hosts, each with its name, address and id. No username, password, key or note is given out.',
     apps: 'desktop',
   },
   'settings.cli.scope.connect': {
@@ -126,13 +127,13 @@ export const settingsCli = section('Settings: CLI tokens', 'Settings › CLI tok
   },
   'settings.cli.folder': {
     summary:
-      'The one folder on this computer that the token\'s downloads go to and its uploads come from, set when the token is made. No path with "..", no symbolic link and no hidden name is allowed, so a token can never write your authorized_keys, a shell start-up file or an autostart entry, nor upload a private key. The folder is made 0700. It must be new, empty or another token\'s; never your home folder, one above it, or one that programs read from (~/.config, ~/Library, %APPDATA%).',
+      "The one folder on this computer that the token's downloads go to and its uploads come from, set when the token is made. No path with “..”, no symbolic link and no hidden name is allowed, so a token can never write your authorized_keys, a shell start-up file or an autostart entry, nor upload a private key. The folder is made 0700. It must be new, empty or another token's; never your home folder, one above it, or one that programs read from (~/.config, ~/Library, %APPDATA%).",
     default: 'Velmarch in your Downloads folder.',
     apps: 'desktop',
   },
   'settings.cli.expiry': {
     summary:
-      'When the token stops working by itself. Every token expires, after a year at the longest; then its commands are refused and you make a new one. You can revoke it at any time before.',
+      'When the token stops working. Every token expires, after a year at the latest; its commands are then refused, and you create a new one. You can revoke it at any time before that.',
     default: '30 days.',
     apps: 'desktop',
   },

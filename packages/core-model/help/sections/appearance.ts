@@ -3,13 +3,13 @@ import { section } from '../entry.ts'
 
 export const settingsAppearance = section('Settings: Appearance', 'Settings › Appearance', {
   'settings.appTheme': {
-    summary: 'Light or dark colours for the app itself. "System" follows the setting of your computer or phone.',
+    summary: 'Light or dark colours for the app itself. “System” follows the setting of your computer or phone.',
     default: 'System.',
     choices: { system: 'System', light: 'Light', dark: 'dark' },
   },
   'settings.appThemeName': {
     summary:
-      'The colors of the app itself: Velmarch is deep blue, Arctic cool blue-gray, Solar warm cream and teal, Graphite neutral gray, Forest green, and High contrast black and white with strong colors. Each keeps text readable and has a light and a dark version; "Light or dark" picks which. The terminal has a theme of its own.',
+      'The colours of the app itself: Velmarch is deep blue, Arctic cool blue-grey, Solar warm cream and teal, Graphite neutral grey, Forest green, and High contrast black and white with strong colours. Each keeps text readable and has a light and a dark version; “Light or dark” picks which. The terminal has its own theme.',
     default: 'Velmarch.',
     choices: {
       velmarch: 'Velmarch',
@@ -22,12 +22,12 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
   },
   'settings.appAccent': {
     summary:
-      'The colour of buttons, links, the selected row and the outline around what has the keyboard. "Theme colour" uses the colour theme\'s own; a swatch or "Custom colour" replaces it. A colour that would be hard to read is made just light or dark enough.',
+      "The colour of buttons, links, the selected row and the outline around the part that has the focus. “Theme colour” uses the colour theme's own; a swatch or “Custom colour” replaces it. A colour that would be hard to read is made just light or dark enough.",
     default: 'Theme colour.',
   },
   'settings.language': {
     summary:
-      'The language of menus, buttons and messages: English, Spanish, German, French, Brazilian Portuguese or Japanese, each listed in its own name. "System default" follows your computer or phone, with English where the app does not speak its language. Dates, times, numbers and file sizes follow too. Kept per device.',
+      'The language of menus, buttons and messages: English, Spanish, German, French, Brazilian Portuguese or Japanese, each listed in its own name. “System default” follows your computer or phone, with English where the app does not speak its language. Dates, times, numbers and file sizes follow too. Kept per device.',
     default: 'System default.',
     caution: 'Long generated documents stay in English.',
     choices: {
@@ -56,13 +56,13 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
   },
   'settings.forms.defaultMode': {
     summary:
-      'How "New host" and the other editors open. A wizard asks one thing at a time; the full form shows every field at once. You can switch between them while one is open.',
+      'How “New host” and the other editors open. A wizard asks one thing at a time; the full form shows every field at once. You can switch between them while one is open.',
     default: 'Full form on desktop, wizard on mobile.',
     choices: { wizard: 'wizard', form: 'full form' },
   },
   'settings.terminalThemeId': {
     summary:
-      'The colors of terminals that have no theme of their own. "Same as the app" follows its light or dark look. A host or group can set its own theme, and one picked inside a session wins for that session.',
+      'The colours of terminals that have no theme of their own. “Same as the app” follows its light or dark look. A host or group can set its own theme, and one picked inside a session wins for that session.',
     default: 'Same as the app.',
   },
   'settings.keepTextReadable': {
@@ -77,7 +77,7 @@ export const settingsAppearance = section('Settings: Appearance', 'Settings › 
   'theme.color': {
     label: 'Colour',
     summary:
-      'One colour of the theme, as a hex value. Background and foreground are required. A colour left at "Default" is worked out from those two (the cursor takes the foreground) or comes from the standard 16-colour palette.',
+      'One colour of the theme, as a hex value. Background and foreground are required. A colour left at “Default” is worked out from those two (the cursor takes the foreground) or comes from the standard 16-colour palette.',
     example: '#1a2b3c',
     altLabels: ['Hex colour'],
   },

@@ -4,7 +4,7 @@ export const importExport = section('Import, export and backup', 'Settings › I
   'import.kind': {
     label: 'Source',
     summary:
-      'The format of what you import: an OpenSSH config file, a known_hosts file, a CSV spreadsheet, or an export of PuTTY, MobaXterm, SecureCRT or Velmarch (JSON). On Windows, "This computer\'s PuTTY" reads the saved sessions straight from the registry; a .reg file exported elsewhere works on every system.',
+      "The format of what you import: an OpenSSH config file, a known_hosts file, a CSV spreadsheet, or an export of PuTTY, MobaXterm, SecureCRT or Velmarch (JSON). On Windows, “This computer's PuTTY” reads the saved sessions straight from the registry; a .reg file exported elsewhere works on every system.",
     default: 'ssh_config.',
     apps: 'desktop',
   },
@@ -25,15 +25,15 @@ export const importExport = section('Import, export and backup', 'Settings › I
     summary:
       'What happens to an imported host that you already have: it is skipped, replaces the saved one, or is added as a duplicate.',
     default: 'Skip.',
-    caution: '"Replace" replaces what the file says about the host, and keeps the rest.',
+    caution: '“Replace” overwrites what the file says about the host, and keeps the rest.',
     apps: 'desktop',
   },
   'import.keyFiles': {
     label: 'Key files',
     summary:
-      'The private key files the import names (IdentityFile lines, a PuTTY or session key). A ticked key is stored in the vault you import into, where everyone with access can use it. For your own vault all start ticked; for a team or shared vault none does.',
+      'The private key files the import names (IdentityFile lines, a PuTTY or session key). A ticked key is stored in the vault you import into, where everyone with access can use it. For your own vault, all start ticked; for a team or shared vault, none do.',
     caution:
-      'Only files in your home folder or the import file\'s folder are read. Others are listed under "Files outside your home folder" and read only if you choose "Read these files too". Network paths are never read.',
+      "Only files in your home folder or the import file's folder are read. Others are listed under “Files outside your home folder” and read only if you choose “Read these files too”. Network paths are never read.",
     apps: 'desktop',
   },
   'import.targetVault': {
@@ -67,20 +67,20 @@ export const backups = section(
     'backups.backUpNow': {
       label: 'Back up now',
       summary:
-        'Takes a snapshot of everything in your vaults: hosts, groups, identities, keys, snippets, known hosts, port forwarding rules and synced settings, but no session recordings. It stays on this device, encrypted, until you delete it. Snapshots are also taken by themselves before an update, the first change that sync brings after each start, a removal of many items, logging out, an import that replaces hosts, a restore, and once a day when something changed.',
+        'Takes a snapshot of everything in your vaults: hosts, groups, identities, keys, snippets, known hosts, port forwarding rules and synced settings, but no session recordings. It stays on this device, encrypted, until you delete it. A snapshot is also taken automatically once a day if something has changed, and before an update, the first change that sync brings after each start, the removal of many items, logging out, an import that replaces hosts, and a restore.',
       caution: 'Without sync or an exported backup file, a snapshot is lost with the device.',
       learnMore: 'docs/data-safety.md',
     },
     'backups.restore': {
       label: 'Restore',
       summary:
-        'Makes your vaults exactly what the snapshot holds: items deleted since come back, changed ones return to their old state, and added ones are removed. You first see how many of each. A snapshot "Before a restore" is taken, and restoring that one undoes it. Vaults that you share with others change only if you tick them.',
+        'Makes your vaults exactly what the snapshot holds: items deleted since come back, changed ones return to their old state, and added ones are removed. You first see how many of each. A snapshot “Before a restore” is taken, and restoring that one undoes it. Vaults that you share with others change only if you tick them.',
       caution: 'With sync on, the restored state is sent to your other devices.',
     },
     'backups.export': {
       label: 'Export',
       summary:
-        'Makes an encrypted .velmarchbackup file from this snapshot, where you choose. It opens on any device with its password: on desktop in Settings › Import / Export, on the phone with "Restore from a backup file".',
+        'Makes an encrypted .velmarchbackup file from this snapshot, where you choose. It opens on any device with its password: on desktop in Settings › Import / Export, on the phone with “Restore from a backup file”.',
     },
     'backups.exportPassword': {
       label: 'Backup password',
@@ -96,7 +96,7 @@ export const backups = section(
     'backups.restoreFile': {
       label: 'Restore from a backup file',
       summary:
-        'Reads a backup file into your vaults. Items you already have are overwritten with the file\'s version, and nothing is removed. A snapshot "Before an import" is taken first.',
+        "Reads a backup file into your vaults. Items you already have are overwritten with the file's version, and nothing is removed. A snapshot “Before an import” is taken first.",
       apps: 'mobile',
     },
     'backups.filePassword': {

@@ -91,7 +91,7 @@ export const certificateAuthority = section('Certificate authority', 'Keychain �
   'caSign.validity': {
     label: 'Valid for (hours)',
     summary:
-      'How long the certificate works, counted from one minute before it is signed, for a server whose clock is a little behind. Short certificates need no revoking: they run out.',
+      'How long the certificate works, counted from one minute before it is signed, for a server whose clock is a little behind. Short certificates need no revoking: they simply expire.',
     default: "8 hours; at most the CA's longest certificate.",
     apps: 'desktop',
   },
@@ -156,7 +156,7 @@ export const stepCa = section('Step CA', 'Keychain › a key › Step CA', {
   'stepCa.rootFingerprint': {
     label: 'Root fingerprint',
     summary:
-      'The SHA-256 fingerprint of the authority\'s root certificate, as "step certificate fingerprint root_ca.crt" prints it. The app trusts this root alone: a server with another one is refused before anything is sent.',
+      "The SHA-256 fingerprint of the authority's root certificate, as “step certificate fingerprint root_ca.crt” prints it. The app trusts this root alone: a server with another one is refused before anything is sent.",
     caution: "Get it from the authority's administrator over a channel you trust, not from the authority itself.",
     apps: 'desktop',
   },

@@ -1,15 +1,15 @@
 import { section } from '../entry.ts'
 
-export const sftpDialogs = section('SFTP: files and folders', 'SFTP › a pane\'s "+ New", a file\'s menu', {
+export const sftpDialogs = section('SFTP: files and folders', "SFTP › a pane's “+ New”, a file's menu", {
   'sftp.name': {
     label: 'Name',
     summary:
-      'The name of the file or folder. It cannot be empty, "." or "..", contain a slash, or be a name already used in this folder.',
+      'The name of the file or folder. It cannot be empty, “.” or “..”, contain a slash, or be a name already used in this folder.',
   },
   'sftp.linkName': {
     label: 'Link name',
     summary:
-      'The name of the symbolic link in this folder. It cannot be empty, "." or "..", contain a slash, or be a name already used here.',
+      'The name of the symbolic link in this folder. It cannot be empty, “.” or “..”, contain a slash, or be a name already used here.',
     apps: 'desktop',
   },
   'sftp.linkTarget': {
@@ -77,7 +77,7 @@ export const sftpDialogs = section('SFTP: files and folders', 'SFTP › a pane\'
   'sftp.openWithRemember': {
     label: 'Always use this app for .… files',
     summary:
-      'Keeps this program for the file extension, so that "Open with" does not ask again. The list is in Settings › SFTP › Open with.',
+      'Keeps this program for the file extension, so that “Open with” does not ask again. The list is in Settings › SFTP › Open with.',
     default: 'On.',
     apps: 'desktop',
   },
@@ -105,19 +105,19 @@ export const settingsSftp = section('Settings: SFTP', 'Settings › SFTP', {
     summary:
       'What a transfer does when the destination already has a file of that name: ask each time, replace it, skip it, or keep both (the new one gets a number).',
     default: 'Ask.',
-    caution: '"Replace" overwrites existing files without asking.',
+    caution: '“Replace” overwrites existing files without asking.',
     choices: { ask: 'ask', replace: 'replace', skip: 'skip', keepBoth: 'keep both' },
   },
   'settings.sftp.verifyResumed': {
     summary:
-      'When a transfer goes on after a pause, a retry or a lost connection, the finished file is compared with its source by SHA-256 before it gets its name. The host is asked to run sha256sum on its copy and nothing else. Where it cannot, or with this off, only the size is compared, and the transfer says so.',
+      'When a transfer continues after a pause, a retry or a lost connection, the finished file is compared with its source by SHA-256 before it gets its name. The host is asked to run sha256sum on its copy and nothing else. Where it cannot, or with this off, only the size is compared, and the transfer says so.',
     default: 'On.',
     caution:
       'A checksum reads the whole file again on both sides, so a very large file takes longer. An uninterrupted transfer is not checked, except a copy from one host straight to another, which always is: by SHA-256 where both have sha256sum, otherwise by size.',
   },
   'settings.sftp.unfinishedDays': {
     summary:
-      'A transfer that fails, or is unfinished when the app closes, leaves files that end in .velmarchpart at its destination and is listed under Unfinished in Transfers, with Resume and Discard. After this many days the entry and the partial files go; on a host, the next time its files are open. Those on a host you only quick-connected to are not tracked: remove them by hand.',
+      'A transfer that fails, or is unfinished when the app closes, leaves files that end in .velmarchpart at its destination and is listed under Unfinished in Transfers, with Resume and Discard. After this many days, the entry and the partial files are deleted; on a host, the next time its files are opened. Those on a host you only quick-connected to are not tracked: remove them by hand.',
     default: '7 days. It can be 0 to 365.',
     example: '0, shown as "Never", keeps unfinished transfers until you discard them.',
     caution: 'Discarding removes what was copied so far; the transfer then starts from the beginning.',
@@ -127,7 +127,7 @@ export const settingsSftp = section('Settings: SFTP', 'Settings › SFTP', {
       "Deleting on a host moves the items into .velmarch-trash in your home folder there. Trash, in the pane's menu, lists them with Restore and Delete permanently. Nothing is copied, so a large folder goes at once. Files on this computer are not affected.",
     default: 'On.',
     caution:
-      'The trash takes space on the host until you empty it. An item on another disk than your home folder cannot be moved there: you are asked whether to delete it for good. With this off, deleting is always for good.',
+      'The trash takes space on the host until you empty it. An item on a different disk from your home folder cannot be moved there: you are asked whether to delete it for good. With this off, deleting is always for good.',
     apps: 'desktop',
   },
   'settings.sftp.downloadDir': {
@@ -138,7 +138,7 @@ export const settingsSftp = section('Settings: SFTP', 'Settings › SFTP', {
   },
   'settings.sftp.openWith': {
     summary:
-      'Which program "Open with" starts for a file extension. Type the extension with or without the dot; capitals do not matter. The program is a full path or a command on your PATH, and gets the downloaded file as its only argument. On Windows it must be a program (.exe), not a .cmd or .bat launcher.',
+      'Which program “Open with” starts for a file extension. Type the extension with or without the dot; capitals do not matter. The program is a full path or a command on your PATH, and gets the downloaded file as its only argument. On Windows it must be a program (.exe), not a .cmd or .bat launcher.',
     default: 'No programs set.',
     example: '.log → /usr/bin/code, or .log → C:\\Windows\\System32\\notepad.exe',
     apps: 'desktop',

@@ -49,9 +49,9 @@ export const forwardRule = section('Port forwarding rule', 'Port forwarding › 
   'forward.autoStart': {
     label: 'Auto-start',
     summary:
-      'When the rule starts by itself: never, each time its host connects, or when the app opens. You can always start and stop it by hand.',
+      'When the rule starts automatically: never, each time its host connects, or when the app opens. You can always start and stop it by hand.',
     default: 'Never: you start it by hand.',
     caution:
-      'A rule that starts with the app connects without asking, and waits with "Needs input" when its key needs a passphrase. A rule from a team or shared vault, one that a sync, an import or a restore brought, and one whose port other devices can reach wait with "Needs approval" until you approve them on this device, and again after every change.',
+      'A rule that starts with the app connects without asking, and waits with “Needs input” when its key needs a passphrase. A rule from a team or shared vault, one that an import or a restore brought, and one whose port other devices can reach wait with “Needs approval” until you approve them on this device, and again after every change.',
   },
 })

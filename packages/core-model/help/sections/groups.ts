@@ -3,7 +3,7 @@ import { section } from '../entry.ts'
 export const groupEditor = section('Group', 'Hosts › New group, or Edit on a group', {
   'group.name': {
     label: 'Name',
-    summary: 'The name of this folder in your host list. Required, up to 256 characters.',
+    summary: 'The name of the group in your host list. Required, up to 256 characters.',
     example: 'Production',
   },
   'group.parent': {

@@ -16,7 +16,7 @@ export const hostConnection = {
   },
   'host.startupCommand': {
     label: 'Startup command',
-    summary: `Typed into the session, followed by Enter, at the first prompt of the shell. A pager, a menu or a question of the login does not get it: the terminal then says that it waits, and offers to type it. It is typed again after each reconnect, automatic or not, because that starts a new shell. Up to ${maxLen(config('startupCommand'))} characters.`,
+    summary: `Typed into the session, followed by Enter, at the first prompt of the shell. It is not typed into a pager, a menu or a login question: the terminal then says that the command is waiting, and offers to type it. It is typed again after each reconnect, automatic or not, because that starts a new shell. Up to ${maxLen(config('startupCommand'))} characters.`,
     default: 'None.',
     example: 'cd /srv/app && tmux attach || tmux',
     caution:
@@ -44,7 +44,7 @@ export const hostConnection = {
   'host.proxyUsername': {
     label: 'Proxy username',
     summary:
-      'The user name the proxy itself asks for, if it asks for one; not your account on the server. SOCKS4 has no real login: it is only sent a name, its "user ID", which most proxies ignore.',
+      'The username the proxy itself asks for, if it asks for one; not your account on the server. SOCKS4 has no real login: it is only sent a name, its “user ID”, which most proxies ignore.',
     default: 'None.',
     altLabels: ['SOCKS4 user ID'],
   },
@@ -83,14 +83,14 @@ export const hostConnection = {
   'host.autoReconnect': {
     label: 'Auto-reconnect',
     summary:
-      'A session that drops is connected again without asking: 5 quick tries after 1, 2, 4, 8 and 16 seconds, then one a minute while its tab is open, and at once when the network changes or the device wakes. Stop trying ends it, and so do a refused host key and a cancelled login. A login that the server or a jump host refuses is never tried once a minute or after a network change, so it cannot lock your account out. Running port forwards try up to 10 times over about 5 minutes, and when the network changes; one that needs approval again waits for it.',
+      'A session that drops is reconnected without asking: 5 quick tries after 1, 2, 4, 8 and 16 seconds, then one a minute while its tab is open, and at once when the network changes or the device wakes. Stop trying ends it, and so do a refused host key and a cancelled login. A login that the server or a jump host refuses is not tried again every minute or after a network change, so that it cannot lock your account. Running port forwards try up to 10 times over about 5 minutes, and when the network changes; one that needs approval again waits for it.',
     default: 'On (Settings › Connections & SSH).',
     caution:
       'A reconnect reuses a password you typed earlier in this run of the app (on the phone: until it locks, you log out, or it stays in the background for the auto-lock time). A key passphrase is reused only if you ticked Remember.',
   },
   'host.keepaliveInterval': {
     label: 'Keepalive interval (s)',
-    summary: `A keep-alive is a tiny "are you there?" sent while the connection is quiet, so that routers and firewalls do not drop it and a dead link is noticed. This is the number of seconds between them; 0 turns them off. ${range(config('keepaliveIntervalSec'))}.`,
+    summary: `A keep-alive is a tiny “are you there?” sent while the connection is quiet, so that routers and firewalls do not drop it and a dead link is noticed. This is the number of seconds between them; 0 turns them off. ${range(config('keepaliveIntervalSec'))}.`,
     default: `${settingDefaultNum('ssh.keepaliveIntervalSec')} seconds (Settings › Background & keep-alive).`,
     apps: 'desktop',
   },
@@ -103,7 +103,7 @@ export const hostConnection = {
   'host.agentForwarding': {
     label: 'Agent forwarding',
     summary:
-      'Lets the server use your keys to log in to a further server. It can ask for signatures and can never read the keys. "Auth key" offers only the key that logged you in, and nothing after a login with a password or a key of your computer\'s SSH agent. "All keys" offers the keys of this host and its jump hosts, leaving out security keys and encrypted keys whose passphrase is neither saved nor remembered. For terminals only, never for SFTP or port forwards.',
+      "Lets the server use your keys to log in to other servers. It can ask for signatures, but never read the keys. “Auth key” offers only the key that logged you in, and nothing after a login with a password or a key of your computer's SSH agent. “All keys” offers the keys of this host and its jump hosts, leaving out security keys and encrypted keys whose passphrase is neither saved nor remembered. For terminals only, never for SFTP or port forwards.",
     default: 'Off (Settings › Connections & SSH).',
     caution:
       'While you are connected, anyone with administrator rights on that server can log in elsewhere as you with the forwarded keys.',
@@ -136,7 +136,7 @@ export const hostConnection = {
 export const hostProtocols = {
   'host.telnetPort': {
     label: 'Telnet port',
-    summary: `The port used when you open this host with Telnet instead of SSH, ${range(Port)}. Telnet has no login the app can answer for you: the server asks for your user name and password in the terminal, and the app saves neither.`,
+    summary: `The port used when you open this host with Telnet instead of SSH, ${range(Port)}. Telnet has no login the app can answer for you: the server asks for your username and password in the terminal, and the app saves neither.`,
     default: '23.',
     caution: 'Telnet is not encrypted. Everything you type, passwords included, can be read on the network.',
     apps: 'desktop',
@@ -147,7 +147,7 @@ export const hostProtocols = {
       'Opens the host as a Mosh-compatible session, which survives changing networks and sleep and echoes your typing at once. The app logs in over SSH first, then switches. The server needs mosh-server and its UDP ports open; this computer needs mosh-client (macOS and Linux, not Windows). The phone app connects such a host over plain SSH.',
     default: 'Off.',
     caution:
-      'With jump hosts or a proxy, or without mosh-client, the host fails to connect: on desktop there is no falling back to SSH. Mosh sessions are not recorded in the session log, and their autocomplete does not ask the host.',
+      'With jump hosts or a proxy, or without mosh-client, the host fails to connect: on desktop it does not fall back to SSH. Mosh sessions are not recorded in the session log, and their autocomplete does not ask the host.',
     apps: 'desktop',
     learnMore: 'docs/mosh.md',
   },
@@ -175,7 +175,7 @@ export const hostWaking = {
   'host.wakeMac': {
     label: 'Wake-on-LAN MAC address',
     summary:
-      'The hardware address of the network card that wakes the machine. With it the host has a Wake action: this device sends the "magic packet" that starts a sleeping or switched-off machine whose firmware has Wake-on-LAN turned on. The packet goes through no server, so it reaches a machine on your local network, or one whose router passes it on.',
+      'The hardware address of the network card that wakes the machine. With it the host has a Wake action: this device sends the “magic packet” that starts a sleeping or switched-off machine whose firmware has Wake-on-LAN turned on. The packet goes through no server, so it reaches a machine on your local network, or one whose router passes it on.',
     default: 'None: no Wake action.',
     example: '52:54:00:ab:cd:ef (also 52-54-00-ab-cd-ef or 5254.00ab.cdef)',
     caution:
@@ -190,25 +190,25 @@ export const hostWaking = {
   },
   'host.wakePort': {
     label: 'Wake-on-LAN port',
-    summary: `The UDP port the magic packet is sent to. Network cards listen whatever the port; some routers only forward port 7 or 9. ${range(config('wakePort'))}.`,
+    summary: `The UDP port the magic packet is sent to. Network cards react on any port, but some routers forward only port 7 or 9. ${range(config('wakePort'))}.`,
     default: `${WAKE_DEFAULT_PORT}.`,
   },
   'host.wakeBeforeConnect': {
     label: 'Wake before connecting',
     summary:
-      'Every connection to this host (terminal, files, port forwards) first sends the magic packet, waits until the SSH port answers, at most the time set below, and then logs in. The check only opens and closes a connection, and a host that is already awake answers at once.',
+      'Every connection to this host (terminal, files, port forwards) first sends the magic packet, waits until the SSH port answers, for at most the time set below, and then logs in. The check only opens and closes a connection, and a host that is already awake answers at once.',
     default: 'Off.',
     caution:
       'Behind a jump host or a proxy the port cannot be checked from here, so the app waits the whole time before it connects.',
   },
   'host.wakeWaitSec': {
     label: 'Wait for it to wake (s)',
-    summary: `How many seconds "Wake before connecting" waits for the host to answer before it tries to log in anyway. A machine that boots from off needs longer than one waking from sleep. ${range(config('wakeWaitSec'))}.`,
+    summary: `How many seconds “Wake before connecting” waits for the host to answer before it tries to log in anyway. A machine that boots from off needs longer than one waking from sleep. ${range(config('wakeWaitSec'))}.`,
     default: `${WAKE_WAIT_DEFAULT_SEC} seconds.`,
   },
   'host.knockSequence': {
     label: 'Port knocking',
-    summary: `The ports to knock on, in order, before every connection, for a server whose firewall (knockd and the like) keeps the SSH port shut until it sees them. Separate them with spaces. A knock opens a TCP connection and closes it at once; ":udp" after a port sends one empty UDP packet instead. Up to ${KNOCK_MAX_PORTS} ports. Behind a jump host, the jump host knocks.`,
+    summary: `The ports to knock on, in order, before every connection, for a server whose firewall (knockd and the like) keeps the SSH port shut until it sees them. Separate them with spaces. A knock opens a TCP connection and closes it at once; “:udp” after a port sends one empty UDP packet instead. Up to ${KNOCK_MAX_PORTS} ports. Behind a jump host, the jump host knocks.`,
     default: 'None: the host is dialled straight away.',
     example: '7000 8000:udp 9000',
     caution:

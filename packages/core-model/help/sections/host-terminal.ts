@@ -81,7 +81,7 @@ export const hostSession = {
   'host.tabColor': {
     label: 'Tab colour',
     summary:
-      'A colour label on every session and SFTP tab of this host, and on its rows in Sessions and Hosts. Set on a group, every host in it gets the colour unless it sets its own; "None" takes the group\'s colour off. An open tab can get another colour from its menu without changing the host. The colour syncs with the host.',
+      "A colour label on every session and SFTP tab of this host, and on its rows in Sessions and Hosts. Set on a group, every host in it gets the colour unless it sets its own; “None” removes the group's colour. An open tab can get another colour from its menu without changing the host. The colour syncs with the host.",
     default: "None, or the group's colour.",
     example: 'Red for production, green for staging',
     choices: {
@@ -104,7 +104,7 @@ export const hostSession = {
   },
   'host.notify': {
     label: 'Notify me',
-    summary: `What every session to this host notifies you about; "Notify me…" in a session's menu offers the same for that session only. A command counts once it has run for the time set in Settings › Notifications; output after silence means output after ${SILENCE_NOTIFY_SEC} seconds without any; going quiet means no output for the minutes set there, once per quiet spell; a matching line uses your rules there. The agent choice recognises the questions that command-line coding agents ask before they act, and a program sends its own notification by OSC 9, 777 or 99. Set on a group, it holds for every host in it that does not set its own.`,
+    summary: `What every session to this host notifies you about; “Notify me…” in a session's menu offers the same for that session only. A command counts once it has run for the time set in Settings › Notifications; output after silence means output after ${SILENCE_NOTIFY_SEC} seconds without any; going quiet means no output for the minutes set there, once per quiet spell; a matching line uses your rules there. The agent choice recognises the questions that command-line coding agents ask before they act, and a program sends its own notification by OSC 9, 777 or 99. Set on a group, it holds for every host in it that does not set its own.`,
     default: 'Nothing: a session notifies only about what you ask it to.',
     caution:
       "A notification can show a line of the host's output. A phone notifies only while the app is running or kept alive in the background.",
@@ -122,7 +122,7 @@ export const hostSession = {
   'host.sessionLogging': {
     label: 'Session logging',
     summary:
-      'Whether what this host\'s sessions print is recorded in Logs, on desktop and on the phone. Logging must also be on for the host\'s vault (Settings › Logs). A log stays on the device that recorded it unless "Sync session logs" is on there.',
+      "Whether what this host's sessions print is recorded in Logs, on desktop and on the phone. Logging must also be on for the host's vault (Settings › Logs). A log stays on the device that recorded it unless “Sync session logs” is on there.",
     default: 'On, when the vault records logs.',
     caution: 'A log holds everything shown in the terminal, including any secret a command printed.',
     apps: 'desktop',
@@ -130,7 +130,7 @@ export const hostSession = {
   'host.recordSessions': {
     label: 'Record sessions',
     summary:
-      'Records every session to this host from its start, with its timing and changes of size, for playback in Recordings (an asciicast file). A recording stays on this device, encrypted, and is never synced or uploaded. A red "Recording" badge shows while it runs. Set on a group, every host in it records unless it says otherwise; a single session can be recorded from its menu.',
+      'Records every session to this host from its start, with its timing and changes of size, for playback in Recordings (an asciicast file). A recording stays on this device, encrypted, and is never synced or uploaded. A red “Recording” badge shows while it runs. Set on a group, every host in it records unless it says otherwise; a single session can be recorded from its menu.',
     default: 'Off.',
     caution: 'A recording holds everything shown in the terminal, including any secret a command printed.',
     apps: 'desktop',
@@ -139,10 +139,10 @@ export const hostSession = {
   'host.recordInput': {
     label: 'Also record what I type',
     summary:
-      'With "Record sessions" on, the recording also keeps what you type, except after a prompt that asks for a secret, up to Enter, Ctrl-C or Ctrl-D. Such a prompt is a line ending in "password:", "passphrase:", "PIN:" and the like, also in the common European languages, Russian, Japanese, Chinese and Korean, and also when it echoes * for each key.',
+      'With “Record sessions” on, the recording also keeps what you type, except after a prompt that asks for a secret, up to Enter, Ctrl-C or Ctrl-D. Such a prompt is a line ending in “password:”, “passphrase:”, “PIN:” and the like, also in the common European languages, Russian, Japanese, Chinese and Korean, and also when it echoes * for each key.',
     default: 'Off: only what the terminal showed is recorded.',
     caution:
-      'Secrets the app cannot recognise are recorded: a password pasted into a command line, a token, or the answer to a prompt that is worded otherwise ("Verification code:"), is in another language or is not at the end of the last line.',
+      'Secrets the app cannot recognise are recorded: a password pasted into a command line, a token, or the answer to a prompt that is worded otherwise (“Verification code:”), is in another language or is not at the end of the last line.',
     apps: 'desktop',
     learnMore: 'docs/session-recording.md',
   },
@@ -157,7 +157,7 @@ export const hostSession = {
   'host.tmuxAttach': {
     label: 'Keep this session on the server',
     summary:
-      'Runs SSH sessions to this host inside tmux, so what runs there goes on when the phone sleeps, loses the network or closes the app. Each connect and reconnect attaches to the named tmux session, and makes it when it is not there; jump hosts work too. Velmarch first checks on a channel of its own that tmux is installed; if it is not, you are told and get a plain shell.',
+      'Runs SSH sessions to this host inside tmux, so that programs keep running when the phone sleeps, loses the network or closes the app. Each connect and reconnect attaches to the named tmux session, and creates it if it does not exist; jump hosts work too. Velmarch first checks on a separate channel that tmux is installed; if it is not, you are told and get a plain shell.',
     default: 'Off.',
     example: 'Start a long build, put the phone away, and find it still running later.',
     caution:
@@ -166,7 +166,7 @@ export const hostSession = {
   },
   'host.tmuxSession': {
     label: 'tmux session name',
-    summary: `The tmux session to attach to. Left empty, it is made from the host's label: "web-01 (prod)" gives web-01-prod. Letters, digits, - and _, up to ${TMUX_SESSION_NAME_MAX} characters. Two hosts on the same server with the same name share one tmux session.`,
+    summary: `The tmux session to attach to. Left empty, it is made from the host's label: “web-01 (prod)” gives web-01-prod. Letters, digits, - and _, up to ${TMUX_SESSION_NAME_MAX} characters. Two hosts on the same server with the same name share one tmux session.`,
     default: "Made from the host's label.",
     example: 'build',
     apps: 'mobile',

@@ -16,21 +16,21 @@ export const hostBasics = section('Host: the basics', 'Hosts › New host, or Ed
   'host.address': {
     label: 'Address',
     summary:
-      'A host name or an IPv4 or IPv6 address, and nothing else. The port and the user name have fields of their own, so user@host and host:2222 are refused.',
+      'A host name or an IPv4 or IPv6 address, and nothing else. The port and the username have their own fields, so user@host and host:2222 are refused.',
     example: 'server.example.com, 192.168.1.10 or 2001:db8::10',
   },
   'host.group': {
     label: 'Group',
     summary:
-      'The folder the host sits in. The host takes every setting it does not set itself from its group, then from the groups above that one, then from Settings.',
+      'The group the host belongs to. The host takes every setting it does not set itself from its group, then from the groups above that one, then from Settings.',
     default: 'No group.',
     caution:
-      'Moving a host to another group changes every value it inherits: port, user name, key, jump hosts and the rest.',
+      'Moving a host to another group changes every value it inherits: port, username, key, jump hosts and the rest.',
   },
   'host.tags': {
     label: 'Tags',
     summary:
-      'Free words for finding and filtering hosts, such as "prod" or "database". A host carries at most 64 tags, each of 1 to 64 characters.',
+      'Free words for finding and filtering hosts, such as “prod” or “database”. A host carries at most 64 tags, each of 1 to 64 characters.',
     example: 'prod, eu-west, postgres',
     caution: 'On mobile, the × beside a tag in this form deletes that tag from every host, after asking.',
     altLabels: ['New tag'],
@@ -38,7 +38,7 @@ export const hostBasics = section('Host: the basics', 'Hosts › New host, or Ed
   'host.os': {
     label: 'Operating system',
     summary:
-      'Which system is shown on the host, as icon and name. With "Detect automatically" it is read when you connect, from the server\'s greeting and one read-only look at its os-release file, uname and login shell (the shell also decides what a snippet\'s built-ins may hold). That look runs on a channel of its own and is never typed into your terminal. A system you pick is kept, whatever is detected.',
+      "Which system is shown on the host, as icon and name. With “Detect automatically” it is read when you connect, from the server's greeting and one read-only look at its os-release file, uname and login shell (the shell also decides what a snippet's built-ins may hold). That look runs on a separate channel and is never typed into your terminal. A system you pick is kept, whatever is detected.",
     default: 'Detect automatically.',
     example: 'Pick pfSense for a firewall that answers like a plain FreeBSD.',
     caution: 'This changes only what is shown, never how Velmarch connects.',
@@ -54,17 +54,17 @@ export const hostBasics = section('Host: the basics', 'Hosts › New host, or Ed
 export const hostSignIn = section('Host: logging in', 'The host or group editor, under the address', {
   'host.port': {
     label: 'SSH port',
-    summary: `The network port the SSH server listens on, ${range(Port)}. Change it only when the server was set up on another port. Mosh and SFTP use it too; Telnet has a port of its own.`,
+    summary: `The network port the SSH server listens on, ${range(Port)}. Change it only when the server was set up on another port. Mosh and SFTP use it too; Telnet has its own port.`,
     default: '22.',
     example: '2222',
   },
   'host.credentials': {
     label: 'Credentials',
     summary:
-      'How the host logs in. "Use a saved identity" takes the user name, password and key from an identity in the Keychain; "Set directly" lets you type them for this host alone.',
+      'How the host logs in. “Use a saved identity” takes the username, password and key from an identity in the Keychain; “Set directly” lets you type them for this host alone.',
     default: 'Set directly.',
     caution:
-      'Switching drops what the other choice held: an identity removes the user name, password and key typed here, and "Set directly" unlinks the identity.',
+      'Switching drops what the other choice held: an identity removes the username, password and key typed here, and “Set directly” unlinks the identity.',
     apps: 'mobile',
   },
   'host.username': {
@@ -72,7 +72,7 @@ export const hostSignIn = section('Host: logging in', 'The host or group editor,
     summary: 'The account to log in as on the server. Leave it empty to be asked when you connect.',
     default: 'None: you are asked when connecting.',
     example: 'root, ubuntu or deploy',
-    caution: 'A saved identity chosen for the host replaces the user name typed here.',
+    caution: 'A saved identity chosen for the host replaces the username typed here.',
   },
   'host.password': {
     label: 'Password',
@@ -80,15 +80,15 @@ export const hostSignIn = section('Host: logging in', 'The host or group editor,
       'Tried once when you connect, so that you are not asked. Leave it empty to be asked each time, or to log in with a key.',
     default: 'None.',
     caution:
-      'It is stored in the vault and syncs with the host, unless Settings › Security › "Sync keys and identities" is off. On desktop an emptied field means "no password" and also blocks the group\'s; "Use the inherited value" makes it inherit again.',
+      "It is stored in the vault and syncs with the host, unless Settings › Security › “Sync keys and identities” is off. On desktop an emptied field means “no password” and also blocks the group's; “Use the inherited value” makes it inherit again.",
   },
   'host.identity': {
     label: 'Identity',
     summary:
-      'A saved login from the Keychain: a user name with a password, a key or both, kept once and shared by many hosts. When you change the identity, every host that uses it follows.',
+      'A saved login from the Keychain: a username with a password, a key or both, kept once and shared by many hosts. When you change the identity, every host that uses it follows.',
     default: 'None.',
     caution:
-      'An identity wins as a whole: a user name, password or key set on the same host or group is ignored while one is chosen.',
+      'An identity applies as a whole: a username, password or key set on the same host or group is ignored while one is chosen.',
   },
   'host.key': {
     label: 'Key',
@@ -100,7 +100,7 @@ export const hostSignIn = section('Host: logging in', 'The host or group editor,
   'host.personalCredentials': {
     label: 'Use my personal credentials',
     summary:
-      'For a host in a shared team vault: you log in with your own user name, password and key, kept in your personal vault, instead of what the team saved on the host. Each teammate then uses their own account.',
+      'For a host in a shared team vault: you log in with your own username, password and key, kept in your personal vault, instead of what the team saved on the host. Each teammate then uses their own account.',
     default: 'Off.',
     caution: 'With no personal credentials saved for the host, you are asked for them when you connect.',
     apps: 'desktop',

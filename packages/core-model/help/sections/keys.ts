@@ -4,7 +4,7 @@ export const identityEditor = section('Identity', 'Keychain › Identities › N
   'identity.label': {
     label: 'Label',
     summary:
-      'The name of the identity in your list. An identity is a login (user name, password, key) that you save once and reuse for many hosts.',
+      'The name of the identity in your list. An identity is a login (username, password, key) that you save once and reuse for many hosts.',
     example: 'deploy-production',
   },
   'identity.username': {
@@ -18,7 +18,7 @@ export const identityEditor = section('Identity', 'Keychain › Identities › N
       "The account's password, if it logs in with one; leave it empty for a login by key only. On desktop a saved password is never shown again: an empty field keeps it, and a new one replaces it.",
     default: 'None.',
     caution:
-      'The password is stored in the vault and syncs with it, unless Settings › Security › "Sync keys and identities" is off.',
+      'The password is stored in the vault and syncs with it, unless Settings › Security › “Sync keys and identities” is off.',
     altLabels: ['New password'],
   },
   'identity.removePassword': {
@@ -40,7 +40,7 @@ export const keyGenerate = section('Generate a key', 'Keychain › Keys › Gene
   'keygen.type': {
     label: 'Type',
     summary:
-      'The kind of key pair. Ed25519 is short, fast and accepted by every current server; choose ECDSA or RSA only for a server that demands it. The "security key" types keep the private half on a FIDO2 security key (by USB, or NFC on a phone), which has to be present to log in. Every FIDO2 key can make ECDSA, most newer ones also Ed25519.',
+      'The kind of key pair. Ed25519 is short, fast and accepted by every current server; choose ECDSA or RSA only for a server that demands it. The “security key” types keep the private half on a FIDO2 security key (by USB, or NFC on a phone), which has to be present to log in. Every FIDO2 key can make ECDSA, most newer ones also Ed25519.',
     default: 'Ed25519.',
     learnMore: 'docs/hardware-keys.md',
     altLabels: ['Key type'],
@@ -55,7 +55,7 @@ export const keyGenerate = section('Generate a key', 'Keychain › Keys › Gene
   'keygen.application': {
     label: 'Application',
     summary:
-      'The name under which the security key files the credential. It must start with "ssh:". Change it only to keep several SSH keys apart on one security key.',
+      'The name under which the security key files the credential. It must start with “ssh:”. Change it only to keep several SSH keys apart on one security key.',
     default: 'ssh:',
     example: 'ssh:work',
   },
@@ -81,7 +81,7 @@ export const keyGenerate = section('Generate a key', 'Keychain › Keys › Gene
   'keygen.resident': {
     label: 'Store the key on the security key',
     summary:
-      'Keeps the key on the security key itself (a "resident" or "discoverable" key), so that you can load it on another computer or phone with Import from security key in Velmarch, or with ssh-keygen -K. It needs a security key with a PIN.',
+      'Keeps the key on the security key itself (a “resident” or “discoverable” key), so that you can load it on another computer or phone with Import from security key in Velmarch, or with ssh-keygen -K. It needs a security key with a PIN.',
     default: 'Off: the key file stays in this keychain and only works with the same security key.',
     caution: 'Anyone who has the security key and knows its PIN can load the key.',
     learnMore: 'docs/hardware-keys.md',
@@ -89,7 +89,7 @@ export const keyGenerate = section('Generate a key', 'Keychain › Keys › Gene
   'keygen.user': {
     label: 'User name on the security key',
     summary:
-      'A name under which the security key files a stored key, so that it can hold several SSH keys for the same application. A key with the same application and user name replaces the one before it. At most 32 bytes.',
+      'A name under which the security key files a stored key, so that it can hold several SSH keys for the same application. A key with the same application and username replaces the one before it. At most 32 bytes.',
     default: 'Empty.',
     example: 'alex',
   },
@@ -102,7 +102,7 @@ export const keyGenerate = section('Generate a key', 'Keychain › Keys › Gene
     label: 'Comment',
     summary:
       "A note stored inside the public key. It shows in a server's authorized_keys file, so that an administrator can tell whose key it is.",
-    default: 'Empty on desktop; "velmarch-mobile" on mobile.',
+    default: 'Empty on desktop; “velmarch-mobile” on mobile.',
     example: 'alex@laptop',
   },
   'keygen.passphrase': {

@@ -21,7 +21,7 @@ export const sessionRecordings = section(
   "Settings › Logs (desktop); a terminal's menu › Record this session…; Recordings",
   {
     'settings.recording.maxSizeMb': {
-      summary: `How large one recording may grow, ${between(RECORDING_MAX_SIZE_MB)} MB. A longer session is not cut off: it goes on in part 2 and so on, and each part plays on its own. The limit is never more than the space for recordings.`,
+      summary: `How large one recording may grow, ${between(RECORDING_MAX_SIZE_MB)} MB. A longer session is not cut off: it continues in part 2 and so on, and each part plays on its own. The limit is never more than the space for recordings.`,
       default: '50 MB.',
       apps: 'desktop',
       learnMore: 'docs/session-recording.md',
@@ -41,7 +41,7 @@ export const sessionRecordings = section(
     'recording.sessionInput': {
       label: 'Also record what I type in this session',
       summary:
-        'Keeps your keystrokes beside the output, except after a prompt that asks for a secret, up to Enter, Ctrl-C or Ctrl-D. Such a prompt is a line ending in "password:", "passphrase:", "PIN:" and the like, also in the common European languages, Russian, Japanese, Chinese and Korean, and also when it echoes * for each key.',
+        'Keeps your keystrokes beside the output, except after a prompt that asks for a secret, up to Enter, Ctrl-C or Ctrl-D. Such a prompt is a line ending in “password:”, “passphrase:”, “PIN:” and the like, also in the common European languages, Russian, Japanese, Chinese and Korean, and also when it echoes * for each key.',
       default: 'Off: only what the terminal showed is recorded.',
       caution:
         'Secrets the app cannot recognise are recorded: a password pasted into a command line, a token, or the answer to a prompt that is worded otherwise or is not at the end of the last line.',

@@ -26,8 +26,7 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
       "With this off, a matching line or a program's message can show whatever it holds. The passwords, keys and tokens the app recognises are replaced, but it cannot know every secret.",
   },
   'settings.notifications.quietHours': {
-    summary:
-      'A time of day in which no system notification shows or sounds. What happens meanwhile is still listed under the bell.',
+    summary: 'A time of day in which no system notification shows or sounds. Events are still listed under the bell.',
     default: 'Off.',
     example: 'From 22:00 to 07:00',
   },
@@ -72,7 +71,7 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
   },
   'settings.notifications.transferNeedsAnswer': {
     summary:
-      'A transfer waits to be told what to do with a file that already exists. The notification stays until you answer.',
+      'A transfer is waiting for you to decide about a file that already exists. The notification stays until you answer.',
     default: 'On.',
   },
   'settings.notifications.forwardStopped': {
@@ -86,7 +85,7 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
   },
   'settings.notifications.syncFailed': {
     summary:
-      'Sync stopped in a way that does not mend itself: your password was changed elsewhere, this device was removed from your account, or the server refuses. Being offline does not count; that shows in the sidebar.',
+      'Sync has stopped and cannot recover by itself: your password was changed elsewhere, this device was removed from your account, or the server refuses. Being offline does not count; that shows in the sidebar.',
     default: 'On, once you are logged in.',
   },
   'settings.notifications.newDevice': {
@@ -101,7 +100,7 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
     default: 'On, once you are logged in.',
   },
   'settings.notifications.teamMemberWaiting': {
-    summary: 'Somebody has accepted an invitation to a team of yours, and waits until you confirm them.',
+    summary: 'Someone has accepted an invitation to one of your teams, and is waiting for you to confirm them.',
     default: 'On, once you are logged in.',
   },
   'settings.notifications.teamAccessChanged': {
@@ -114,7 +113,7 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
     default: 'On, once you are logged in.',
   },
   'settings.notifications.shareRequest': {
-    summary: 'Someone waits to be let into a session you share, or asks to type in it.',
+    summary: 'Someone is waiting to be let into a session you share, or asks to type in it.',
     default: 'On.',
   },
   'settings.notifications.appUpdate': {
@@ -129,20 +128,20 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
   },
   'settings.notifications.cutShort': {
     summary:
-      'When the app opens after it was ended in the middle of a macro or of a run on several hosts, it names the hosts on which that had begun, and those on which it never ran.',
+      'If the app closed in the middle of a macro or a run on several hosts, it tells you when it next opens on which hosts that had started, and on which it never ran.',
     default: 'On.',
   },
   'settings.notifications.lockedWithTransfers': {
-    summary: 'The app locked while file transfers are still running. They go on behind the lock.',
+    summary: 'The app locked while file transfers are still running. They continue behind the lock.',
     default: 'Off.',
   },
   'settings.notifications.ruleName': {
-    summary: `Names the rule in the title of its notification, as in "Errors on web-01". Up to ${NOTIFICATION_RULE_NAME_MAX} characters.`,
+    summary: `Names the rule in the title of its notification, as in “Errors on web-01”. Up to ${NOTIFICATION_RULE_NAME_MAX} characters.`,
     example: 'Errors',
   },
   'settings.notifications.rulePattern': {
     summary:
-      'A regular expression. A session with "When a line matches" switched on notifies when a line of its output matches, and shows only that line, cut short, with the secrets the app recognises replaced. Only the first 1,000 characters of a line are examined. A pattern that could run for ever, such as (a+)+, is refused, and a rule that proves slow is switched off until you edit it.',
+      'A regular expression. A session with “When a line matches” switched on notifies when a line of its output matches, and shows only that line, cut short, with the secrets the app recognises replaced. Only the first 1,000 characters of a line are examined. A pattern that could run for ever, such as (a+)+, is refused, and a rule that proves slow is switched off until you edit it.',
     example: 'error|failed (either word), or ^Deploy finished (a line that starts so)',
     caution: 'Lines inside a full-screen program, such as an editor or a pager, are not examined.',
   },

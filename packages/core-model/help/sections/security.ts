@@ -31,14 +31,14 @@ export const lockForms = section('App lock', 'Settings › Security › App lock
   },
   'lock.code': {
     label: 'PIN',
-    summary: 'The code you chose for the app lock. Your sessions keep running while the app is locked.',
+    summary: 'The PIN or passphrase you chose on this device. Your sessions keep running while the app is locked.',
     caution: 'After 5 wrong tries the app makes you wait, 30 seconds at first and twice as long each time.',
     altLabels: ['Passphrase'],
   },
   'lock.createPassphrase': {
     label: 'New passphrase',
     summary:
-      'Everything the app saves is encrypted with a random key, which the system keychain normally keeps. This computer has no keychain the app trusts (no keyring, or only the unprotected "basic" store), so your passphrase encrypts that key instead. At least 8 characters, not digits only. You type it at each start. It is also the app lock: you can change it, but not turn it off.',
+      'Everything the app saves is encrypted with a random key, which the system keychain normally keeps. This computer has no keychain the app trusts (no keyring, or only the unprotected “basic” store), so your passphrase encrypts that key instead. At least 8 characters, not digits only. You type it at each start. It is also the app lock: you can change it, but not turn it off.',
     caution: 'It cannot be recovered, and without it the data on this device cannot be opened.',
     apps: 'desktop',
   },
@@ -64,7 +64,7 @@ export const settingsSecurity = section('Settings: Security', 'Settings › Secu
     summary: `After you copy a password or another secret from the app, the clipboard is emptied after this long, or when the app closes, if it still holds that secret. ${range(setting('security.clipboardClearSec'))} seconds; 0 never clears it.`,
     default: `${settingDefaultNum('security.clipboardClearSec')} seconds.`,
     caution:
-      '"Never" leaves secrets on the clipboard, where other apps and clipboard managers can read them. On desktop a copied private key is cleared within 60 seconds regardless.',
+      '“Never” leaves secrets on the clipboard, where other apps and clipboard managers can read them. On desktop a copied private key is cleared within 60 seconds regardless.',
   },
   'settings.sync.syncCredentials': {
     summary:

@@ -5,7 +5,7 @@ export const serialForm = section('Serial connection', 'Hosts › New › Serial
   'serial.port': {
     label: 'Port',
     summary: 'The serial port or USB-serial adapter to open.',
-    default: 'On desktop, "Other device…" with the path below.',
+    default: 'On desktop, “Other device…” with the path below.',
     altLabels: ['Devices'],
   },
   'serial.path': {
@@ -28,7 +28,7 @@ export const serialForm = section('Serial connection', 'Hosts › New › Serial
   },
   'serial.dataBits': {
     label: 'Data bits',
-    summary: 'How many bits each character has. Nearly every device uses 8, with no parity and 1 stop bit ("8N1").',
+    summary: 'How many bits each character has. Nearly every device uses 8, with no parity and 1 stop bit (“8N1”).',
     default: '8.',
   },
   'serial.stopBits': {
@@ -44,7 +44,7 @@ export const serialForm = section('Serial connection', 'Hosts › New › Serial
   'serial.flow': {
     label: 'Flow control',
     summary:
-      'How either side tells the other to wait: not at all, by wires of their own (RTS/CTS), or by control characters (XON/XOFF). It must match the device.',
+      'How either side tells the other to wait: not at all, over separate wires (RTS/CTS), or with control characters (XON/XOFF). It must match the device.',
     default: 'None.',
   },
 })
@@ -60,14 +60,14 @@ export const shareSession = section('Share a session', "A session's menu › Sha
   'share.guestsCan': {
     label: 'Guests can',
     summary:
-      'With "Watch only", guests see the terminal and cannot type; nobody can be given control, and the server refuses it as well. With "Watch, and ask you for control", a guest types only once you give them control, which you can take back at any time.',
+      'With “Watch only”, guests see the terminal and cannot type; nobody can be given control, and the server refuses it as well. With “Watch, and ask you for control”, a guest types only once you give them control, which you can take back at any time.',
     default: 'Watch only.',
     apps: 'desktop',
   },
   'share.inviteLink': {
     label: 'Invite link',
     summary:
-      'The link a guest joins with. They need an account on the same server, and the person sharing lets them in. It works for the time chosen in "Link works for", and stops for good when sharing stops or the session closes.',
+      'The link a guest joins with. They need an account on the same server, and the person sharing lets them in. It works for the time chosen in “Link works for”, and stops for good when sharing stops or the session closes.',
     example: 'https://sync.example.com/share/…#…',
     caution:
       'The part after # is the key that decrypts the session, so send the link privately. Anyone who has it and an account on the server can ask to join.',
@@ -78,14 +78,14 @@ export const prompts = section('Prompts while connecting', 'Shown when a connect
   'prompt.password': {
     label: 'Password',
     summary:
-      'The password of your account on the server named in the title. When the server asks a question of its own, the field shows its wording with an "Asked by the server" badge.',
+      'The password of your account on the server named in the title. When the server asks a question of its own, the field shows its wording with an “Asked by the server” badge.',
     caution:
       'What you type is kept in memory, so that reconnecting, SFTP and port forwards to this host do not ask again. It is forgotten when the app locks or closes, or you log out.',
   },
   'terminal.composeHide': {
     label: 'Hide what I type',
     summary:
-      'Turns the compose field into a one-line password field. Its text is typed at the prompt exactly as it is, without Enter and never as a paste. It switches on by itself when you open the field while the host asks for a password.',
+      'Turns the compose field into a one-line password field. Its text is typed at the prompt exactly as it is, without Enter and never as a paste. It turns on automatically when you open the field while the host asks for a password.',
     default: 'Off; on when the host is asking for a password.',
     apps: 'mobile',
   },
@@ -119,7 +119,7 @@ export const aiPanel = section('AI panel', "A terminal's AI button (when AI is s
   },
   'aiPanel.draft': {
     label: 'Command (you can edit it before inserting)',
-    summary: 'The command the AI wrote. "Insert at prompt" types it into this terminal without pressing Enter.',
+    summary: 'The command the AI wrote. “Insert at prompt” types it into this terminal without pressing Enter.',
     caution: 'An AI can be wrong. Read the command before you run it.',
   },
   'aiPanel.ask': {

@@ -17,7 +17,7 @@ export const snippetEditor = section('Snippet', 'Snippets › New snippet', {
   'snippet.package': {
     label: 'Package',
     summary:
-      'A folder for snippets that belong together. It only organises the list and changes nothing in how a snippet runs. A snippet is in one package or none; deleting a package keeps its snippets.',
+      'A folder for snippets that belong together. It only organises the list and does not affect how a snippet runs. A snippet is in one package or none; deleting a package keeps its snippets.',
     default: 'No package.',
   },
   'snippet.aiPrompt': {
@@ -30,7 +30,7 @@ export const snippetEditor = section('Snippet', 'Snippets › New snippet', {
   },
   'snippet.script': {
     label: 'Script',
-    summary: `Typed into the session exactly as written; several lines are allowed. {{name}} asks for a value before each run, and {{name:default}} offers a default. A shortcut and the command palette use it without asking. {{$HOST}}, {{$USER}}, {{$PORT}} and {{$NAME}} are filled in with the address, user name, SSH port and label of the terminal's host. A local terminal has none of them, so give a default, as in {{$USER:root}}. Up to ${num(maxLen(Snippet.shape.script))} characters.`,
+    summary: `Typed into the session exactly as written; several lines are allowed. {{name}} asks for a value before each run, and {{name:default}} offers a default. A shortcut and the command palette use it without asking. {{$HOST}}, {{$USER}}, {{$PORT}} and {{$NAME}} are filled in with the address, username, SSH port and label of the terminal's host. A local terminal has none of them, so give a default, as in {{$USER:root}}. Up to ${num(maxLen(Snippet.shape.script))} characters.`,
     example: 'tail -n {{lines:100}} /var/log/syslog',
     caution:
       "A value you are asked for goes in as typed, without quoting. A built-in goes in as data for the shell (sh, bash, zsh, dash, BusyBox), but sh -c, ssh host '…', eval, su -c, watch and arithmetic (let, $(( )), [[ -eq ]]) read it again, so only a plain name is accepted there. A value that needs quoting goes in only on a connected host whose login shell the app found to be POSIX or fish; other hosts (Windows, PowerShell, network devices) take plain values only. It is refused inside backquotes, ${…}, arithmetic, a comment or a here-document, right after a backslash, or with a control character. A backslash in the script's single-quoted text stops a later quoted built-in in a terminal or under fish, but not with Collect results. Put -- before a built-in that may begin with -.",
@@ -47,19 +47,19 @@ export const snippetEditor = section('Snippet', 'Snippets › New snippet', {
   'snippet.kind': {
     label: 'Kind',
     summary:
-      'A command is typed into the session and, with Run, followed by Enter. A note is only ever pasted at the prompt without Enter, also as a startup snippet. A macro is a list of steps in one terminal: it types, waits for output and answers a password prompt with a secret from its vault. Notes and macros cannot run in all tabs or on several hosts, and a macro is never pasted or used as a startup snippet.',
+      'A command is typed into the session and, with Run, followed by Enter. A note is only ever pasted, without Enter, even as a startup snippet. A macro is a list of steps in one terminal: it types, waits for output and answers a password prompt with a secret from its vault. Notes and macros cannot run in all tabs or on several hosts, and a macro is never pasted or used as a startup snippet.',
     default: 'Command.',
-    caution: 'An older version of the app takes a note for a command that can be run, and does not show macros at all.',
+    caution: 'An older version of the app treats a note as a command that can be run, and does not show macros at all.',
     choices: { command: 'Command', note: 'Note', macro: 'Macro' },
   },
   'snippet.macroSteps': {
     label: 'Steps',
     summary:
-      'One step per line, run in order in the terminal you start it in. "send" types the rest of the line and Enter, with variables and built-ins filled in as in a script. "wait for" with a text in double quotes or a /pattern/ (no back-references or look-around) waits until the output shows it, for 30 seconds or the time after it (10s, up to 3600s). "send secret" with identity, key or host and a quoted name types that saved password or passphrase and Enter. "pause 500ms" or "pause 2s" waits, and # begins a comment. A step that times out stops the macro and names its line; Cancel stops it at any time.',
+      'One step per line, run in order in the terminal you start it in. “send” types the rest of the line and Enter, with variables and built-ins filled in as in a script. “wait for” with a text in double quotes or a /pattern/ (no back-references or look-around) waits until the output shows it, for 30 seconds or the time after it (10s, up to 3600s). “send secret” with identity, key or host and a quoted name types that saved password or passphrase and Enter. “pause 500ms” or “pause 2s” waits, and # begins a comment. A step that times out stops the macro and names its line; Cancel stops it at any time.',
     example:
       'send sudo -i\nwait for "password for"\nsend secret identity "Ops admin"\nwait for /[#$] $/ 10s\nsend systemctl restart nginx',
     caution:
-      'A secret comes only from the macro\'s own vault and goes only into a session it belongs to, never a local terminal. It is typed only right after a wait whose line is still the last one and is a password prompt ending in ":"; otherwise the macro stops. It is never written to the window, the scrollback, recordings, logs, the AI or a shared session, unless a program on the host shows what is typed. The macro also stops when a pattern takes too much work, or a secret gets the same password prompt again or no answer. While the app is locked, it types nothing, and then waits until you continue it.',
+      "A secret comes only from the macro's own vault and goes only into a session it belongs to, never a local terminal. It is typed only right after a wait whose line is still the last one and is a password prompt ending in “:”; otherwise the macro stops. It is never written to the window, the scrollback, recordings, logs, the AI or a shared session, unless a program on the host shows what is typed. The macro also stops when a pattern takes too much work, or a secret gets the same password prompt again or no answer. While the app is locked, it types nothing, and then waits until you continue it.",
   },
   'snippet.variable': {
     label: 'A variable of the script',
@@ -86,10 +86,10 @@ export const snippetEditor = section('Snippet', 'Snippets › New snippet', {
   'snippetRun.output': {
     label: 'How it runs',
     summary:
-      '"Open terminals" opens a new SSH session for each host in one tab and types the script at its first prompt, in place of its startup command. "Collect results" runs it on four hosts at a time over a channel of its own, types nothing into a terminal, and shows each host\'s status, exit status, duration and last lines. Show output has the last 64 KB, and "Run again" repeats it where it failed.',
+      "“Open terminals” opens a new SSH session for each host in one tab and types the script at its first prompt, in place of its startup command. “Collect results” runs it on four hosts at a time over a separate channel, types nothing into a terminal, and shows each host's status, exit status, duration and last lines. Show output has the last 64 KB, and “Run again” repeats it on the hosts where it failed.",
     default: 'Open terminals.',
     caution:
-      'With "Collect results", a command that asks a question gets no answer. It may end at once, or wait until you stop it.',
+      'With “Collect results”, a command that asks a question gets no answer. It may end at once, or wait until you stop it.',
     apps: 'desktop',
   },
   'snippetRun.saveTargets': {

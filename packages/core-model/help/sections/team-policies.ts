@@ -107,7 +107,7 @@ export const teamPolicies = section('Team policies', 'Settings › Account & Syn
   'policy.ai.approvedProviders': {
     label: 'Approved AI providers',
     summary:
-      'The https addresses of the AI providers that members may use, at most 100. The list counts only while "AI assistant" is set to "Approved providers only".',
+      'The https addresses of the AI providers that members may use, at most 100. The list counts only while “AI assistant” is set to “Approved providers only”.',
     default: 'No policy: no provider is listed.',
   },
   'policy.share.mode': {
@@ -160,7 +160,7 @@ export const teamPolicies = section('Team policies', 'Settings › Account & Syn
   'teamAdmin.mode': {
     label: 'Mode',
     summary:
-      '"No policy" leaves the matter to each member. "Suggested" offers the team\'s value, and members can use their own instead. With "Locked" they cannot loosen it; a stricter value of their own stays.',
+      "“No policy” leaves the matter to each member. “Suggested” offers the team's value, and members can use their own instead. With “Locked” they cannot loosen it; a stricter value of their own stays.",
     default: 'No policy.',
     caution:
       "A policy that the app enforces guards against mistakes. It cannot stop a member who holds a vault's key and uses another program.",

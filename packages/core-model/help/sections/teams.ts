@@ -20,9 +20,9 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.memberPermission': {
     label: 'Vault access',
     summary:
-      '"Can edit" lets the member change what is in the vault. "Can view" lets them connect to its hosts and read its session logs, but not add, edit, move, rename or delete anything, save a password or host key to it, or switch its logging. "Remove access" takes the vault away.',
+      '“Can edit” lets the member change what is in the vault. “Can view” lets them connect to its hosts and read its session logs, but not add, edit, move, rename or delete anything, save a password or host key to it, or switch its logging. “Remove access” takes the vault away.',
     caution:
-      '"Can view" does not keep secrets from the member. The app does not let them export or copy private keys, but their devices receive the vault\'s key, so saved passwords and private keys can be read there and copied into a vault of their own.',
+      "“Can view” does not keep secrets from the member. The app does not let them export or copy private keys, but their devices receive the vault's key, so saved passwords and private keys can be read there and copied into a vault of their own.",
   },
   'teams.accessMember': {
     label: 'Member',
@@ -33,7 +33,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.accessEnds': {
     label: 'Access ends',
     summary:
-      'When the member\'s access ends by itself. The end is signed into the team\'s member list, so every member\'s app honours it whatever the server says, and the server refuses the member from then on. The vault then needs a new key, as after removing access. Choosing "Can edit" or "Can view" later keeps the end; giving access again without one removes it.',
+      "When the member's access ends automatically. The end is signed into the team's member list, so every member's app honours it whatever the server says, and the server refuses the member from then on. The vault then needs a new key, as after removing access. Choosing “Can edit” or “Can view” later keeps the end; giving access again without one removes it.",
     default: 'Never: until you remove the access.',
     caution:
       'The member can then no longer open the vault or get anything new, but what their devices received before could have been copied.',
@@ -48,7 +48,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.recordSessions': {
     label: 'Record sessions on team hosts',
     summary:
-      "Every member's desktop app records each session to a host in the team's vaults, whatever the host's or their own settings say, and shows a red \"Recording\" badge. Recordings stay on each member's device and are not uploaded. The phone app does not record.",
+      "Every member's desktop app records each session to a host in the team's vaults, whatever the host's or their own settings say, and shows a red “Recording” badge. Recordings stay on each member's device and are not uploaded. The phone app does not record.",
     default: 'Off.',
     caution: 'A recording holds everything shown in the terminal.',
     apps: 'desktop',
@@ -57,7 +57,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.removeMode': {
     label: 'What happens to their account',
     summary:
-      '"Convert to individual account" removes the member from the team and leaves them a personal account. "Delete their account" removes the account from the server; it is offered only for accounts that were made after an invitation to this team.',
+      '“Convert to individual account” removes the member from the team and leaves them a personal account. “Delete their account” removes the account from the server; it is offered only for accounts that were made after an invitation to this team.',
     default: 'Convert to individual account.',
     caution: 'Either way, the keys of every vault they could open are replaced.',
     apps: 'desktop',
@@ -71,7 +71,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.leave': {
     label: 'Leave team',
     summary:
-      "As a member you leave at once: the team's vaults go from your devices, while your account and your own vault stay. As the owner you choose a new owner, and stay until they accept. If you are the only member, delete the team instead.",
+      "As a member you leave at once: the team's vaults are removed from your devices, while your account and your own vault stay. As the owner you choose a new owner, and stay until they accept. If you are the only member, delete the team instead.",
     caution: "What you saved in the team's vaults stays with the team.",
   },
   'teams.leaveNewOwner': {
@@ -82,7 +82,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.pendingTransfer': {
     label: 'Waiting for the new owner',
     summary:
-      'You stay the owner until the member accepts, but they can already view every vault. Then they own the team, and you are out of it if you chose to leave. "Cancel transfer" takes back the request, and the access that came with it.',
+      'You stay the owner until the member accepts, but they can already view every vault. After that they own the team, and you leave it if you chose to. “Cancel transfer” takes back the request, and the access that came with it.',
   },
   'teams.ownershipOffer': {
     label: 'Take over …?',
@@ -100,7 +100,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.safetyNumber': {
     label: 'Safety number',
     summary:
-      "Thirty digits made from an account's encryption keys. Yours is under Account & Sync › Security and account, each teammate's on their row. Compare them in person or over another channel you trust: if they match, the keys really are that person's, and the server cannot read or change what the team shares. \"Mark as verified\" remembers that on this device.",
+      "Thirty digits made from an account's encryption keys. Yours is under Account & Sync › Security and account, each teammate's on their row. Compare them in person or over another channel you trust: if they match, the keys really are that person's, and the server cannot read or change what the team shares. “Mark as verified” remembers that on this device.",
     caution:
       "A number that changes means the account's keys changed: an account reset, or someone in between. The app pauses what depends on it until you have compared the new one.",
     learnMore: 'docs/team-trust.md',
@@ -108,7 +108,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.restoreCompared': {
     label: 'I compared this number with …',
     summary:
-      'Tick this once you have compared the number on the row with the one in that person\'s Account & Sync › Security and account. "Restore" then signs them into the team\'s member list with that number and shares exactly the vaults shown. "Restore all verified" leaves out everyone who is not marked as verified.',
+      "Tick this once you have compared the number on the row with the one in that person's Account & Sync › Security and account. “Restore” then signs them into the team's member list with that number and shares exactly the vaults shown. “Restore all verified” leaves out everyone who is not marked as verified.",
     caution:
       'A number you did not compare may be a key the server put there, and whoever holds it can read the vaults shared with it.',
     learnMore: 'docs/team-trust.md',
@@ -116,12 +116,12 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.deleteName': {
     label: 'Team name, to confirm',
     summary:
-      'The team\'s name exactly as it is shown, with the same capitals and spaces. "Delete team" stays off until it matches.',
+      "The team's name exactly as it is shown, with the same capitals and spaces. “Delete team” stays off until it matches.",
   },
   'teams.exportPassword': {
     label: 'Backup password',
     summary:
-      'Encrypts the file that "Export the team\'s hosts first" writes, at least 8 characters. The file holds the team\'s vaults only, keys and saved passwords included. Restored after the team is gone, its items go into your own vault.',
+      "Encrypts the file that “Export the team's hosts first” writes, at least 8 characters. The file holds the team's vaults only, keys and saved passwords included. Restored after the team is gone, its items go into your own vault.",
     caution:
       "The password cannot be recovered, and anyone with the file and the password has every key in the team's vaults.",
   },
@@ -136,7 +136,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.samlOrganization': {
     label: 'SSO organization name',
     summary:
-      'The short name members type at "Sign in with SSO" to reach your identity provider. It is unique on the server: lowercase letters, digits and dashes.',
+      'The short name members type at “Sign in with SSO” to reach your identity provider. It is unique on the server: lowercase letters, digits and dashes.',
     example: 'acme',
     apps: 'desktop',
     learnMore: 'docs/sso-saml.md',
@@ -228,7 +228,7 @@ export const teamAdmin = section(
     'teamAdmin.role': {
       label: 'Role',
       summary:
-        '"Member", "Admin" or a custom role. A role that signs changes goes only to a member whose safety number you have verified.',
+        '“Member”, “Admin” or a custom role. A role that signs changes goes only to a member whose safety number you have verified.',
       default: 'Member.',
       learnMore: 'docs/team-policies.md',
       altLabels: ['Role of …'],
@@ -278,7 +278,7 @@ export const teamAdmin = section(
     'teamAdmin.signing': {
       label: 'Who signs changes',
       summary:
-        'With "The owner and admins", admins and the roles you grant sign changes within the rules. With "Only the owner", you sign every change and admins can propose.',
+        'With “The owner and admins”, admins and the roles you grant sign changes within the rules. With “Only the owner”, you sign every change and admins can propose.',
       default: 'Owner and admins.',
       learnMore: 'docs/team-policies.md',
     },

@@ -26,7 +26,8 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
     default: 'On.',
   },
   'settings.boldIsBright': {
-    summary: 'On, bold text is drawn in the bright variant of its color. Off, it keeps its color and is only heavier.',
+    summary:
+      'On, bold text is drawn in the bright variant of its colour. Off, it keeps its colour and is only heavier.',
     default: 'Off.',
   },
   'settings.cursorStyle': {
@@ -35,12 +36,12 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
     choices: { block: 'block', underline: 'underline', bar: 'bar' },
   },
   'settings.cursorBlink': {
-    summary: "Whether the terminal's cursor blinks. It rests after 10 seconds in which nothing happens.",
+    summary: "Whether the terminal's cursor blinks. It stops blinking after 10 seconds without activity.",
     default: 'On.',
   },
   'settings.autocomplete': {
     summary:
-      'Suggests as you type at a prompt: the host\'s commands with their subcommands and options, values that fit (branches after "git checkout", services after "systemctl restart", files), your one-line snippets and what you ran on this host before. The likeliest command from your history shows greyed after the cursor, the alternatives in a list; choosing one types it without Enter. Nothing is suggested in a full-screen program, at a password prompt, in PowerShell or in Command Prompt. Telnet, serial, Mosh, Git Bash and WSL get history, snippets and built-in descriptions only. On desktop it also offers the host\'s saved password at a password prompt. A host can turn suggestions off for itself.',
+      "Suggests as you type at a prompt: the host's commands with their subcommands and options, values that fit (branches after “git checkout”, services after “systemctl restart”, files), your one-line snippets and what you ran on this host before. The likeliest command from your history shows greyed after the cursor, the alternatives in a list; choosing one types it without Enter. Nothing is suggested in a full-screen program, at a password prompt, in PowerShell or in Command Prompt. Telnet, serial, Mosh, Git Bash and WSL get history, snippets and built-in descriptions only. On desktop it also offers the host's saved password at a password prompt. A host can turn suggestions off for itself.",
     default: 'On.',
     caution:
       'A server that allows only one channel per connection cannot be asked anything, so suggestions are switched off for that host on this device, with a notice.',
@@ -53,7 +54,7 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   },
   'settings.autocompleteTab': {
     summary:
-      'What Tab does while the suggestion list shows. "Velmarch suggestions first" inserts the highlighted suggestion, or what all suggestions for the word have in common; choosing one takes an arrow key. "Shell completion first" sends Tab to the shell, unless you have moved into the list with the Down arrow. Where there is nothing to insert, and while you type in several panes, Tab goes to the shell.',
+      'What Tab does while the suggestion list shows. “Velmarch suggestions first” inserts the highlighted suggestion, or what all suggestions for the word have in common; choosing one takes an arrow key. “Shell completion first” sends Tab to the shell, unless you have moved into the list with the Down arrow. Where there is nothing to insert, and while you type in several panes, Tab goes to the shell.',
     default: 'Velmarch suggestions first.',
     apps: 'desktop',
     choices: { suggestions: 'Velmarch suggestions first', shell: 'shell completion first' },
@@ -67,7 +68,7 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
     summary: `Asks before pasting text that has several lines or is large (${PASTE_WARN_BYTES / 1024} KB or more), because each pasted line can run as a command the moment it arrives.`,
     default: 'Multi-line pastes.',
     caution:
-      'With "Never", a pasted block of commands runs at once. Commands of several lines from the AI assistant are always asked about.',
+      'With “Never”, a pasted block of commands runs at once. Commands of several lines from the AI assistant are always asked about.',
     choices: { multiline: 'several lines', never: 'Never' },
   },
   'settings.rightClick': {
@@ -103,7 +104,7 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   },
   'settings.smartHighlight': {
     summary:
-      'Colours what the app recognises in plain output, in the colours of your terminal theme. Only text printed in the default colour is painted; full-screen programs and the line you are typing are left alone, and it rests while output floods by. It is display only: copying, searching, logs and what is sent are unaffected. You can switch off each set, a host can have its own setting, and a session can be switched from its menu.',
+      'Colours what the app recognises in plain output, in the colours of your terminal theme. Only text printed in the default colour is painted; full-screen programs and the line you are typing are left alone, and colouring pauses while output floods by. Only the display changes: copying, searching, logs and what is sent are unaffected. You can switch off each set, a host can have its own setting, and a session can be switched from its menu.',
     default: 'On.',
   },
   'settings.smartSet.listing': {
@@ -155,13 +156,13 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   },
   'settings.smartSet.data': {
     summary:
-      'Colours the key at the start of a "key: value" line, the quoted keys of JSON, and true, false and null on such a line.',
+      'Colours the key at the start of a “key: value” line, the quoted keys of JSON, and true, false and null on such a line.',
     default: 'On.',
     example: '"enabled": true',
   },
   'settings.smartSet.paths': {
     summary:
-      'Colours absolute paths and paths under ~/; one that ends in / is coloured as a folder. A single component counts only for a system folder (/etc, /var), so "and/or" and "n/a" are left alone.',
+      'Colours absolute paths and paths under ~/; one that ends in / is coloured as a folder. A single component counts only for a system folder (/etc, /var), so “and/or” and “n/a” are left alone.',
     default: 'On.',
     example: '/var/log/, ~/.ssh/config',
   },
@@ -184,7 +185,7 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   },
   'settings.keywordHighlight': {
     summary:
-      'Colours what your own rules match, each in the colour you give it. They win over smart highlighting and also colour text that a program coloured itself. Display only, and not in full-screen programs. The rules sync to your other devices and are edited on desktop.',
+      'Colours what your own rules match, each in the colour you give it. They win over smart highlighting and also colour text that a program coloured itself. Only the display changes, and not in full-screen programs. The rules sync to your other devices and are edited on desktop.',
     default: 'Off.',
   },
   'settings.keywordPattern': {
@@ -195,14 +196,14 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
   },
   'settings.localShellPath': {
     summary:
-      'The program a local terminal runs. The system default is your login shell on Linux and macOS, and PowerShell on Windows (7 when installed). The list holds the shells found on this computer, on Windows also Command Prompt, Git Bash and each WSL distribution; "Custom…" takes any other by its full path. "New local terminal in", in the + menu of the tab strip, starts another shell for one tab. PowerShell and Command Prompt have no autocomplete, and on Windows a restored workspace does not change folder.',
+      'The program a local terminal runs. The system default is your login shell on Linux and macOS, and PowerShell on Windows (7 when installed). The list holds the shells found on this computer, on Windows also Command Prompt, Git Bash and each WSL distribution; “Custom…” takes any other by its full path. “New local terminal in”, in the + menu of the tab strip, starts another shell for one tab. PowerShell and Command Prompt have no autocomplete, and on Windows a restored workspace does not change folder.',
     default: 'System default.',
     example: '/bin/zsh, or C:\\Program Files\\PowerShell\\7\\pwsh.exe',
     apps: 'desktop',
   },
   'settings.localShellCustom': {
     summary:
-      'The full path of a shell that the list does not show; "Browse…" picks the file. Empty it to get the system default back.',
+      'The full path of a shell that the list does not show; “Browse…” picks the file. Clear the field to return to the system default.',
     example: '/usr/bin/fish, or D:\\tools\\nu.exe',
     apps: 'desktop',
   },
@@ -212,7 +213,7 @@ export const settingsTerminal = section('Settings: Terminal', 'Settings › Term
     default: 'Off.',
   },
   'settings.terminalBackground': {
-    summary: `A picture behind the text of every terminal. "Choose image…" takes a PNG, JPEG or WebP file of at most ${BACKGROUND_IMAGE_MAX_BYTES / (1024 * 1024)} MB, ${num(BACKGROUND_IMAGE_MAX_SIDE)} pixels a side and ${BACKGROUND_IMAGE_MAX_PIXELS / 1_000_000} million pixels in all; an animated one moves. The app keeps its own copy, so you can move or delete the file. The picture is dimmed just enough to keep the theme's readable colours at 4.5:1. It stays on this computer, and goes into a backup only while "Include in backups" is on.`,
+    summary: `A picture behind the text of every terminal. “Choose image…” takes a PNG, JPEG or WebP file of at most ${BACKGROUND_IMAGE_MAX_BYTES / (1024 * 1024)} MB, ${num(BACKGROUND_IMAGE_MAX_SIDE)} pixels a side and ${BACKGROUND_IMAGE_MAX_PIXELS / 1_000_000} million pixels in all; an animated one moves. The app keeps its own copy, so you can move or delete the file. The picture is dimmed just enough to keep the theme's readable colours at 4.5:1. It stays on this computer, and goes into a backup only while “Include in backups” is on.`,
     default: 'No image.',
     caution:
       'A file is judged by its content, not its name. An SVG, a GIF or any other kind is refused, and so is a picture too big to draw.',

@@ -149,7 +149,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
               <DottedName>{target}</DottedName>
             </span>
             {where && (
-              <span title={where} className="mt-0.5 truncate text-xs text-muted">
+              <span title={where} className="mt-0.5 line-clamp-2 text-xs wrap-anywhere text-muted">
                 {where}
               </span>
             )}

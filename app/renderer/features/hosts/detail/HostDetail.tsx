@@ -5,6 +5,7 @@ import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import type { Host } from '#core-model/hosts/hosts'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
 import { type Resolved, type ValueSource, holderOf } from '#core-model/hosts/resolve-host'
+import { opensTelnet } from '#core-model/hosts/route'
 import { findIn } from '#core-model/records/vault-records'
 import { i18n } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -140,6 +141,7 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
   const { data: answer, isPending } = useResolvedHost(isLoading ? host.id : null)
   const resolved = useMemo(() => (isLoading ? answer : resolve(host)), [isLoading, answer, resolve, host])
   const isWaiting = isLoading && isPending
+  const port = resolved && (opensTelnet(host, resolved) ? resolved.telnetPort : resolved.sshPort)
   const hosts = byId(library.hosts)
   const keyLabel = findIn(host.vaultId, keys, resolved?.effectiveKeyId.value)?.label
   const hops = resolved?.hostChain.value ?? []
@@ -152,9 +154,7 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
       <dl className="grid grid-cols-2 gap-x-4 gap-y-3.5">
         <Fact label={t('detail.system')}>{resolveOs(host)?.label ?? t('list.osUnknown')}</Fact>
         <Fact label={t('detail.signIn')}>{isWaiting ? '…' : signInText(t, resolved?.effectiveUsername)}</Fact>
-        {(isWaiting || resolved?.sshPort.value) && (
-          <Fact label={t('detail.port')}>{resolved ? portText(t, resolved.sshPort) : '…'}</Fact>
-        )}
+        {(isWaiting || port?.value) && <Fact label={t('detail.port')}>{port ? portText(t, port) : '…'}</Fact>}
         {keyLabel && <Fact label={t('editor.fields.keyId')}>{keyLabel}</Fact>}
         <Fact label={t('detail.group')}>{groupPath(host.parentGroupId, library.index) ?? t('detail.noGroup')}</Fact>
         {route.length > 0 && (

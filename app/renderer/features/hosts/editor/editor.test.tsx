@@ -67,7 +67,7 @@ test('inherited, none and empty are saved as different values, and typing replac
   await field('SSH port').fill('')
   await field('SFTP start path').fill('/srv')
   await field('SFTP start path').fill('')
-  await button('Set others for this one').last().click()
+  await button('Override here').last().click()
   await field('Line height').click()
   await userEvent.keyboard('1.5')
   expect(await seriousFindings(page.getByRole('dialog').element())).toEqual([])
@@ -254,7 +254,7 @@ test.each([
   await expect.element(page.getByRole('alert')).toHaveTextContent('This group was deleted.')
   expect(saved()).toEqual([])
   await field(parent).click()
-  await page.getByRole('option', { name: '(no group)' }).click()
+  await page.getByRole('option', { name: 'No group' }).click()
   expect(await save()).toMatchObject({ parentGroupId: null })
 })
 

@@ -145,7 +145,7 @@ function Fields(props: FieldsProps) {
           id="bulk-group"
           disabled={isLinked}
           value={choices.group}
-          options={[leave, { value: TOP_LEVEL, label: t('move.topLevel') }, ...groups]}
+          options={[leave, { value: TOP_LEVEL, label: t('editor.noGroup') }, ...groups]}
           onValueChange={(group) => choose({ group })}
         />
       </Field>

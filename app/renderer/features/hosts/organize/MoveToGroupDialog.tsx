@@ -39,7 +39,7 @@ export function MoveToGroupDialog({ hosts, hidden, library, onMove, onClose }: H
       >
         <Combobox
           id="move-group"
-          options={[{ value: TOP_LEVEL, label: t('move.topLevel') }, ...groups]}
+          options={[{ value: TOP_LEVEL, label: t('editor.noGroup') }, ...groups]}
           {...form.bind('target')}
         />
       </Field>

@@ -177,7 +177,7 @@ test('the ssh_config folder shows why an edit was undone, and cannot contain new
   await expect.element(page.getByRole('alert')).toMatchTextContent('A Host block already names a')
   await button('Add').click()
   await page.getByRole('menuitem', { name: 'New group' }).click()
-  await expect.element(page.getByLabelText('Parent group', { exact: true })).toHaveTextContent('(no group)')
+  await expect.element(page.getByLabelText('Parent group', { exact: true })).toHaveTextContent('No group')
 })
 
 test.each([

@@ -23,6 +23,9 @@ import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { ListSkeleton } from '../../../kit/screens/ListSkeleton.tsx'
 import { PageFrame } from '../../../kit/screens/PageFrame.tsx'
+import { errorText } from '../../../validation/error-text.ts'
+import { validatePasswordConfirm } from '../../../validation/fields.ts'
+import { ConfirmPasswordField } from '../../account/sign-in-fields.tsx'
 import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../backup-file.ts'
 import { type Warning, Warnings } from '../Warnings.tsx'
 import { countsLabel, RestoreDialog } from './RestoreDialog.tsx'
@@ -120,7 +123,8 @@ function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
       <div className={cn(rowClass, 'px-3 text-sm text-muted')}>
         {ACTIONS.map((action) => (
           <span key={action} className="flex items-center justify-center gap-1 first:col-start-2">
-            {t(`backups.${action}`)}
+            {/* In columns, the buttons below say it. */}
+            <span className="@lg/settings:sr-only">{t(`backups.${action}`)}</span>
             <InfoTip help={`backups.${action}`} />
           </span>
         ))}
@@ -208,9 +212,12 @@ function ExportDialog({ snapshot, onClose }: { snapshot: SnapshotView; onClose: 
   const { t } = useTranslation('settings')
   const hint = t('backups.passwordHint', { count: MIN_BACKUP_PASSWORD })
   const form = useForm({
-    values: { password: '' },
-    secrets: ['password'],
-    validate: ({ password }) => ({ password: password.length < MIN_BACKUP_PASSWORD && hint }),
+    values: { password: '', repeated: '' },
+    secrets: ['password', 'repeated'],
+    validate: ({ password, repeated }) => ({
+      password: password.length < MIN_BACKUP_PASSWORD && hint,
+      repeated: errorText(validatePasswordConfirm(password, repeated)),
+    }),
     async submit({ password }) {
       const defaultPath = exportFileStem('velmarch-backup', snapshot.createdAt) + BACKUP_EXTENSION
       const path = await pickSavePath({ title: t('backups.exportTitle'), defaultPath })
@@ -237,6 +244,7 @@ function ExportDialog({ snapshot, onClose }: { snapshot: SnapshotView; onClose: 
         hint={hint}
         {...form.field('password')}
       />
+      <ConfirmPasswordField {...form.field('repeated')} />
     </FormDialog>
   )
 }

@@ -25,7 +25,7 @@ test('a provider is set up, tested with its saved settings, and one of its model
   await field('Base URL').fill('localhost:1234/v1/')
   await button('Test connection').click()
   await button('large').click()
-  await expect.element(page.getByText('The model "large" is available.', { exact: false })).toBeVisible()
+  await expect.element(page.getByText('The model “large” is available.', { exact: false })).toBeVisible()
   expect(stored['ai.provider']).toEqual({ kind: 'openai', baseUrl: 'http://localhost:1234', model: 'large' })
   expect(main.asked('ai.test')).toHaveLength(1)
   expect(await seriousFindings()).toEqual([])

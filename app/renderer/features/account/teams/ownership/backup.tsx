@@ -9,8 +9,9 @@ import { Form } from '../../../../kit/forms/Form.tsx'
 import { TextField } from '../../../../kit/forms/TextField.tsx'
 import { sectionTitleClass } from '../../../../kit/styles.ts'
 import { errorTexts } from '../../../../validation/error-text.ts'
-import { errorIf } from '../../../../validation/fields.ts'
+import { errorIf, validatePasswordConfirm } from '../../../../validation/fields.ts'
 import { BACKUP_EXTENSION, MIN_BACKUP_PASSWORD } from '../../../settings/backup-file.ts'
+import { ConfirmPasswordField } from '../../sign-in-fields.tsx'
 import { fileNameOf } from '../team.ts'
 
 interface BackupOptions {
@@ -26,10 +27,13 @@ export function useBackup({ name, vaultIds, title, description }: BackupOptions)
   const { t } = useTranslation('account')
   const [savedPath, setSavedPath] = useState<string>()
   const form = useForm({
-    values: { password: '' },
-    secrets: ['password'],
-    validate: ({ password }) =>
-      errorTexts({ password: errorIf(password.length < MIN_BACKUP_PASSWORD, 'forms:errors.passwordShort') }),
+    values: { password: '', repeated: '' },
+    secrets: ['password', 'repeated'],
+    validate: ({ password, repeated }) =>
+      errorTexts({
+        password: errorIf(password.length < MIN_BACKUP_PASSWORD, 'forms:errors.passwordShort'),
+        repeated: validatePasswordConfirm(password, repeated),
+      }),
     async submit({ password }) {
       const path = await pickSavePath({ title, defaultPath: `${fileNameOf(name)}${BACKUP_EXTENSION}` })
       if (!path) return
@@ -53,6 +57,7 @@ export function useBackup({ name, vaultIds, title, description }: BackupOptions)
         help="teams.exportPassword"
         {...form.field('password')}
       />
+      <ConfirmPasswordField {...form.field('repeated')} />
       <Button type="submit" className="self-start" busy={form.isBusy}>
         {title}
       </Button>

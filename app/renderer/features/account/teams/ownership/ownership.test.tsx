@@ -37,6 +37,7 @@ test('a team is deleted after its name was typed, and Enter in the backup passwo
   await field('Team name, to confirm').fill('Ops/Prod 2')
   await expect.element(dialogButton('Delete team')).toBeEnabled()
   await field('Backup password').fill('long enough')
+  await field('Confirm password').fill('long enough')
   await userEvent.keyboard('{Enter}')
   await says('Saved to /home/ada/ops')
   expect(await seriousFindings()).toEqual([])

@@ -208,6 +208,10 @@ test('data that the server may have lost is deleted after a confirmation, and ca
   await userEvent.keyboard('{Enter}')
   await says('Use at least 8 characters.')
   await field('Backup password').fill('long enough')
+  await field('Confirm password').fill('long enouhg')
+  await userEvent.keyboard('{Enter}')
+  await says("The passwords don't match.")
+  await field('Confirm password').fill('long enough')
   await userEvent.keyboard('{Enter}')
   await says('Saved to /home/ben/kept')
   expect(main.asked('export.backup')).toEqual([

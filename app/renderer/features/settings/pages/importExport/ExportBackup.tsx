@@ -17,6 +17,9 @@ import { attempt, toast } from '../../../../kit/layers/toast.ts'
 import { useVaults } from '../../../../state/entities.ts'
 import { useCloseOnLock } from '../../../../state/lock.ts'
 import { useTeamPolicy } from '../../../../state/team-policy.ts'
+import { errorText } from '../../../../validation/error-text.ts'
+import { validatePasswordConfirm } from '../../../../validation/fields.ts'
+import { ConfirmPasswordField } from '../../../account/sign-in-fields.tsx'
 import { announceBackgroundImage } from '../../../terminal-background/background.ts'
 import { BACKUP_EXTENSION, backupError, MIN_BACKUP_PASSWORD } from '../../backup-file.ts'
 import { type Warning, Warnings } from '../../Warnings.tsx'
@@ -85,6 +88,7 @@ export function ExportBackup() {
           help="backup.password"
           hint={`${t('backups.passwordHint', { count: MIN_BACKUP_PASSWORD })} ${t('importExport.notInBackup')}`}
           minLength={MIN_BACKUP_PASSWORD}
+          isNew
           button={t('importExport.exportBackup')}
           action={exportBackup}
           isHeld={isBusy}
@@ -126,10 +130,15 @@ function PlainExports() {
   const vaultId = block && personalVault(vaults)?.id
   const [isAsking, setAsking] = useState(false)
 
-  async function exportAs(channel: 'export.sshConfig' | 'export.csv', title: string, defaultPath: string) {
+  async function exportAs(
+    channel: 'export.sshConfig' | 'export.csv',
+    title: string,
+    defaultPath: string,
+    description?: string,
+  ) {
     const path = await pickSavePath({ title, defaultPath })
     if (path && (await attempt(() => invoke(channel, { path, ...(vaultId && { vaultId }) }))))
-      toast({ title: t('importExport.exportDone'), variant: 'success' })
+      toast({ title: t('importExport.exportDone'), variant: 'success', ...(description && { description }) })
   }
 
   return (
@@ -143,7 +152,16 @@ function PlainExports() {
         </Notice>
       )}
       <div className="flex flex-wrap gap-2">
-        <Button onClick={() => void exportAs('export.sshConfig', t('importExport.exportSshConfig'), 'config')}>
+        <Button
+          onClick={() =>
+            void exportAs(
+              'export.sshConfig',
+              t('importExport.exportSshConfig'),
+              'config',
+              t('importExport.notInSshConfig'),
+            )
+          }
+        >
           {t('importExport.exportSshConfig')}
         </Button>
         <Button onClick={() => setAsking(true)}>{t('importExport.exportCsv')}</Button>
@@ -168,6 +186,8 @@ interface PasswordActionProps {
   help: HelpId
   hint?: string
   minLength: number
+  /** Asks for it twice: nobody can open a file whose password has a typo. */
+  isNew?: boolean
   button: string
   /** Returns whether it succeeded. If not, the password stays for another try. */
   action: (password: string) => Promise<boolean>
@@ -176,26 +196,35 @@ interface PasswordActionProps {
   onBusy: (isBusy: boolean) => void
 }
 
-function PasswordAction({ minLength, button, action, isHeld, onBusy, ...field }: PasswordActionProps) {
+function PasswordAction({ minLength, isNew = false, button, action, isHeld, onBusy, ...field }: PasswordActionProps) {
   const [password, setPassword] = useState('')
-  useCloseOnLock(() => setPassword(''))
+  const [repeated, setRepeated] = useState('')
+  const clear = () => (setPassword(''), setRepeated(''))
+  useCloseOnLock(clear)
   const [isRunning, setRunning] = useState(false)
-  const isReady = password.length >= minLength && !isHeld
+  const isReady = password.length >= minLength && (!isNew || repeated === password) && !isHeld
 
   async function run() {
     setRunning(true)
     onBusy(true)
-    if (await action(password)) setPassword('')
+    if (await action(password)) clear()
     onBusy(false)
     setRunning(false)
   }
 
   return (
     <Form className="flex flex-wrap items-start gap-x-2 p-3" onSubmit={isReady ? run : undefined}>
-      <div className="w-72 max-w-full">
-        <TextField {...field} type="password" value={password} onValueChange={setPassword} />
+      <div className="flex w-72 max-w-full flex-col gap-3">
+        <TextField {...field} required={isNew} type="password" value={password} onValueChange={setPassword} />
+        {isNew && (
+          <ConfirmPasswordField
+            value={repeated}
+            onValueChange={setRepeated}
+            error={repeated ? errorText(validatePasswordConfirm(password, repeated)) : undefined}
+          />
+        )}
       </div>
-      <Button type="submit" className="mt-5.5" busy={isRunning} disabled={!isReady}>
+      <Button type="submit" className={isNew ? 'self-end' : 'mt-5.5'} busy={isRunning} disabled={!isReady}>
         {button}
       </Button>
     </Form>

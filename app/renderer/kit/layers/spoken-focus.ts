@@ -1,0 +1,50 @@
+import { useScreenReader } from '../../state/screen-reader.ts'
+
+/** Until then, whatever has opened moves the focus on. */
+const SETTLED_MS = 200
+
+/**
+ * If the focused element is removed or covered by a dialog, a screen reader silently takes the next one that has the focus.
+ * Until the returned function is called, a status line then says where that is.
+ */
+export function sayNextFocus(): () => void {
+  const status = document.createElement('p')
+  status.role = 'status'
+  // Keeps it from being hidden behind dialogs.
+  status.ariaLive = 'polite'
+  status.className = 'sr-only'
+  let before: EventTarget | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function onFocusIn({ relatedTarget }: FocusEvent): void {
+    if (!useScreenReader.getState()) return
+    before ??= relatedTarget
+    // Only what changes in it later is read aloud.
+    if (!status.isConnected) document.body.append(status)
+    status.textContent = ''
+    clearTimeout(timer)
+    timer = setTimeout(settle, SETTLED_MS)
+  }
+
+  function settle(): void {
+    const isGone = before instanceof Element && (!before.isConnected || before.closest('[aria-hidden=true]'))
+    before = document.activeElement
+    if (isGone) status.textContent = nameOf(document.activeElement)
+  }
+
+  addEventListener('focusin', onFocusIn)
+  return () => {
+    clearTimeout(timer)
+    removeEventListener('focusin', onFocusIn)
+    status.remove()
+  }
+}
+
+function nameOf(focused: Element | null): string {
+  if (!(focused instanceof HTMLElement) || focused === document.body) return ''
+  const label = focused instanceof HTMLInputElement ? focused.labels?.[0] : focused.matches('h1, button') && focused
+  const place = focused.parentElement?.closest('section[aria-label], [role=dialog]')
+  const title = document.getElementById(place?.getAttribute('aria-labelledby') ?? '')
+  const names = [place?.ariaLabel ?? title?.textContent, focused.ariaLabel ?? (label && label.textContent)]
+  return [...new Set(names)].filter(Boolean).join(', ')
+}
