@@ -17,6 +17,8 @@ const BEFORE: AccountSnapshot = {
     { id: 'v1', name: 'Prod', teamId: 't1', permission: 'edit' },
     { id: 'v2', name: 'Gone', teamId: 't1', permission: 'edit' },
     { id: 'v3', name: 'With its team', teamId: 't2', permission: 'edit' },
+    { id: 'v7', name: 'Deleted here', teamId: 't7', permission: 'owner' },
+    { id: 'v8', name: 'Deleted by an admin', teamId: 't7', permission: 'owner' },
   ],
   passkeys: [],
 }
@@ -52,6 +54,10 @@ const AFTER: AccountSnapshot = {
     { id: 't3', byYou: false },
     { id: 't4', byYou: true },
   ],
+  deletedVaults: async () => [
+    { id: 'v7', byYou: true },
+    { id: 'v8', byYou: false },
+  ],
 }
 
 test('changes by others in the account are reported once, and the first check reports nothing', async () => {
@@ -83,13 +89,14 @@ test('changes by others in the account are reported once, and the first check re
     expect.stringMatching(/^A passkey .*\|Key\./),
     'Your access in Ops changed|You are now its owner.',
     'You were added to New|',
-    'You were removed from Left|Its vaults are no longer on this device.',
-    'Deleted was deleted|Its owner deleted the team. Its vaults are no longer on this device.',
+    'You were removed from Left|Its vaults are closed on this device.',
+    'Deleted was deleted|Its owner deleted the team. Its vaults are closed on this device.',
     expect.stringMatching(/^Fay has joined Just made\|/),
     expect.stringMatching(/^Eve has joined Own\|/),
     'Your access in Ops changed|Prod: you can now only view.',
     'Your access in Ops changed|You were given access to Lab.',
     'Your access in Ops changed|You no longer have access to Gone.',
+    'Your access in Own changed|Deleted by an admin was deleted. You can restore it in Teams.',
   ])
   expect(await check(true)).toEqual([])
   world.account = { ...BEFORE, userId: 'another' }

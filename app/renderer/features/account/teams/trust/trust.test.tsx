@@ -131,7 +131,7 @@ const NOTICES: [name: string, view: TeamTrustView, title: string, text: string |
     'an owner not compared with yet',
     foreign(),
     'Owner not verified',
-    /^Compare the owner's safety number/,
+    /^Compare safety numbers with the owner/,
     ['Verify…'],
   ],
   [
