@@ -75,7 +75,7 @@ test('each host gets its own values in its own shell, is reported, and can be ru
   expect(await output(hostIds[1]!)).toBe(`${labels[1]}!\noops\n`)
   const again = { runId, hostIds: [hostIds[1]!] }
   expect((await ended(invoke('fleet.run.rerun', again))).hosts[1]).toMatchObject({ status: 'done', exitCode: 0 })
-  await expect(invoke('fleet.run.rerun', { runId, hostIds: [snippetId] })).rejects.toThrow('No host to run again')
+  await expect(invoke('fleet.run.rerun', { runId, hostIds: [snippetId] })).rejects.toThrow('There are no hosts to run on again')
   await invoke('session.close', { sessionId })
   await noLoginIsLeft()
 
@@ -153,7 +153,7 @@ test('the end of long output is kept, and a command without an exit code is neve
   servers[0]!.dropConnections()
   const { runId, ...unknown } = await dropped
   expect(unknown).toMatchObject({ status: 'unknown', exitCode: null, error: { kind: 'COMMAND_LOST' } })
-  await expect(invoke('fleet.run.rerun', { runId })).rejects.toThrow('No host to run again')
+  await expect(invoke('fleet.run.rerun', { runId })).rejects.toThrow('There are no hosts to run on again')
   expect(await run('{{empty:}}')).toMatchObject({ status: 'failed', error: { message: 'Nothing to run' } })
 })
 
