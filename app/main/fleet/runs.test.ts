@@ -75,7 +75,9 @@ test('each host gets its own values in its own shell, is reported, and can be ru
   expect(await output(hostIds[1]!)).toBe(`${labels[1]}!\noops\n`)
   const again = { runId, hostIds: [hostIds[1]!] }
   expect((await ended(invoke('fleet.run.rerun', again))).hosts[1]).toMatchObject({ status: 'done', exitCode: 0 })
-  await expect(invoke('fleet.run.rerun', { runId, hostIds: [snippetId] })).rejects.toThrow('There are no hosts to run on again')
+  await expect(invoke('fleet.run.rerun', { runId, hostIds: [snippetId] })).rejects.toThrow(
+    'There are no hosts to run on again',
+  )
   await invoke('session.close', { sessionId })
   await noLoginIsLeft()
 
