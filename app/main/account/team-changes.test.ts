@@ -137,7 +137,7 @@ test.each([
   await eve.invoke('teams.removeMember', { teamId, userId: eve.userId, mode: 'convert' })
 
   const invited = joinTeam(ben, teamId, eve)
-  if (authz === 1) await expect(invited).rejects.toThrow('still holds their access')
+  if (authz === 1) await expect(invited).rejects.toThrow('still gives them access')
   else {
     await invited
     await ada.invoke('sync.now')

@@ -160,7 +160,7 @@ test('an upload does not go on to another machine to which its host was pointed 
   onTestFinished(() => other.stop())
   await save({ ...host, config: { ...host.config, sshPort: other.port } })
   await openFiles()
-  await expect(transfers.resumeUnfinished(id)).rejects.toThrow('another machine')
+  await expect(transfers.resumeUnfinished(id)).rejects.toThrow('a different machine')
   await transfers.discardUnfinished(id)
   expect([transfers.listUnfinished(), readdirSync(there).length]).toEqual([[], 1])
 })
