@@ -1,13 +1,5 @@
 import { expect, test } from 'vitest'
-import { tmuxNameProblem, tmuxSessionNameFor } from './tmux.ts'
-
-test.each([
-  ['web-01 (prod)', 'web-01-prod'],
-  ['Zürich', 'Zu-rich'],
-  ['東京', 'velmarch'],
-  ['a'.repeat(70), 'a'.repeat(64)],
-  [`${'a'.repeat(63)} b`, 'a'.repeat(63)],
-])('the session of %j is %j', (label, name) => expect(tmuxSessionNameFor(label)).toBe(name))
+import { tmuxNameProblem } from './tmux.ts'
 
 test.each([
   [' ', 'pane', 'empty'],

@@ -12,6 +12,7 @@ import { isEditable } from '#core-model/records/rights'
 import type { Params, Result } from '#rpc/methods'
 import { toErrorData } from './errors.ts'
 import type { SessionDeps } from './ports.ts'
+import { SharedAnswers } from './shared-answers.ts'
 import { type BuiltSpec, type HopMeta, LINKED_KEY_PREFIX, routeOf } from './spec.ts'
 import { type RoutePorts, stillLeads } from './still-leads.ts'
 import { approvedPlace } from './team-guard.ts'
@@ -67,7 +68,8 @@ export class AuthBroker {
   readonly #usernames = new Map<string, string>()
   /** By the route and login. */
   readonly #passwords = new Map<string, string>()
-  readonly #typed = new Emitter<[subject: string, secret: string]>(logger.warn, 'typed listener failed')
+  /** User names, passwords and passphrases. */
+  readonly #typed = new SharedAnswers<string>()
   readonly #unsaved = new Emitter<[label: string]>(logger.warn, 'unsaved listener failed')
 
   constructor(ports: Ports) {
@@ -133,7 +135,7 @@ export class AuthBroker {
       // A server may accept another method after these.
       attemptsLeft: isRetry && earlierAsks < MAX_PASSWORD_ATTEMPTS ? MAX_PASSWORD_ATTEMPTS - earlierAsks : undefined,
     }
-    const answer = await this.#askTogether(
+    const answer = await this.#typed.ask(
       login,
       (signal) => this.#ports.prompts.request('auth', question, signal),
       (password) => ({ answers: [password] }),
@@ -162,7 +164,7 @@ export class AuthBroker {
     if (cached !== undefined && attempt === 1 && !scope.passphraseInSpec.has(keyRef)) return { passphrase: cached }
     this.#passphrases.delete(keyRef)
     if (!scope.interactive) return refuse(scope)
-    const answer = await this.#askTogether(
+    const answer = await this.#typed.ask(
       keyRef,
       (signal) => this.#ports.prompts.request('passphrase', question, signal),
       (passphrase) => ({ passphrase, remember: false }),
@@ -171,29 +173,9 @@ export class AuthBroker {
     const { passphrase, remember } = answer
     if (remember) {
       this.#passphrases.set(keyRef, passphrase)
-      this.#typed.emit(keyRef, passphrase)
+      this.#typed.give(keyRef, passphrase)
     }
     return { passphrase }
-  }
-
-  /**
-   * Hosts that are opened together may share a jump host or a key. Each connect asks in its own place, and what is typed
-   * in one of them counts for all.
-   */
-  async #askTogether<Answer>(
-    subject: string | undefined,
-    ask: (signal: AbortSignal) => Promise<Answer>,
-    answerOf: (secret: string) => Answer,
-  ): Promise<Answer> {
-    const own = new AbortController()
-    const typed = Promise.withResolvers<Answer>()
-    const stop = this.#typed.on((other, secret) => other === subject && typed.resolve(answerOf(secret)))
-    try {
-      return await Promise.race([ask(own.signal), typed.promise])
-    } finally {
-      stop()
-      own.abort()
-    }
   }
 
   /** Asks before the hop is dialled. Null if the person enters none. */
@@ -216,7 +198,7 @@ export class AuthBroker {
       canSave,
       jump: isJump(scope, index),
     }
-    const answer = await this.#askTogether(
+    const answer = await this.#typed.ask(
       route,
       (signal) => this.#ports.prompts.request('auth', question, signal),
       (username) => ({ answers: [username] }),
@@ -226,7 +208,7 @@ export class AuthBroker {
     if (!username) return null
     if (answer.save && canSave) await this.saveOnHost(built, index, { username })
     this.#usernames.set(route, username)
-    this.#typed.emit(route, username)
+    this.#typed.give(route, username)
     return username
   }
 
@@ -236,7 +218,7 @@ export class AuthBroker {
     if (!typed || !built) return
     const login = routeOf(built, hop)
     this.#passwords.set(login, typed.password)
-    this.#typed.emit(login, typed.password)
+    this.#typed.give(login, typed.password)
   }
 
   /** Saves the passwords of the hops that accepted them. */

@@ -22,6 +22,7 @@ import type { Params } from '#rpc/methods'
 import { soonSaved } from '../soon-saved.ts'
 import type { SessionDeps } from './ports.ts'
 import { filterInSlices } from '#store/time-slice'
+import { SharedAnswers } from './shared-answers.ts'
 import { scopeOf, vaultOrPersonal } from './vaults.ts'
 
 type PresentedKey = Params<'hostkey.verify'>
@@ -64,8 +65,7 @@ export function isAccepted(outcome: HostKeyOutcome): boolean {
 /** Checks a server's identity, by its known host key or by asking the person. */
 export class HostKeyPolicy {
   readonly #ports: Ports
-  /** The open questions about each key. */
-  readonly #asking = new Map<string, { accepted: PromiseWithResolvers<HostKeyOutcome>; askers: number }>()
+  readonly #accepted = new SharedAnswers<HostKeyOutcome>()
   /** Many connects at once may lead through the same machine. */
   readonly #keeping = new Set<string>()
 
@@ -144,28 +144,16 @@ export class HostKeyPolicy {
     this.#keeping.delete(id)
   }
 
-  /**
-   * Hosts that are opened together may share a jump host. Each connect asks in its own place, and the first acceptance
-   * counts for all, unless the key is not the expected one.
-   */
+  /** An acceptance counts for all who ask about this key, unless it is not the expected one. */
   async #askTogether(
     { alias, publicKey }: PresentedKey,
     vault: Vault | undefined,
     ask: (signal: AbortSignal) => Promise<HostKeyOutcome>,
   ): Promise<HostKeyOutcome> {
     const id = JSON.stringify([alias, publicKey, vault?.id])
-    const shared = this.#asking.get(id) ?? { accepted: Promise.withResolvers<HostKeyOutcome>(), askers: 0 }
-    this.#asking.set(id, shared)
-    shared.askers++
-    const own = new AbortController()
-    try {
-      const outcome = await Promise.race([ask(own.signal), shared.accepted.promise])
-      if (isAccepted(outcome) && outcome !== 'accepted-unexpected') shared.accepted.resolve(outcome)
-      return outcome
-    } finally {
-      own.abort()
-      if (--shared.askers === 0) this.#asking.delete(id)
-    }
+    const outcome = await this.#accepted.ask(id, ask, (accepted) => accepted)
+    if (isAccepted(outcome) && outcome !== 'accepted-unexpected') this.#accepted.give(id, outcome)
+    return outcome
   }
 
   async #askNew(question: Question, vault: Vault | undefined, signal: AbortSignal): Promise<HostKeyOutcome> {

@@ -5,9 +5,8 @@ import type { Endpoint } from '#rpc/types'
 import { sleep } from './cancel.ts'
 
 const WAKE_POLL_MS = 2000
-/** The range of timeouts that the core accepts for a probe. */
+/** The shortest timeout that the core accepts for a probe. */
 const PROBE_MIN_MS = 100
-const PROBE_MAX_MS = 30_000
 
 export interface WakeWait {
   /** Undefined for a host that cannot be reached directly from here. Then the whole time is waited. */
@@ -15,7 +14,6 @@ export interface WakeWait {
   waitMs: number
   clock: () => number
   sleep?: typeof sleep
-  pollMs?: number
   signal?: AbortSignal
 }
 
@@ -31,17 +29,17 @@ export async function sendWake(core: CoreClient, resolved: ResolvedHostConfig, l
 
 /** Returns whether the host has responded. */
 export async function waitForWake(core: CoreClient, wait: WakeWait): Promise<boolean> {
-  const { probe, waitMs, clock, sleep: pause = sleep, pollMs = WAKE_POLL_MS, signal } = wait
+  const { probe, waitMs, clock, sleep: pause = sleep, signal } = wait
   if (!probe) {
     await pause(waitMs, signal)
     return false
   }
   const deadline = clock() + waitMs
   for (let start = clock(); start < deadline; start = clock()) {
-    const timeoutMs = Math.max(PROBE_MIN_MS, Math.min(pollMs, deadline - start, PROBE_MAX_MS))
+    const timeoutMs = Math.max(PROBE_MIN_MS, Math.min(WAKE_POLL_MS, deadline - start))
     const { outcome } = await core.request('net.probe', { ...probe, timeoutMs }, { signal })
     if (outcome === 'open') return true
-    const rest = Math.min(start + pollMs, deadline) - clock()
+    const rest = Math.min(start + WAKE_POLL_MS, deadline) - clock()
     if (rest > 0) await pause(rest, signal)
   }
   return false

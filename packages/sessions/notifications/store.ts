@@ -42,7 +42,6 @@ export interface StoreInput {
   dedupeMs?: number | undefined
   /** Like `dedupeKey`, but the record counts the events. */
   coalesceKey?: string | undefined
-  coalesceMs?: number | undefined
   rate?: Rate | undefined
 }
 
@@ -95,13 +94,13 @@ export class NotificationStore {
 
   add(input: StoreInput): AddResult {
     const now = performance.now()
-    const { kind, dedupeKey, dedupeMs = DEDUPE_MS, coalesceKey, coalesceMs = COALESCE_MS } = input
+    const { kind, dedupeKey, dedupeMs = DEDUPE_MS, coalesceKey } = input
     const repeated = this.#fold(this.#repeats, dedupeKey, dedupeMs, now)
     if (repeated) {
       const read = repeated.read && input.read === true
       return { outcome: 'deduped', record: this.#write({ ...repeated, read }, input, repeated.count ?? 1) }
     }
-    const first = this.#fold(this.#series, coalesceKey, coalesceMs, now)
+    const first = this.#fold(this.#series, coalesceKey, COALESCE_MS, now)
     if (first) return { outcome: 'coalesced', record: this.#write(first, input, (first.count ?? 1) + 1) }
 
     if (NOTIFICATION_KINDS[kind].switch !== 'always' && !this.#rates.accept(now, input.rate)) {

@@ -33,11 +33,11 @@ async function start({ shell, file, lines }: typeof BASH, more = '') {
   })
   const all = await startSessions({ readyIdleMs: 60_000 })
   const { sessions, deps, app } = all
-  const extras = new SessionExtras(sessions, deps, { tmux: true })
+  const extras = new SessionExtras(sessions, deps)
   onTestFinished(() => extras.dispose())
-  const open = async (config: ConfigOverrides) => {
+  const open = async (config: ConfigOverrides, tmuxSession?: string) => {
     const host = await all.addHost(server, config)
-    const terminal = await all.openTerminal({ hostId: host.id })
+    const terminal = await all.openTerminal({ hostId: host.id }, 'ssh', tmuxSession)
     /** Runs a line and returns its output, up to the next prompt. */
     const run = async (line: string) => {
       terminal.text = ''
@@ -156,7 +156,8 @@ describe('at the first prompt', () => {
     ['zsh', ZSH],
   ])('%s: only a new tmux session gets the startup command, and the history no tmux', async (_, account) => {
     const { open, read, sessions, server, home } = await start(account)
-    const terminal = await open({ shellIntegration: true, tmuxAttach: true, startupCommand: 'echo "in $TMUX" >> ran' })
+    const config = { shellIntegration: true, startupCommand: 'echo "in $TMUX" >> ran' }
+    const terminal = await open(config, `host-${server.port}`)
     await eventually(() => read('ran'))
     const clients = () =>
       execFileSync(

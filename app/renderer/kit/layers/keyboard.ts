@@ -155,10 +155,10 @@ const FOCUS_FRAMES = 30
 
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock']
 
-/** What was typed while something was loading, and how much still is. */
+/** What was typed while something was loading. */
 const held: KeyboardEvent[] = []
+/** How much still is. The last one counts until what was typed has reached it. */
 let loading = 0
-let isTypingHeld = false
 /** Only while an event is sent, which this would keep again. */
 let isSending = false
 
@@ -176,14 +176,13 @@ export function holdKeys(): (isOpen?: boolean) => Promise<void> {
       held.length = 0
       unopenedAt = performance.now()
     }
-    loading--
     await typeHeld()
   }
 }
 
 /** Whether a key has to wait until earlier ones are typed. Nothing else may take it before. */
 export const mustWait = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
-  !isSending && (loading > 0 || isTypingHeld) && !(ctrlKey || altKey || metaKey || MODIFIERS.includes(key))
+  !isSending && loading > 0 && !(ctrlKey || altKey || metaKey || MODIFIERS.includes(key))
 
 function hold(event: KeyboardEvent): void {
   const { key, repeat } = event
@@ -196,9 +195,7 @@ function hold(event: KeyboardEvent): void {
 
 /** Stops at a key that opens something else that has to load. */
 async function typeHeld(): Promise<void> {
-  if (isTypingHeld) return
-  isTypingHeld = true
-  while (loading === 0 && held.length > 0) {
+  while (loading === 1 && held.length > 0) {
     const focused = document.activeElement ?? document.body
     const event = held.shift()!
     isSending = true
@@ -209,11 +206,11 @@ async function typeHeld(): Promise<void> {
       document.execCommand('insertText', false, [event, ...rest].map(({ key }) => key).join(''))
     } else typeAgain(event, focused)
     isSending = false
-    if (event.key === 'Enter' && loading === 0 && held.length > 0) await focusLeaves(focused)
+    if (event.key === 'Enter' && loading === 1 && held.length > 0) await focusLeaves(focused)
     // What a key changes, such as the results of a search, is there for the next one.
     else await new Promise((resolve) => setTimeout(resolve))
   }
-  isTypingHeld = false
+  loading--
   if (loading === 0) removeEventListener('keydown', hold, true)
 }
 

@@ -150,7 +150,7 @@ describe('a dialog', () => {
     await userEvent.keyboard('12{Escape}34')
     await expect.element(page.getByLabelText('PIN')).toHaveValue('1234')
     const layer = (selector: string) => Number(getComputedStyle(document.querySelector(selector)!).zIndex)
-    for (const below of [':has(> [data-toast])', ':has(> [role=dialog])'])
+    for (const below of ['[aria-live]:has([data-toast])', ':has(> [role=dialog])'])
       expect(layer(below)).toBeLessThan(layer('[data-lock-root]'))
     await lock.unmount()
     await expect.element(dialog()).toBeVisible()
