@@ -6,6 +6,7 @@ afterEach(() => void vi.useRealTimers())
 
 type Step = string | ((tracker: StatusTracker) => void)
 const typed = (text: string) => (tracker: StatusTracker) => tracker.input('id', text)
+const visible = (isVisible: boolean) => (tracker: StatusTracker) => tracker.setVisible('id', isVisible)
 const echoOff: Step = (tracker) => tracker.setRemoteEcho('id', false)
 
 test.each<[string, Step[], SessionStatus, isSecret: boolean]>([
@@ -18,6 +19,8 @@ test.each<[string, Step[], SessionStatus, isSecret: boolean]>([
   ['another language', ['Passwort: '], 'awaiting-input', true],
   ['no echo', [echoOff, '> '], 'awaiting-input', true],
   ['no echo, after Enter', [echoOff, typed('\r')], 'idle', false],
+  ['output out of sight', [visible(false), 'text'], 'unread', false],
+  ['and looked at', [visible(false), 'text', visible(true)], 'idle', false],
   ['an ended session', [(tracker) => tracker.setError('id', true), 'Password: '], 'error', false],
 ])('%s', (_, steps, status, isSecret) => {
   const tracker = new StatusTracker()

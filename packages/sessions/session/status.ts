@@ -9,9 +9,11 @@ const NO_QUESTION = { tail: '', promptTail: false, secretTail: false, remoteEcho
 
 const logger = createLogger('session-services:session')
 
-export type SessionStatus = 'idle' | 'awaiting-input' | 'error'
+export type SessionStatus = 'idle' | 'unread' | 'awaiting-input' | 'error'
 
 interface Facts {
+  visible: boolean
+  unread: boolean
   error: boolean
   /** The output since the last Enter. */
   tail: string
@@ -29,8 +31,8 @@ export class StatusTracker {
   readonly #changes = new Emitter<[id: string, status: SessionStatus]>(logger.warn, 'status listener threw')
   readonly #secrets = new Emitter<[id: string, isSecret: boolean]>(logger.warn, 'status listener threw')
 
-  track(id: string): void {
-    if (!this.#sessions.has(id)) this.#sessions.set(id, { ...NO_QUESTION, error: false })
+  track(id: string, visible = true): void {
+    if (!this.#sessions.has(id)) this.#sessions.set(id, { ...NO_QUESTION, visible, unread: false, error: false })
   }
 
   untrack(id: string): void {
@@ -76,11 +78,16 @@ export class StatusTracker {
       secretTail: isSecretPromptLine(line) || (facts.secretTail && isSameLine),
       // Many servers permanently return the echo to the client after the login.
       remoteEchoOff: facts.remoteEchoOff && isSameLine,
+      unread: facts.unread || !facts.visible,
     })
   }
 
   input(id: string, data: string): void {
     if (ENDS_QUESTION.test(keysIn(data))) this.#update(id, NO_QUESTION)
+  }
+
+  setVisible(id: string, visible: boolean): void {
+    this.#update(id, visible ? { visible, unread: false } : { visible })
   }
 
   setRemoteEcho(id: string, remoteEcho: boolean): void {
@@ -101,9 +108,10 @@ export class StatusTracker {
   }
 }
 
-function statusOf({ error, promptTail, remoteEchoOff }: Facts): SessionStatus {
+function statusOf({ error, promptTail, remoteEchoOff, unread }: Facts): SessionStatus {
   if (error) return 'error'
-  return promptTail || remoteEchoOff ? 'awaiting-input' : 'idle'
+  if (promptTail || remoteEchoOff) return 'awaiting-input'
+  return unread ? 'unread' : 'idle'
 }
 
 function isSecret({ error, secretTail, remoteEchoOff }: Facts): boolean {
