@@ -74,8 +74,8 @@ export async function startSessions(options?: SessionManagerOptions, profileOpti
   }
 
   /** Opens a session, and collects its output. */
-  const openTerminal = async (target: SessionTarget, protocol?: SessionProtocol, tmuxSession?: string) => {
-    const id = sessions.start({ ...openRequest(target, protocol), tmuxSession })
+  const openTerminal = async (target: SessionTarget, protocol?: SessionProtocol) => {
+    const id = sessions.start(openRequest(target, protocol))
     const session = sessions.session(id)
     const terminal = {
       id,

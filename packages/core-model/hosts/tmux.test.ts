@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { tmuxNameProblem } from './tmux.ts'
+import { tmuxNameProblem, tmuxSessionNameFor } from './tmux.ts'
+
+test.each([
+  ['web-01 (prod)', 'web-01-prod'],
+  ['Zürich', 'Zu-rich'],
+  ['東京', 'velmarch'],
+  ['a'.repeat(70), 'a'.repeat(64)],
+  [`${'a'.repeat(63)} b`, 'a'.repeat(63)],
+])('the session of %j is %j', (label, name) => expect(tmuxSessionNameFor(label)).toBe(name))
 
 test.each([
   [' ', 'pane', 'empty'],

@@ -4,6 +4,7 @@ import { hasUnsafeChars } from '../text/unsafe-text.ts'
 export const TMUX_SESSION_NAME_MAX = 64
 /** The longest name that a person can give to a session, window or pane, in code points. */
 const TMUX_NAME_MAX = 128
+const TMUX_SESSION_FALLBACK = 'velmarch'
 export const TMUX_SESSION_NAME_RE = /^[A-Za-z0-9_-]{1,64}$/
 
 export type TmuxNameKind = 'session' | 'window' | 'pane'
@@ -11,6 +12,17 @@ export type TmuxNameProblem = 'empty' | 'control' | 'tooLong' | 'sessionChars'
 
 export function isTmuxSessionName(value: string): boolean {
   return TMUX_SESSION_NAME_RE.test(value)
+}
+
+/** The name of the tmux session for a host with this label. */
+export function tmuxSessionNameFor(label: string): string {
+  const name = label
+    .normalize('NFKD')
+    .replace(/[^A-Za-z0-9_]+/g, '-')
+    .replace(/^-/, '')
+    .slice(0, TMUX_SESSION_NAME_MAX)
+    .replace(/-$/, '')
+  return name || TMUX_SESSION_FALLBACK
 }
 
 export function tmuxNameProblem(name: string, kind: TmuxNameKind): TmuxNameProblem | null {

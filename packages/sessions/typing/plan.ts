@@ -1,5 +1,6 @@
 import type { SessionProtocol } from '#core-model/connect/session-request'
 import { snippetBuiltins } from '#core-model/snippets/snippet-template'
+import { tmuxSessionNameFor } from '#core-model/hosts/tmux'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
 import { vaultOrPersonal } from '../connect/vaults.ts'
@@ -12,6 +13,8 @@ export interface Plan {
   hostId: string | null
   shellIntegration: boolean
   startup: (FilledScript & { name: string; isNote: boolean }) | null
+  /** The tmux session that the host's settings name. */
+  tmux: string | null
 }
 
 /** Null for a local shell or a serial line, which have no host. */
@@ -22,7 +25,7 @@ export async function planSession(
 ): Promise<Plan> {
   const vaultId = vaultOrPersonal(await deps.vaults(), target?.vaultId ?? null)?.id
   if (!vaultId) throw new Error('No personal vault')
-  if (!target?.host) return { vaultId, hostId: null, shellIntegration: false, startup: null }
+  if (!target?.host) return { vaultId, hostId: null, shellIntegration: false, startup: null, tmux: null }
 
   const { host } = target
   const config = target.ctx.resolved
@@ -32,10 +35,12 @@ export async function planSession(
   const snippet = stored?.kind !== 'macro' ? stored : undefined
   const script = snippet?.script ?? config.startupCommand.value
   const builtins = snippetBuiltins(host, config.effectiveUsername.value, config.sshPort.value)
+  const isSsh = protocol === 'ssh'
   return {
     vaultId,
     hostId: host.id,
-    shellIntegration: protocol === 'ssh' && config.shellIntegration.value === true,
+    shellIntegration: isSsh && config.shellIntegration.value === true,
     startup: script ? { name: snippet?.name ?? script, script, builtins, isNote: snippet?.kind === 'note' } : null,
+    tmux: isSsh && config.tmuxAttach.value ? (config.tmuxSession.value ?? tmuxSessionNameFor(host.label)) : null,
   }
 }

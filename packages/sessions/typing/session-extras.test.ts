@@ -33,11 +33,11 @@ async function start({ shell, file, lines }: typeof BASH, more = '') {
   })
   const all = await startSessions({ readyIdleMs: 60_000 })
   const { sessions, deps, app } = all
-  const extras = new SessionExtras(sessions, deps)
+  const extras = new SessionExtras(sessions, deps, { tmux: true })
   onTestFinished(() => extras.dispose())
-  const open = async (config: ConfigOverrides, tmuxSession?: string) => {
+  const open = async (config: ConfigOverrides) => {
     const host = await all.addHost(server, config)
-    const terminal = await all.openTerminal({ hostId: host.id }, 'ssh', tmuxSession)
+    const terminal = await all.openTerminal({ hostId: host.id })
     /** Runs a line and returns its output, up to the next prompt. */
     const run = async (line: string) => {
       terminal.text = ''
@@ -156,8 +156,7 @@ describe('at the first prompt', () => {
     ['zsh', ZSH],
   ])('%s: only a new tmux session gets the startup command, and the history no tmux', async (_, account) => {
     const { open, read, sessions, server, home } = await start(account)
-    const config = { shellIntegration: true, startupCommand: 'echo "in $TMUX" >> ran' }
-    const terminal = await open(config, `host-${server.port}`)
+    const terminal = await open({ shellIntegration: true, tmuxAttach: true, startupCommand: 'echo "in $TMUX" >> ran' })
     await eventually(() => read('ran'))
     const clients = () =>
       execFileSync(

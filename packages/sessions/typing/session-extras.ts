@@ -18,6 +18,11 @@ import { type Typed, Typist } from './typist.ts'
 
 const logger = createLogger('session-services.extras')
 
+export interface SessionExtrasOptions {
+  /** Whether to apply the host's tmux setting. A session that was opened for a tmux session always attaches. */
+  tmux?: boolean
+}
+
 /** After "absent" and "failed" the session is a plain shell. */
 type TmuxResult = 'attached' | 'created' | 'absent' | 'failed'
 
@@ -33,10 +38,13 @@ interface Entry {
   login: AbortController
   /** What the windows were told to wait for the prompt. */
   waiting: string | null
+  /** The tmux session to attach to at the first prompt of each stream. If undefined, the plan decides. */
+  tmux?: string | null
 }
 
 /** What each session does besides its terminal: recording the command history, and typing at the first prompt. */
 export class SessionExtras {
+  readonly #options: SessionExtrasOptions
   readonly #sessions: SessionManager
   readonly #deps: SessionDeps
   readonly #runner: SnippetRunner
@@ -45,8 +53,9 @@ export class SessionExtras {
   readonly #waits = new Emitter<[sessionId: string, name: string | null]>(logger.warn, 'startup listener threw')
   readonly #subscriptions: (() => void)[]
 
-  constructor(sessions: SessionManager, deps: SessionDeps) {
+  constructor(sessions: SessionManager, deps: SessionDeps, options: SessionExtrasOptions = {}) {
     this.#deps = deps
+    this.#options = options
     this.#sessions = sessions
     this.#runner = new SnippetRunner(sessions.osDetect)
     this.#subscriptions = [
@@ -107,12 +116,13 @@ export class SessionExtras {
   }
 
   #attach(session: Session): void {
-    const { id: sessionId, hooks } = session
+    const { id: sessionId, request, hooks } = session
     const entry: Entry = {
       session,
       login: new AbortController(),
       waiting: null,
       plan: this.#plan(session),
+      tmux: request.protocol === 'ssh' ? request.tmuxSession : null,
       capture: new CommandCapture(session, (command) => {
         const save = this.#saveCommand(entry, command).finally(() => this.#saves.delete(save))
         this.#saves.add(save)
@@ -173,9 +183,9 @@ export class SessionExtras {
         })
       return entry.onPrepared(signal)
     }
+    if (entry.tmux === undefined) entry.tmux = (this.#options.tmux && plan?.tmux) || null
 
-    const { protocol, tmuxSession } = entry.session.request
-    const tmux = protocol === 'ssh' && tmuxSession ? await this.#attachTmux(typist, tmuxSession) : undefined
+    const tmux = entry.tmux === null ? undefined : await this.#attachTmux(typist, entry.tmux)
     const isInTmux = tmux === 'attached' || tmux === 'created'
     if (isInTmux) {
       await typist.settle()
