@@ -50,19 +50,18 @@ async function missingIds(store: Store, records: readonly RecordKey[]): Promise<
   const added = new Map<string, Table[number]>()
   const add = async (vaultId: string, id: string) => {
     let localId = id
-    do localId = idFromText(`${vaultId} ${localId}`)
-    while (
-      known.isLocal(localId) ||
-      claimed.has(localId) ||
-      (await store.ownersOf([localId])).values().some((owner) => !owner.isDeleted || owner.vaultId !== vaultId)
-    )
+    let owner: string | undefined
+    do {
+      localId = idFromText(`${vaultId} ${localId}`)
+      owner = claimed.get(localId) ?? (await store.ownersOf([localId])).get(localId)
+    } while (owner !== undefined && owner !== vaultId)
     claimed.set(localId, vaultId)
     added.set(`${vaultId} ${id}`, { vaultId, id, localId })
   }
   for (const record of records) {
     const { id, vaultId } = record
     if (known.has(record) || added.has(`${vaultId} ${id}`)) continue
-    const owner = owners.get(id)?.vaultId ?? claimed.get(id) ?? vaultId
+    const owner = owners.get(id) ?? claimed.get(id) ?? vaultId
     if (owner === vaultId && !known.isLocal(id)) {
       claimed.set(id, vaultId)
       continue

@@ -53,11 +53,11 @@ async function crashed() {
   await store.putItems(hosts(IN_JOURNAL))
 
   /** The hosts that can be seen after the damage to the file was repaired. */
-  const left = async (damage: (bytes: Buffer) => Uint8Array) => {
+  const left = async (damage: (bytes: Buffer) => Uint8Array, hasJournal = true) => {
     for (const path of [damaged, repaired])
       for (const suffix of ['', '-wal', '-shm']) rmSync(path + suffix, { force: true })
     writeFileSync(damaged, damage(readFileSync(whole)))
-    copyFileSync(`${whole}-wal`, `${damaged}-wal`)
+    if (hasJournal) copyFileSync(`${whole}-wal`, `${damaged}-wal`)
     await salvage(damaged, repaired)
     const opened = await openStore(repaired)
     const vaults = new Set((await opened.store.listVaults()).map(({ id }) => id))
@@ -74,6 +74,11 @@ test('whichever block of a database is lost, only the hosts of its page are lost
     const found = await left((bytes) => bytes.fill(0, block * BLOCK, (block + 1) * BLOCK))
     expect(found, `block ${block}`).toBeGreaterThanOrEqual(IN_FILE + IN_JOURNAL - HOSTS_OF_A_PAGE)
   }
+})
+
+test('a database without a journal that has lost its beginning is read', async () => {
+  const { left } = await crashed()
+  expect(await left((bytes) => bytes.fill(0, 0, BLOCK), false)).toBeGreaterThanOrEqual(IN_FILE - HOSTS_OF_A_PAGE)
 })
 
 test('of a database that has lost its end, the rest is read', async () => {

@@ -254,13 +254,13 @@ export class Store {
   }
 
   /** The vaults that have records with these ids, or had them and still sync their deletion. */
-  async ownersOf(ids: readonly string[]): Promise<ReadonlyMap<string, { vaultId: string; isDeleted: boolean }>> {
-    const rows = await this.#sql.all<{ id: string; vaultId: string; deleted: number }>(
-      `SELECT id, vault_id AS vaultId, deleted FROM items WHERE id IN (SELECT value FROM json_each(?))
+  async ownersOf(ids: readonly string[]): Promise<ReadonlyMap<string, string>> {
+    const rows = await this.#sql.all<{ id: string; vaultId: string }>(
+      `SELECT id, vault_id AS vaultId FROM items WHERE id IN (SELECT value FROM json_each(?))
        AND (deleted = 0 OR vault_id IN (SELECT id FROM vaults WHERE kind <> 'local'))`,
       [JSON.stringify(ids)],
     )
-    return new Map(rows.map(({ id, vaultId, deleted }) => [id, { vaultId, isDeleted: deleted === 1 }]))
+    return new Map(rows.map(({ id, vaultId }) => [id, vaultId]))
   }
 
   get localIds(): LocalIds {

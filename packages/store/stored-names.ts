@@ -46,6 +46,7 @@ export const VALUE_NAMES = [
   'sync.inflightPush',
   'sync.joinedRecords',
   'sync.joinedSettings',
+  // Only earlier versions use it.
   'sync.keptItems',
   'sync.keptVaults',
   'sync.keyInUse.*',

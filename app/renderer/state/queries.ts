@@ -1,4 +1,5 @@
-import { QueryClient, type QueryKey, queryOptions, skipToken, useQuery } from '@tanstack/react-query'
+import { type Query, QueryClient, type QueryKey, queryOptions, skipToken, useQuery } from '@tanstack/react-query'
+import type { InvokeAnswer } from '#contract/ipc/invoke'
 import type { EntityView } from '#contract/ipc/views/entities'
 import type { EntityType } from '#core-model/base'
 import type { Host } from '#core-model/hosts/hosts'
@@ -92,23 +93,23 @@ export const useAppInfo = (enabled = true) =>
 
 /** Marks cached answers as stale when the main process reports a change, and all of them after an unlock. */
 export function subscribeEntityInvalidation(client: QueryClient): () => void {
-  function invalidate(...queryKey: string[]): void {
-    for (const query of findUnanswered(client, queryKey))
+  function invalidate(queryKey: QueryKey = [], predicate: (query: Query) => boolean = () => true): void {
+    for (const query of findUnanswered(client, queryKey).filter(predicate))
       void query.fetch().then(
         () => client.invalidateQueries({ queryKey: query.queryKey, exact: true }),
         () => {},
       )
-    void client.invalidateQueries({ queryKey })
+    void client.invalidateQueries({ queryKey, predicate })
   }
   const refreshList = listRefresher(client)
   let lastStatus: string | undefined
   return stopAll(
     on('sync.state', ({ status }) => {
-      invalidate('vaults')
+      invalidate(queryKeys.vaults)
       if (status !== lastStatus && status !== 'syncing') {
-        invalidate('teams')
+        invalidate(['teams'])
         // Another device may have changed the profile.
-        invalidate(...ACCOUNT_STATUS_KEY)
+        invalidate(ACCOUNT_STATUS_KEY)
       }
       lastStatus = status
     }),
@@ -116,17 +117,30 @@ export function subscribeEntityInvalidation(client: QueryClient): () => void {
       // Removed at once: the safety number of another account would be read out as one's own.
       const isStatus = ([, part]: QueryKey) => part === ACCOUNT_STATUS_KEY[1]
       void client.resetQueries({ predicate: ({ queryKey }) => OF_ACCOUNT.includes(queryKey[0]) && !isStatus(queryKey) })
-      invalidate(...ACCOUNT_STATUS_KEY)
+      invalidate(ACCOUNT_STATUS_KEY)
     }),
     on('entities.changed', ({ types, ids }) => {
-      invalidate('vaults')
+      invalidate(queryKeys.vaults)
       for (const type of new Set(types)) void refreshList(type, ids)
-      if (types.includes('session_log')) invalidate('logs.list')
-      if (types.some((type) => RESOLVE_INPUTS.has(type))) invalidate('hosts.resolve')
+      if (types.includes('session_log')) invalidate(['logs.list'])
+      const inputs = types.filter((type) => RESOLVE_INPUTS.has(type))
+      const areHosts = ids.length > 0 && inputs.every((type) => type === 'host')
+      if (inputs.length > 0) invalidate(['hosts.resolve'], areHosts ? dependsOn(ids) : undefined)
     }),
     onAppUnblocked(() => invalidate()),
   )
 }
+
+/**
+ * Whether a resolved host depends on one of these hosts: on itself, or on a jump host. Each host is saved after its first
+ * connect, and sixty may be open. The key of a route also has an address, and the jump hosts have their own.
+ */
+const dependsOn =
+  (hostIds: readonly string[]) =>
+  ({ queryKey: [, hostId, address], state }: Query): boolean => {
+    const { hostChain } = (state.data ?? {}) as Partial<InvokeAnswer<'hosts.resolve'>>
+    return address !== undefined || [hostId, ...(hostChain?.value ?? [])].some((id) => hostIds.includes(id as string))
+  }
 
 /**
  * Queries that wait for their first answer. It may be from before a change, and the client does not ask again until it

@@ -136,6 +136,10 @@ export const tabOps = {
     return tab.viewMode === 'split' ? leafIds(tab.layout).includes(paneId) : tab.focusedPaneId === paneId
   },
 
+  /** The order in which to connect: whoever looks at a terminal waits for it. */
+  inViewFirst: (paneIds: string[]): string[] =>
+    paneIds.toSorted((a, b) => Number(tabOps.isPaneVisible(b)) - Number(tabOps.isPaneVisible(a))),
+
   focusedPane(): Pane | undefined {
     const tab = activeTab()
     return tab && tabs.getPane(tab.focusedPaneId)

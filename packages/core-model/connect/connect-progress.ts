@@ -37,6 +37,8 @@ export const ConnectStage = z.strictObject({
   endedAt: z.number().optional(),
   resolving: z.boolean().optional(),
   waking: z.boolean().optional(),
+  /** Other logins to this machine come first. */
+  queued: z.boolean().optional(),
   via: z.enum(CONNECT_VIAS).optional(),
   checking: z.boolean().optional(),
   method: z.string().optional(),

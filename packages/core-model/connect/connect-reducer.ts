@@ -137,6 +137,7 @@ export function reduceConnect(previous: ConnectProgress | undefined, event: Conn
 const MOST_SAID = 4000
 
 const STEP_STAGES = {
+  queue: 'reach',
   start: 'reach',
   wake: 'reach',
   resolve: 'reach',
@@ -188,6 +189,8 @@ function takeStep(stages: ConnectStage[], event: ConnectStep, at: number): void 
     if (method && !refused.includes(method)) stage.refused = [...refused, method]
     return
   }
+  // Not begun: its time is how long the machine takes.
+  if (step === 'queue') return setStage(stages, id, at, 'pending', { queued: true })
   settleBefore(stages, id, at)
   const patch: Partial<ConnectStage> = {}
   if (step === 'wake') patch.waking = true

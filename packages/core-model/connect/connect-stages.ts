@@ -116,6 +116,7 @@ export function setStage(
   if (status !== 'pending') stage.startedAt ??= at
   if (SETTLED.has(status)) stage.endedAt ??= at
   if (status !== 'waiting') delete stage.wait
+  if (status !== 'pending') delete stage.queued
 }
 
 /** Completes all stages before this one, including those of earlier hops. */

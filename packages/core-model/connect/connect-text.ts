@@ -72,6 +72,7 @@ export const CONNECT_TEXT = {
   'on.proxy': 'Waiting for the proxy',
   'on.dns': 'Waiting for the name lookup',
   'on.device': 'Working on this device',
+  'on.queue': 'Waiting for your other logins to {{host}}',
   'slow.resolve': 'The name lookup is taking a while. Check the network or the DNS server.',
   'slow.reach': 'Still waiting for {{host}} to answer. It may be off, asleep or behind a firewall.',
   'slow.identity': 'Still waiting for {{host}} to answer…',

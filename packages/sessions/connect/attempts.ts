@@ -146,6 +146,7 @@ export class Attempts {
     const { host, port } = attempt.built.spec.hops[0]!.endpoint
     const server = `${host}:${port}`
     const others = () => [...this.#logins].filter((login) => login.server === server)
+    if (others().length >= MOST_LOGINS) attempt.options.onProgress?.({ type: 'step', hop: 0, step: 'queue' })
     while (others().length >= MOST_LOGINS)
       await unlessCancelled(Promise.race(others().map(({ ended }) => ended)), attempt.options.signal)
     const { promise: ended, resolve: endTurn } = Promise.withResolvers<void>()

@@ -14,6 +14,7 @@ import { freePort } from '../../../test/servers/servers.ts'
 import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 import { ConnectionPool } from './pool.ts'
+import type { ProgressEvent } from './progress.ts'
 import { approvedPlace } from './team-guard.ts'
 
 let jump: SshServer
@@ -119,7 +120,10 @@ asRoot('many terminals also connect while their jump host waits for its password
     await eventually(() => questions() >= 8)
     return { answers: [TEST_PASSWORD] }
   }
-  await Promise.all(Array.from({ length: 30 }, () => pool.open({ hostId })))
+  const told: ProgressEvent[] = []
+  const onProgress = (event: ProgressEvent) => told.push(event)
+  await Promise.all(Array.from({ length: 30 }, () => pool.open({ hostId }, { onProgress })))
+  expect(told).toContainEqual({ type: 'step', hop: 0, step: 'queue' })
 })
 
 asRoot('a password goes to no other machine, even one of the same address behind another jump host', async () => {

@@ -15,7 +15,7 @@ import type { Store } from '#store/store'
 import { toVelmarchError } from '../client/errors.ts'
 import { SessionKeys } from '../client/session-keys.ts'
 import type { EngineContext } from '../items/context.ts'
-import { forgetPushedKept, heldSummary, resolveHeld } from '../items/held.ts'
+import { heldSummary, resolveHeld } from '../items/held.ts'
 import { addError, emptyReport } from '../items/report.ts'
 import { syncItems } from '../items/run.ts'
 import { FolderAnswers } from './answers.ts'
@@ -193,7 +193,6 @@ export class FolderSyncEngine {
     await this.#answers.queueLost(context)
     const hasMore = await syncItems(context, report)
     await tidyFolder(this.#folder, this.#timing, () => context.write((store) => this.#save(store)))
-    await forgetPushedKept(context)
     const [pending, held] = [await this.#pendingCount(), await this.heldDeletions()]
     if (!this.#isDisposed) this.#emit({ status: 'idle', lastSyncAt: this.#options.clock(), pending, held })
     return hasMore

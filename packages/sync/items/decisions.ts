@@ -27,8 +27,6 @@ export type Step =
   | 'settle'
   /** It is deleted by the usual rules: a person decides if there are many. */
   | 'plan deletion'
-  /** Others have deleted it, and accept ours only with a number above all that they have seen. */
-  | 'note deletion'
   /** Ours is a change of the server's version from now on, so that the server accepts it. */
   | 'rebase'
   | Merged
@@ -114,7 +112,6 @@ export function decideDelivery(delivery: Delivery): Step[] {
       base: undefined,
       isSeen: false,
       isUnreadable: false,
-      isKept: false,
     })
   }
   const isRecordedAgain =
@@ -136,8 +133,6 @@ export interface Conflict {
   base: Entity | undefined
   /** There is nothing to merge with: theirs stays on the device of its author, or somebody has spoilt it. */
   isUnreadable: boolean
-  /** The person has decided to keep the record although others have deleted it. */
-  isKept: boolean
   isNumberedInOrder: boolean
   now: number
 }
@@ -152,7 +147,7 @@ export interface Conflict {
  *
  * Edited here, deleted there. Our edit outlives the deletion as a copy, unless its author had seen that edit, or only
  * the device has noted something. What is never copied is deleted, but by the rules for deletions, so that a person is
- * asked if there are many. Somebody who was asked and has kept the record gets it back everywhere, under its own id.
+ * asked if there are many.
  *
  * Deleted here, edited there. The edit wins, and the record returns. Only of records that are never copied, the deletion
  * is repeated.
@@ -166,7 +161,7 @@ export interface Conflict {
  * to the others again, since they may still have what was deleted.
  */
 export function decideConflict(conflict: Conflict): Step[] {
-  const { ours, theirs, relation, isSeen, base, isUnreadable, isKept, isNumberedInOrder, now } = conflict
+  const { ours, theirs, relation, isSeen, base, isUnreadable, isNumberedInOrder, now } = conflict
   if (isUnreadable) return ours ? ['rebase', 'send'] : ['repeat deletion']
   if (isHistoryType(theirs?.type ?? ours?.type ?? '')) return decideHistory(ours, theirs)
 
@@ -178,7 +173,6 @@ export function decideConflict(conflict: Conflict): Step[] {
   }
   if (ours && theirs) return mergeOrCopy(ours, theirs, isSeen ? ours : base, now)
   if (ours) {
-    if (isKept) return ['note deletion', 'rebase', 'send']
     if (isSeen || (base && isSameWriting(ours, base))) return ['settle', 'plan deletion']
     return isCopiedInConflict(ours)
       ? ['report conflict', 'copy ours', 'delete']

@@ -16,7 +16,6 @@ const CLEARED: readonly ValueName[] = [
   'sync.deviceId',
   'sync.heldDeletions',
   'sync.plannedDeletions',
-  'sync.keptItems',
   CLOSED_VAULTS,
 ]
 

@@ -7,10 +7,11 @@ import { isEditable } from '#core-model/records/rights'
 import { typesThat } from '#core-model/records/record-types'
 import type { Store } from '#store/store'
 import type { ValueName } from '#store/stored-names'
+import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
 import { deleteFromSync, itemWrite, queueOn } from './item-write.ts'
+import { Marks } from './marks.ts'
 import { movedAmong } from './moved.ts'
-import { idList } from './quarantine.ts'
 import { Deletion } from './versions.ts'
 
 /** An item that the server has deleted and that is still on this device. */
@@ -27,7 +28,6 @@ export type PlannedDeletion = z.infer<typeof PlannedDeletion>
 
 const HELD = 'sync.heldDeletions'
 const PLANNED = 'sync.plannedDeletions'
-const KEPT = 'sync.keptItems'
 
 const HOLD_ABOVE_ITEMS = 20
 const HOLD_MIN_OF_TYPE = 5
@@ -147,32 +147,25 @@ export async function forgetDeletions(store: Store, vaultId: string): Promise<vo
   }
 }
 
-/** Items that a person kept although others deleted them. Stored until the server has them again. */
-export async function keptItems(store: Store): Promise<string[]> {
-  return idList(await store.meta.get(KEPT))
-}
-
-export async function forgetPushedKept(context: EngineContext): Promise<void> {
-  const kept = await keptItems(context.store)
-  if (kept.length === 0) return
-  await context.write(async (store) => {
-    const waiting = await store.outbox.find(kept)
-    const left = kept.filter((id) => waiting.has(id))
-    if (left.length < kept.length) await store.meta.set(KEPT, left)
-  })
-}
-
+/** Sends items again that others have deleted, as changes of the deletion. */
 async function keepItems(store: Store, held: readonly PlannedDeletion[]): Promise<void> {
   const viewed = await viewedVaults(store)
-  const items = []
-  for (const { id } of held) {
-    const item = await store.getItem(id)
+  const items = await store.getItems(held.map(({ id }) => id))
+  const marks = new Marks(store)
+  const kept = []
+  for (const one of held) {
+    const entity = items.get(one.id)
     // The server takes nothing for a vault that may only be viewed.
-    if (item && !item.localOnly && !viewed.has(item.vaultId)) items.push(item)
+    if (!entity || entity.localOnly || viewed.has(entity.vaultId) || isRestored(entity, one)) continue
+    await marks.remove(one, one.deletion)
+    kept.push({ entity, options: { fromSync: { revision: one.revision } } })
   }
-  await store.meta.set(KEPT, [...new Set([...(await keptItems(store)), ...items.map(({ id }) => id)])])
-  // The push then conflicts with the deletion, and sends the item again.
-  await queueOn(store, items)
+  await marks.save()
+  await store.putItems(kept)
+  await queueOn(
+    store,
+    kept.map(({ entity }) => entity),
+  )
 }
 
 /** Returns the number of deleted items. An item with a local change stays, and the push resolves the conflict. */
@@ -184,9 +177,7 @@ async function applyDeletions(
   const ids = deletions.map(({ id }) => id)
   const changed = await store.outbox.find(ids)
   const items = await store.getItems(ids)
-  // Somebody may have restored the item while the deletion waited for a person.
-  const isRestored = ({ id, revision }: PlannedDeletion) => (items.get(id)?.revision ?? 0) > revision
-  const due = deletions.filter((deletion) => !changed.has(deletion.id) && !isRestored(deletion))
+  const due = deletions.filter((deletion) => !changed.has(deletion.id) && !isRestored(items.get(deletion.id), deletion))
   const write = itemWrite(context, store)
   await deleteFromSync(write, due)
   await write.marks.save()
@@ -200,6 +191,10 @@ async function applyDeletions(
   }
   return due.length
 }
+
+/** Somebody may have restored the item while the deletion waited for a person. */
+const isRestored = (item: StoredRecord | undefined, { revision }: PlannedDeletion): boolean =>
+  (item?.revision ?? 0) > revision
 
 async function viewedVaults(store: Store): Promise<ReadonlySet<string>> {
   return new Set((await store.listVaults()).flatMap((vault) => (isEditable(vault) ? [] : vault.id)))

@@ -11,7 +11,6 @@ import { CredentialSecrets } from '#services/credentials/credential-secrets'
 import type { Store } from '#store/store'
 import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { StoredRecord } from '#store/types'
-import { pushInFlight } from './batch.ts'
 import type { EngineContext } from './context.ts'
 import { isConfigured, withLogin } from './credentials.ts'
 import { mergeJoinedSettings, noteJoinedSettings } from './joined-settings.ts'
@@ -38,8 +37,7 @@ export async function noteJoined(store: Store, items: readonly StoredRecord[]): 
 export async function uniteJoined(context: EngineContext): Promise<void> {
   const { store, write } = context
   const joined = new Set(idList(await store.meta.get(JOINED)))
-  // It may have arrived there.
-  if (joined.size > 0 && !(await pushInFlight(store)))
+  if (joined.size > 0)
     await write(async (inner) => {
       for (const vault of await inner.listVaults()) if (vault.kind !== 'team') await uniteIn(inner, vault, joined)
       await inner.meta.set(JOINED, null)

@@ -12,7 +12,6 @@ import {
   nextVersion,
   relationOf,
   type Version,
-  versionAfter,
   withSent,
 } from './versions.ts'
 
@@ -47,9 +46,9 @@ export class Marks {
     this.#set(await this.#shardOf(item.id), item.id, markOf(version, item.vaultId, await this.of(item)))
   }
 
-  /** Called when a version was sent that follows the noted one, and may or may not have arrived. */
-  async noteSent(item: Item, version: Version): Promise<void> {
-    await this.note(item, versionAfter(await this.of(item), version))
+  /** Called before the deletion of a version is sent that may or may not have arrived. */
+  async noteSent(item: Item, sent: Version): Promise<void> {
+    this.#set(await this.#shardOf(item.id), item.id, withSent(await this.of(item), sent, item.vaultId))
   }
 
   /**
@@ -64,11 +63,11 @@ export class Marks {
     return nextVersion(version, withSent(known, sent), changeId)
   }
 
-  /** Called before deletions are sent, which follow the same. */
+  /** The same for what was sent before this device left an account or a folder. */
   async noteUnanswered(items: readonly Item[]): Promise<void> {
     for (const item of items) {
       const sent = await this.#unansweredOf(item)
-      if (sent) this.#set(await this.#shardOf(item.id), item.id, withSent(await this.of(item), sent, item.vaultId))
+      if (sent) await this.noteSent(item, sent)
     }
   }
 

@@ -56,6 +56,6 @@ export async function claimAgain({ store, write }: EngineContext, wires: readonl
 /** Another source may have stored an item with the same id since this one was received. The next run then has another. */
 export async function assertOwnIds(store: Store, wires: readonly ItemWire[]): Promise<void> {
   const owners = await store.ownersOf(wires.map(({ id }) => id))
-  if (wires.some(({ id, vaultId }) => (owners.get(id)?.vaultId ?? vaultId) !== vaultId))
+  if (wires.some(({ id, vaultId }) => (owners.get(id) ?? vaultId) !== vaultId))
     throw internalError('SYNC_ERROR', 'Another vault has just received the same id')
 }

@@ -5,7 +5,8 @@ import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
 import { hostsOf, type LayoutNode, type WorkspaceTemplate } from '#core-model/records/workspace'
 import { sealItem } from '#crypto/envelope'
-import { crypto } from '../../../test/profile/profile.ts'
+import { claimIds, idsWith } from '#store/claim-ids'
+import { crypto, openProfile } from '../../../test/profile/profile.ts'
 import { base, credentialFor, groupIn, hostIn } from '../../../test/profile/records.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../../../test/servers/account-server.ts'
 import { createSignedTeam, join, share, type TeamVault } from '../../../test/servers/signed-team.ts'
@@ -125,6 +126,21 @@ test('records of two vaults with the same ids are both there, whichever a device
   await third!.store.deleteItem((await hostOf(third!, production)).id)
   await sync(third!, ...devices)
   for (const { store } of devices) expect(await store.listItems({ type: 'host' })).toEqual([])
+})
+
+test('whoever guesses the ids of a device can neither take them nor lead references to their own host', async () => {
+  const { store, personal, team } = await openProfile()
+  const host = hostIn(team)
+  await store.putItem(host)
+  const claim = { id: host.id, vaultId: personal.id }
+  const guessed = (await idsWith(store, [claim])).local(personal.id, host.id)
+  await store.putItem(hostIn(team, { id: guessed }))
+  const ids = await claimIds(store, [claim])
+  expect(ids.local(personal.id, host.id)).not.toBe(guessed)
+
+  const nowhere = ids.local(undefined, host.id)
+  const planted = await claimIds(store, [{ id: nowhere, vaultId: team.id }])
+  expect(planted.local(team.id, nowhere)).not.toBe(nowhere)
 })
 
 test('what an earlier version kept back because of its id is taken up', async () => {

@@ -8,7 +8,6 @@ import { carryOut, type Decided } from './carry-out.ts'
 import type { EngineContext } from './context.ts'
 import { hasWithheldEdit, withLocalCredentials } from './credentials.ts'
 import { type Conflict, decideConflict, isSending } from './decisions.ts'
-import { keptItems } from './held.ts'
 import { isTwin, type ItemWrite, putFromServer, queueOn, relationTo } from './item-write.ts'
 import { settingsAtSignOut } from './kept-vaults.ts'
 import { clearQuarantine, quarantine } from './quarantine.ts'
@@ -202,12 +201,11 @@ async function resolveConflicts(
 ): Promise<Decided[]> {
   if (refused.length === 0) return []
   const { store } = write
-  const kept = new Set(await keptItems(store))
   const decided: Decided[] = []
   for (const settling of refused) {
     const { answer, change, item: ours } = settling
     const { itemId: id, revision, served } = answer
-    const steps = decideConflict(await readConflict(write, settling, kept.has(id)))
+    const steps = decideConflict(await readConflict(write, settling))
     decided.push({ ...served, id, vaultId: change.vaultId, revision, ours, steps })
   }
   await store.outbox.ack(refused.flatMap(({ row }) => row?.seq ?? []))
@@ -215,7 +213,7 @@ async function resolveConflicts(
   return decided
 }
 
-async function readConflict(write: ItemWrite, { answer, change, row }: Settling, isKept: boolean): Promise<Conflict> {
+async function readConflict(write: ItemWrite, { answer, change, row }: Settling): Promise<Conflict> {
   const { context, store, marks } = write
   const { itemId: id, served } = answer
   const theirs = entityOf(answer)
@@ -237,7 +235,6 @@ async function readConflict(write: ItemWrite, { answer, change, row }: Settling,
     isSeen: isSeen && version !== undefined && relation === 'newer',
     base: change.base ?? lastSynced,
     isUnreadable: served !== undefined && 'failure' in served,
-    isKept,
     isNumberedInOrder: context.isNumberedInOrder,
     now: context.clock(),
   }

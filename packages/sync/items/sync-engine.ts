@@ -17,7 +17,7 @@ import { countAttention, viewTeams } from '../team-trust/views.ts'
 import { closedVaults } from './closed-vaults.ts'
 import type { EngineContext, EngineOptions, EngineTiming, SyncEngine } from './context.ts'
 import { detachAccount } from './detach.ts'
-import { forgetPushedKept, heldSummary, resolveHeld } from './held.ts'
+import { heldSummary, resolveHeld } from './held.ts'
 import { dropLogChunks, LogChunks, requeueWithheldLogs } from './log-chunks.ts'
 import { quarantined, SYNC_ROLLBACK } from './quarantine.ts'
 import { RealtimeListener } from './realtime.ts'
@@ -289,7 +289,6 @@ class AccountSync implements SyncEngine {
     await requeueWithheldLogs(this.#context)
     const hasMore = await syncItems(this.#context, report)
     await this.#logs.uploadAll(report)
-    await forgetPushedKept(this.#context)
     const counts = {
       pending: await this.pendingCount(),
       held: await heldSummary(store),

@@ -202,15 +202,11 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
   }
 }
 
-/** A version that was written on this device, with what it had seen then. */
-export const versionAfter = (known: Mark | undefined, version: Version): Version => ({
-  ...version,
-  past: known ? pastWith(known).filter((stamp) => !isSame(stamp, stampOf(version))) : [],
-})
-
 /** The mark of somebody who has also sent this version, and does not know whether it has arrived. */
 export function withSent(known: Mark | undefined, sent: Version, vaultId?: string): Mark {
-  if (!known || (known.seq ?? 0) < (sent.seq ?? 0)) return markOf(versionAfter(known, sent), vaultId)
+  if (known && isMarked(sent, known)) return known
+  if (!known || (known.seq ?? 0) < (sent.seq ?? 0))
+    return markOf({ ...sent, past: known ? pastWith(known) : [] }, vaultId, known)
   return { ...known, past: joinPasts(known.past ?? [], [stampOf(sent)]) }
 }
 

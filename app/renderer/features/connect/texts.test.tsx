@@ -14,7 +14,7 @@ import {
 
 const WEB = planThrough('web')
 const GATE = planThrough('gate', 'web')
-const step = (step: 'resolve' | 'wake' | 'dial' | 'auth', hop = 0, more = {}): UntimedEvent => ({
+const step = (step: 'queue' | 'resolve' | 'wake' | 'dial' | 'auth', hop = 0, more = {}): UntimedEvent => ({
   type: 'step',
   hop,
   step,
@@ -24,6 +24,8 @@ const LOST = { kind: 'CONNECTION_LOST', message: '' }
 
 test.each<[UntimedEvent[], afterMs: number, lines: string[], hint?: string]>([
   [[], 1000, ['Step 1 of 4', 'Setting course…', 'Working on this device']],
+  [[step('queue')], 9500, ['Step 1 of 4', 'Reaching web…', 'Waiting for your other logins to web · 9 s']],
+  [[step('queue'), step('dial')], 0, ['Step 1 of 4', 'Reaching web…', 'Waiting for web']],
   [
     [step('resolve')],
     4500,

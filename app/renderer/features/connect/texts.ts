@@ -238,11 +238,12 @@ export function waypointTarget({ username, address, port = SSH_PORT }: ConnectWa
 /** Between two steps, this is the next one. */
 function stageInFocus({ stages }: ConnectProgress): ConnectStage | undefined {
   const hasBegun = stages.some(({ status }) => status === 'done')
-  return currentStage(stages) ?? stages.find(({ status }) => hasBegun && status === 'pending')
+  return currentStage(stages) ?? stages.find(({ status, queued }) => queued || (hasBegun && status === 'pending'))
 }
 
 function awaitedBy(progress: ConnectProgress, stage: ConnectStage | undefined): ConnectMessage {
   if (!stage || isOnDevice(progress)) return { key: 'on.device' }
+  if (stage.queued) return { key: 'on.queue', params: { host: hostName(progress, stage.hop) } }
   if (stage.wait) return { key: 'on.you' }
   if (stage.resolving) return { key: 'on.dns' }
   if (stage.via === 'proxy') return { key: 'on.proxy' }

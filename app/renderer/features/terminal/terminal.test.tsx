@@ -36,10 +36,13 @@ test('a hidden tab keeps its terminal mounted, and loses the focus to the shown 
 })
 
 test('a terminal enters the page when it is first shown, and then looks like any other', async () => {
-  const { open, print } = await openWorkspace()
+  const { main, open, print } = await openWorkspace()
   const unseen = tabs.openSession(QUICK)
   const seen = await open()
   await vi.waitUntil(() => sessionOfPane(unseen), LONG_TIMEOUT)
+  const { cols, rows } = getController(seen)!.raw
+  // The one in view does not wait for the other, whose programs already start with the size that it will have.
+  expect(main.asked('session.open')).toMatchObject([seen, unseen].map((paneId) => ({ paneId, cols, rows })))
   for (const paneId of [unseen, seen]) await print(sessionOfPane(paneId)!, 'some words')
   const widthIn = (paneId: string) =>
     page.elementLocator(getController(paneId)!.raw.element!).getByText('some words').element().getBoundingClientRect()
@@ -100,6 +103,26 @@ test('a host has its own look, and its first output is decoded with its characte
   main.emit('settings.changed', { ...defaultSettings(), fontSize: 11, terminalThemeId: 'nord' })
   const { options } = getController(paneId)!.raw
   expect([options.fontSize, options.theme?.background]).toEqual([20, '#2e3440'])
+})
+
+test('when a host changes, only it and those behind it are looked up again', async () => {
+  const [gate, other] = [hostIn({ id: newId() }), hostIn({ id: newId() })]
+  const behind = hostIn({ id: newId() }, { config: { hostChain: [gate.id] } })
+  const hosts = [gate, behind, other]
+  const { main, open } = await openWorkspace({
+    'hosts.resolve': ({ hostId }) => resolvedAlone(hosts.find(({ id }) => id === hostId)!),
+  })
+  for (const { id } of hosts) await open({ protocol: 'ssh', target: { hostId: id } })
+  const before = main.asked('hosts.resolve').length
+  main.emit('entities.changed', { types: ['host'], ids: [gate.id] })
+  const lookedUp = () =>
+    new Set(
+      main
+        .asked('hosts.resolve')
+        .slice(before)
+        .map(({ hostId }) => hostId),
+    )
+  await expect.poll(lookedUp).toEqual(new Set([gate.id, behind.id]))
 })
 
 test.each([

@@ -18,6 +18,7 @@ import {
   unbindSession,
   useWorkspaceStatus,
 } from '../status.ts'
+import { tabOps } from '../tab-ops.ts'
 import { useTabsStore } from '../tabs-store.ts'
 import { tabs } from '../tabs.ts'
 import { sendSize } from './input.ts'
@@ -97,7 +98,7 @@ export function connectAnew(paneId: string): Promise<void> {
  */
 export function reconnectAll(): void {
   const { getState } = useWorkspaceStatus
-  const terminals = Object.keys(getState().pendingConnect)
+  const terminals = tabOps.inViewFirst(Object.keys(getState().pendingConnect))
   const machineOf = (paneId: string) => {
     const pane = tabs.getPane(paneId)
     return pane?.kind === 'terminal' ? JSON.stringify(pane.spec.target) : paneId

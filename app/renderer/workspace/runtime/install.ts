@@ -14,18 +14,19 @@ import { forgetPaneAppearance, useSessionAppearanceStore } from '../appearance.t
 import { applyConnectProgress } from '../connect-progress.ts'
 import { closeDialogsOf, closeQuestionsOfShell } from '../dialogs.ts'
 import { followLeftBehind } from '../left-behind.ts'
-import type { Pane } from '../panes.ts'
+import { type Pane, hostIdOf } from '../panes.ts'
 import { takeRestoreSpec } from '../restore-specs.ts'
 import { forgetKept } from '../../state/kept.ts'
 import { applySessionState, forgetPane, markSeen, paneOfSession, paneStatus, patchPane } from '../status.ts'
 import { tabOps } from '../tab-ops.ts'
 import { type Workspace, useTabsStore } from '../tabs-store.ts'
+import { tabs } from '../tabs.ts'
 import { closeSession, connect } from './connection.ts'
 import { sendSize } from './input.ts'
 import { applySettingsToAll, loadHostOverrides } from './look.ts'
 import { onSessionData } from './output.ts'
 import { disposeRuntime } from './runtime.ts'
-import { getController, runtimes } from './runtimes.ts'
+import { getController, runtimes, sessionOfPane } from './runtimes.ts'
 
 /** Synchronizes the window's terminals with its tabs, its settings and the sessions of the main process. */
 export function installTerminalRuntime(): () => void {
@@ -37,7 +38,7 @@ export function installTerminalRuntime(): () => void {
     on('session.unsent', onUnsent),
     on('window.screenReader', () => useScreenReader.setState(true)),
     followLeftBehind(),
-    on('entities.changed', ({ types }) => (types.includes('host') || types.includes('group')) && reloadHosts()),
+    on('entities.changed', reloadHosts),
     useTabsStore.subscribe(followTabs),
     useUiStore.subscribe(markVisibleSeen),
     subscribeOsScheme(applySettingsToAll),
@@ -59,8 +60,8 @@ function followTabs({ panes }: Workspace, before: Workspace): void {
 }
 
 function connectNewPanes(): void {
-  for (const { paneId, sessionId } of tabOps.allTerminalPanes())
-    if (!sessionId && paneStatus(paneId).state === 'idle') void connect(paneId)
+  for (const paneId of tabOps.inViewFirst(tabOps.allTerminalPanes().map((pane) => pane.paneId)))
+    if (!sessionOfPane(paneId) && paneStatus(paneId).state === 'idle') void connect(paneId)
 }
 
 function endPane(pane: Pane): void {
@@ -74,8 +75,13 @@ function markVisibleSeen(): void {
   for (const paneId of runtimes.keys()) if (tabOps.isPaneVisible(paneId)) markSeen(paneId)
 }
 
-function reloadHosts(): void {
-  for (const runtime of runtimes.values()) void loadHostOverrides(runtime)
+/** Only those that changed: each host is saved after its first connect, and sixty may be opened at once. */
+function reloadHosts({ types, ids }: EventPayload<'entities.changed'>): void {
+  const isAny = types.includes('group') || (types.includes('host') && ids.length === 0)
+  for (const runtime of runtimes.values()) {
+    const pane = tabs.getPane(runtime.paneId)
+    if (isAny || ids.includes((pane && hostIdOf(pane)) ?? '')) void loadHostOverrides(runtime)
+  }
 }
 
 function onSessionState(event: EventPayload<'session.state'>): void {

@@ -69,7 +69,14 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
     addons: [],
   }
   runtimes.set(paneId, runtime)
-  if (el.isConnected) parkStyles(el)
+  if (el.isConnected) {
+    parkStyles(el)
+    ctl.fit()
+  } else {
+    // Its programs start before it is shown, and mostly it will be as large as the one in view.
+    const { cols, rows } = runtimes.get(tabOps.focusedPane()?.paneId ?? '')?.ctl.raw ?? ctl.raw
+    ctl.raw.resize(cols, rows)
+  }
   // These listeners end with the widget.
   ctl.onInput((text) => handleInput(paneId, text))
   ctl.onBinary((text) => handleBinary(paneId, text))
