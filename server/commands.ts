@@ -19,9 +19,7 @@ const COMMANDS: Partial<Record<string, Command>> = {
       userId,
     )
     if (teams.length > 0)
-      throw new Error(
-        `The account is still in these teams, and has to leave first: ${teams.map(({ name }) => name).join(', ')}`,
-      )
+      throw new Error(`The account must first leave these teams: ${teams.map(({ name }) => name).join(', ')}`)
     deleteLostAccount({ database, now: Date.now }, userId)
   },
 }
@@ -34,12 +32,13 @@ export function carryOut({ data }: ServerConfig, [name = '', target = '']: reado
   const command = COMMANDS[name]
   if (!target || (name !== 'backup' && !command)) throw new Error(USAGE)
   const path = join(data, DATABASE_FILE)
-  if (!existsSync(path)) throw new Error(`There is no server's data in ${data}. Are you the user who runs it?`)
+  if (!existsSync(path))
+    throw new Error(`There is no server data in ${data}. Are you logged in as the user that runs the server?`)
   if (!command) return `The backup is in ${backUp(data, resolve(target))}`
   const database = new Database(path)
   try {
     const user = database.get<{ id: string }>('SELECT id FROM users WHERE email_key = ?', emailKey(target))
-    if (!user) throw new Error(`There is no account of ${target}`)
+    if (!user) throw new Error(`There is no account with the address ${target}`)
     database.transaction(() => command(database, user.id))
     return `Done: ${name} ${target}`
   } finally {

@@ -13,7 +13,9 @@ import { crypto } from '../test/profile/profile.ts'
 import { type Person, signInAgain, signUp, startAccountServer } from '../test/servers/account-server.ts'
 import { sampleOf } from '../test/servers/api-samples.ts'
 import { codeOf, createSignedTeam } from '../test/servers/signed-team.ts'
+import { temporaryFolder } from '../test/system/folder.ts'
 import { LIMITS, readConfig } from './config.ts'
+import { startServer } from './server.ts'
 
 test('a person signs up, and signs in on another device', async () => {
   const server = await startAccountServer()
@@ -200,4 +202,9 @@ test('requests that are too long, malformed or too frequent have error codes of 
   for (let calls = 3; calls < LIMITS.anonymousCall.max; calls++) await post('{}')
   expect(await post('{}')).toEqual([429, 'RATE_LIMITED'])
   expect(await post('{}', '2.2.2.2')).toEqual([400, 'VALIDATION'])
+})
+
+test('a server whose port is taken names the setting for another one', async () => {
+  const { config } = await startAccountServer()
+  await expect(startServer({ ...config, data: temporaryFolder() })).rejects.toThrow('VELMARCH_SERVER_PORT')
 })

@@ -20,8 +20,8 @@ try {
 async function serve(config: ServerConfig): Promise<void> {
   const isNew = !existsSync(join(config.data, DATABASE_FILE))
   const server = await startServer(config)
-  console.log(`Velmarch's account server listens on ${server.url}, as ${config.url}`)
+  console.log(`Velmarch's account server is listening on ${server.url}. Its public address is ${config.url}`)
   // Somebody may have started it with the wrong folder: to all devices, that is a server that has lost everything.
-  console.log(`Its data is in ${config.data}${isNew ? ', which is new and has no accounts' : ''}`)
+  console.log(`Its data is in ${config.data}${isNew ? ', a new folder without accounts' : ''}`)
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void server.close())
 }

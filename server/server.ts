@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '#core-model/errors'
 import { MINUTE_MS } from '#core-model/expiry'
 import { createSodiumProvider } from '#crypto/sodium'
 import { Heads } from './chain/heads.ts'
@@ -78,6 +79,6 @@ export async function startServer(config: ServerConfig, now: () => number = Date
     return { url, sweep: sweeps.run, close }
   } catch (error) {
     await close()
-    throw error
+    throw new Error(`${messageOf(error)}. To use another port, set VELMARCH_SERVER_PORT.`, { cause: error })
   }
 }

@@ -1,29 +1,45 @@
 // Shared by the measurements of a large profile.
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { VelmarchApp } from '#services/app'
-import { makeLibrary } from '../../test/profile/library.ts'
+import { type Library, makeLibrary } from '../../test/profile/library.ts'
 
-export async function fillProfile({ store, vaults }: VelmarchApp): Promise<void> {
+/** With another `idStart`, the same records get other ids, like those that another computer has imported. */
+export async function fillProfile({ store, vaults }: VelmarchApp, idStart = '01900000'): Promise<void> {
   const { id: vaultId } = await vaults.personal()
-  const { groups, hosts, tags, identities, keys } = makeLibrary(20_000, 500)
+  const library: Library = JSON.parse(JSON.stringify(makeLibrary(20_000, 500)).replaceAll('01900000', idStart))
+  const { groups, hosts, tags, identities, keys } = library
   const entries = [...tags, ...keys, ...identities, ...groups, ...hosts].map((item) => ({
     entity: { ...item, vaultId },
   }))
   await time('20,000 hosts in 500 groups stored in one transaction', () => store.putItems(entries))
 }
 
-/** Prints the duration, and how long terminals were blocked: 50 ms is the limit. */
+/**
+ * Prints the duration, and the longest turn of the event loop, during which terminals are blocked: 50 ms is the limit.
+ * Does not count the time in which other programs had the processor.
+ */
 export async function time<Result>(what: string, run: () => Promise<Result>): Promise<Result> {
-  const delay = monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
-  // The monitor needs a tick before and after the measured time.
-  await sleep(3)
+  let before = { ms: performance.now(), cpu: cpuMs() }
+  let longest = 0
+  const afterTurn = () => {
+    const now = { ms: performance.now(), cpu: cpuMs() }
+    longest = Math.max(longest, Math.min(now.ms - before.ms, now.cpu - before.cpu))
+    before = now
+    next = setImmediate(afterTurn)
+  }
+  let next = setImmediate(afterTurn)
   const start = performance.now()
   const result = await run()
   const took = performance.now() - start
-  await sleep(3)
-  delay.disable()
-  console.log(`${what}: ${took.toFixed(1)} ms, event loop held up ${(delay.max / 1e6).toFixed(0)} ms at most`)
+  // What listeners do afterwards.
+  await sleep(100)
+  clearImmediate(next)
+  console.log(`${what}: ${took.toFixed(1)} ms, event loop held up ${longest.toFixed(0)} ms at most`)
   return result
+}
+
+/** The processor time of this thread. */
+function cpuMs(): number {
+  const { user, system } = process.threadCpuUsage()
+  return (user + system) / 1000
 }

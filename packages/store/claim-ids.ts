@@ -59,13 +59,15 @@ async function missingIds(store: Store, records: readonly RecordKey[]): Promise<
     added.set(`${vaultId} ${id}`, { vaultId, id, localId })
   }
   for (const record of records) {
+    await yieldIfOverdue()
     const { id, vaultId } = record
-    if (known.has(record) || added.has(`${vaultId} ${id}`)) continue
+    if (known.has(record)) continue
     const owner = owners.get(id) ?? claimed.get(id) ?? vaultId
     if (owner === vaultId && !known.isLocal(id)) {
       claimed.set(id, vaultId)
       continue
     }
+    if (added.has(`${vaultId} ${id}`)) continue
     await add(vaultId, id)
     if (!known.has({ vaultId: UNNAMED_VAULT, id }) && !added.has(`${UNNAMED_VAULT} ${id}`)) await add(UNNAMED_VAULT, id)
   }

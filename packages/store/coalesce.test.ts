@@ -1,12 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { coalesceChanges } from './coalesce.ts'
-import type { ChangeEvent } from './types.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 function collected() {
-  const sent: ChangeEvent[] = []
+  const sent: unknown[] = []
   return { sent, changes: coalesceChanges((event) => sent.push(event)) }
 }
 
@@ -52,7 +51,15 @@ test('a change of single records does not hide one that affects all', () => {
 test('whoever still has the first id of a record that moves on, or back, is told the last one', () => {
   const { sent, changes } = collected()
   const steps: Record<string, string>[] = [{ a: 'b', x: 'y' }, { b: 'c' }, { c: 'a' }]
-  for (const moved of steps) changes.push({ types: [], ids: [], moved })
+  for (const moved of steps) changes.push({ types: [], ids: [], moved: new Map(Object.entries(moved)) })
   changes.flush()
   expect(sent).toEqual([{ types: [], ids: [], moved: { a: 'a', b: 'a', c: 'a', x: 'y' } }])
+})
+
+test('of a change of thousands, windows hear only its types', () => {
+  const { sent, changes } = collected()
+  const ids = Array.from({ length: 501 }, (_, at) => `${at}`)
+  changes.push({ types: ['host'], ids, moved: new Map(ids.map((id) => [id, `new ${id}`])) })
+  changes.flush()
+  expect(sent).toEqual([{ types: ['host'], ids: [] }])
 })

@@ -26,12 +26,16 @@ export const ITEM_COLUMNS = 'id, vault_id, type, enc, revision, local_only, dirt
 
 type Meta = Pick<ItemRow, 'revision' | 'local_only' | 'dirty'>
 
-const schemas = JSON.stringify(z.toJSONSchema(Entity, { io: 'input', unrepresentable: 'any' }))
+const schemas = hash(
+  'sha256',
+  JSON.stringify(z.toJSONSchema(Entity, { io: 'input', unrepresentable: 'any' })),
+  'base64url',
+)
 /**
- * Appended to the JSON of a stored record to mark that it was validated with the current schemas. Validation takes half
- * the time of reading a large library, so it is repeated only if the schemas have changed.
+ * Appended to the JSON of a stored record to mark that it was validated with the current schemas, and has no other
+ * fields. Validation takes half the time of reading a large library, so it is repeated only if the schemas have changed.
  */
-const CHECKED = `,"${CHECKED_KEY}":"${hash('sha256', schemas, 'base64url')}"}`
+const CHECKED = `,"${CHECKED_KEY}":"${schemas}"}`
 
 /** `retired` means that the record still has settings of an earlier version. */
 export function readItem(rows: RowSeal, row: ItemRow): { record: StoredRecord; retired: boolean } {
@@ -47,6 +51,9 @@ export function readItem(rows: RowSeal, row: ItemRow): { record: StoredRecord; r
   return { record: withMeta(data, row), retired: hasRetiredConfig(stored) }
 }
 
+const isChecked = (stored: Record<string, unknown>): stored is Entity & { [CHECKED_KEY]: string } =>
+  stored[CHECKED_KEY] === schemas
+
 /** A record with the fields that only a newer version knows, and its last synced version if it was edited since. */
 export interface WholeItem {
   entity: Entity
@@ -60,6 +67,10 @@ export async function readWhole(sql: SqlHandle, rows: RowSeal, id: string): Prom
   )
   const read = (enc: Uint8Array | null) => {
     const stored = row && enc && storedFields(rows, row.type, id, enc)
+    if (stored && isChecked(stored)) {
+      const { [CHECKED_KEY]: _schemas, ...entity } = stored
+      return entity
+    }
     const { data } = parseStored(stored || undefined)
     return data && withUnknownFieldsOf(data, [stored])
   }

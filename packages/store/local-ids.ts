@@ -25,12 +25,12 @@ type IdOf = (vaultId: string | undefined, id: string) => string
 /** How the ids of some records differ on this device. Nearly always empty. */
 export class LocalIds {
   readonly table: Readonly<Table>
-  readonly #local: ReadonlyMap<string, string>
+  readonly #byId: ReadonlyMap<string, Table>
   readonly #original: ReadonlyMap<string, RecordKey>
 
   constructor(table: Readonly<Table>) {
     this.table = table
-    this.#local = new Map(table.map(({ vaultId, id, localId }) => [`${vaultId} ${id}`, localId]))
+    this.#byId = Map.groupBy(table, ({ id }) => id)
     this.#original = new Map(table.map(({ localId, ...key }) => [localId, key]))
   }
 
@@ -38,15 +38,15 @@ export class LocalIds {
     return new LocalIds(Table.catch([]).parse(stored ?? []))
   }
 
-  local: IdOf = (vaultId = UNNAMED_VAULT, id) => this.#local.get(`${vaultId} ${id}`) ?? id
+  local: IdOf = (vaultId = UNNAMED_VAULT, id) => this.#find({ vaultId, id })?.localId ?? id
 
   original: IdOf = (vaultId = UNNAMED_VAULT, id) => {
     const key = this.#original.get(id)
     return key?.vaultId === vaultId ? key.id : id
   }
 
-  has({ vaultId, id }: RecordKey): boolean {
-    return this.#local.has(`${vaultId} ${id}`)
+  has(key: RecordKey): boolean {
+    return this.#find(key) !== undefined
   }
 
   isLocal(id: string): boolean {
@@ -56,6 +56,10 @@ export class LocalIds {
   toLocal = (entity: Entity): Entity => (this.table.length === 0 ? entity : withIds(entity, this.local))
 
   toOriginal = (entity: Entity): Entity => (this.table.length === 0 ? entity : withIds(entity, this.original))
+
+  #find({ vaultId, id }: RecordKey): Table[number] | undefined {
+    return this.#byId.get(id)?.find((entry) => entry.vaultId === vaultId)
+  }
 }
 
 export function hostsNamedBy(record: RecordOf<(typeof REFERS_ELSEWHERE)[number]>): RecordKey[] {

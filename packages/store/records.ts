@@ -12,7 +12,7 @@ export class Records {
   /** The history by type and host, so that a typed command need not search that of all hosts. */
   readonly #histories = new Map<string, Map<string, HistoryRecord>>()
   #changed = new Map<string, EntityType>()
-  #moved: Record<string, string> | undefined
+  #moved: ReadonlyMap<string, string>[] = []
 
   constructor(below?: Records) {
     this.#below = below
@@ -53,10 +53,9 @@ export class Records {
     this.#set(type, id, record)
   }
 
-  /** Tells the listeners under which ids these records or vaults go on. Takes the object over. */
-  noteMoves(newIds: Record<string, string>): void {
-    if (this.#moved) Object.assign(this.#moved, newIds)
-    else this.#moved = newIds
+  /** Tells the listeners under which ids these records or vaults go on. */
+  noteMoves(newIds: ReadonlyMap<string, string>): void {
+    if (newIds.size > 0) this.#moved.push(newIds)
   }
 
   /** Applies the changes of a transaction. This instance must not be used afterwards. */
@@ -66,26 +65,30 @@ export class Records {
     // Passes on the whole map if possible: it may have tens of thousands of entries, and this must not be interrupted.
     if (target.#changed.size === 0) target.#changed = this.#changed
     else for (const [id, type] of this.#changed) target.#changed.set(id, type)
-    if (this.#moved) target.noteMoves(this.#moved)
+    for (const newIds of this.#moved) target.noteMoves(newIds)
   }
 
   takeChanges(): ChangeEvent {
     const event: ChangeEvent = { types: [...new Set(this.#changed.values())], ids: [...this.#changed.keys()] }
-    if (this.#moved && Object.keys(this.#moved).length > 0) event.moved = this.#moved
+    const [first, ...others] = this.#moved
+    if (first) event.moved = others.length > 0 ? new Map(this.#moved.flatMap((newIds) => [...newIds])) : first
     this.#changed.clear()
-    this.#moved = undefined
+    this.#moved = []
     return event
   }
 
   #set(type: EntityType, id: string, record?: StoredRecord): void {
     const records = this.#ofType(type)
-    const before = records.get(id)
-    if (before && isHistory(before)) this.#histories.get(historyKey(before))?.delete(id)
+    if (isHistoryType(type)) this.#setHistory(id, records.get(id), record)
     records.set(id, record)
-    if (!record || !isHistory(record)) return
-    const key = historyKey(record)
+  }
+
+  #setHistory(id: string, before?: StoredRecord, after?: StoredRecord): void {
+    if (before && isHistory(before)) this.#histories.get(historyKey(before))?.delete(id)
+    if (!after || !isHistory(after)) return
+    const key = historyKey(after)
     const history = this.#histories.get(key) ?? new Map<string, HistoryRecord>()
-    this.#histories.set(key, history.set(id, record))
+    this.#histories.set(key, history.set(id, after))
   }
 
   #ofType(type: EntityType): Map<string, StoredRecord | undefined> {

@@ -255,12 +255,16 @@ export class Store {
 
   /** The vaults that have records with these ids, or had them and still sync their deletion. */
   async ownersOf(ids: readonly string[]): Promise<ReadonlyMap<string, string>> {
-    const rows = await this.#sql.all<{ id: string; vaultId: string }>(
-      `SELECT id, vault_id AS vaultId FROM items WHERE id IN (SELECT value FROM json_each(?))
-       AND (deleted = 0 OR vault_id IN (SELECT id FROM vaults WHERE kind <> 'local'))`,
-      [JSON.stringify(ids)],
-    )
-    return new Map(rows.map(({ id, vaultId }) => [id, vaultId]))
+    const owners = new Map<string, string>()
+    for (let at = 0; at < ids.length; at += PAGE_ROWS) {
+      const rows = await this.#sql.all<{ id: string; vaultId: string }>(
+        `SELECT id, vault_id AS vaultId FROM items WHERE id IN (SELECT value FROM json_each(?))
+         AND (deleted = 0 OR vault_id IN (SELECT id FROM vaults WHERE kind <> 'local'))`,
+        [JSON.stringify(ids.slice(at, at + PAGE_ROWS))],
+      )
+      for (const { id, vaultId } of rows) owners.set(id, vaultId)
+    }
+    return owners
   }
 
   get localIds(): LocalIds {
@@ -338,7 +342,7 @@ export class Store {
    * Within a transaction: its event tells under which ids records go on in another vault, or a vault itself. Whatever
    * runs with the old ids follows.
    */
-  noteMoves(newIds: Record<string, string>): void {
+  noteMoves(newIds: ReadonlyMap<string, string>): void {
     this.#records.noteMoves(newIds)
   }
 
@@ -452,7 +456,7 @@ export class Store {
   }
 
   #announce(event: ChangeEvent): void {
-    for (const [from, to] of Object.entries(event.moved ?? {})) this.rememberMove(from, to)
+    for (const [from, to] of event.moved ?? []) this.rememberMove(from, to)
     if (event.ids.length > 0 || event.moved) this.#profile.changes.emit(event)
   }
 

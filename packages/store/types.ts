@@ -52,7 +52,7 @@ export interface ChangeEvent {
    */
   affectsAll?: true
   /** The new ids of records that have moved to another vault, and of vaults that were replaced, by their old ids. */
-  moved?: Record<string, string>
+  moved?: ReadonlyMap<string, string>
 }
 
 /** Frozen, because all readers share the same object: copy it to change it. */

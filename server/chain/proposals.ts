@@ -1,5 +1,7 @@
+import { isDeepStrictEqual } from 'node:util'
+import { fromB64U, fromUtf8 } from '#core-model/bytes'
 import type { TeamProposalWire } from '#contract/api/team-chain'
-import { openTeamProposal, PROPOSAL_MAX_AGE_MS } from '#crypto/statements/proposal'
+import { decodeProposal, openTeamProposal, PROPOSAL_MAX_AGE_MS, type TeamProposal } from '#crypto/statements/proposal'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyVaults } from '../live/notify.ts'
@@ -16,18 +18,21 @@ export function postProposal(
 ): { proposalId: string } {
   const { database, now } = context
   const { userId } = session
-  const { proposalId, teamId, proposer, expiresAt } = openSigned(context, userId, (crypto, signPk) =>
-    openTeamProposal(crypto, body, signPk),
-  )
+  const proposal = openSigned(context, userId, (crypto, signPk) => openTeamProposal(crypto, body, signPk))
+  const { proposalId, teamId, proposer, expiresAt } = proposal
   if (teamId !== id || proposer !== userId || expiresAt <= now())
     refuseClient('VALIDATION', 'This proposal is not for this team, not from this account, or has expired')
-  const { open } = database.get<{ open: number }>(
-    'SELECT count(*) AS open FROM proposals WHERE team_id = ? AND proposer_id = ? AND outcome IS NULL AND expires_at > ?',
+  const open = database.all<{ id: string; body: string }>(
+    'SELECT id, body FROM proposals WHERE team_id = ? AND proposer_id = ? AND outcome IS NULL AND expires_at > ?',
     id,
     userId,
     now(),
-  )!
-  if (open >= MAX_OPEN) refuseWithText('RATE_LIMITED_proposals')
+  )
+  // Whoever asks again for the same wants one answer, to what they asked last.
+  const subject = subjectOf(proposal)
+  const replaced = open.filter((earlier) => isDeepStrictEqual(subjectOf(stored(earlier.body)), subject))
+  if (open.length - replaced.length >= MAX_OPEN) refuseWithText('RATE_LIMITED_proposals')
+  for (const earlier of replaced) database.run('DELETE FROM proposals WHERE team_id = ? AND id = ?', id, earlier.id)
   const isNew = database.run(
     `INSERT INTO proposals (team_id, id, proposer_id, body, signature, received_at, expires_at)
      VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
@@ -73,4 +78,12 @@ export function resolveProposal(
   if (!isResolved) refuseWithText('CONFLICT_proposal')
   audit(context, id, { type: 'team.proposal.resolved', actorId: session.userId, meta: { outcome } })
   return {}
+}
+
+const stored = (body: string): TeamProposal => decodeProposal(JSON.parse(fromUtf8(fromB64U(body))))
+
+/** What would change, but not how. */
+function subjectOf({ kind, op }: TeamProposal) {
+  const { userId, fp, vaultId, key }: { userId?: string; fp?: string; vaultId?: string; key?: string } = op
+  return { kind, userId, fp, vaultId, key }
 }

@@ -39,13 +39,16 @@ test('members propose changes to the owner, and devices report what they apply',
   const odd = { body: 'A', signature: 'A' }
   expect(await codeOf(ben.api['teams.proposals.post']({ ...at, body: odd }))).toBe('VALIDATION')
   const { proposalId } = await propose(ben)
-  await propose(ben)
+  await propose(ben, { kind: 'members.remove', op: { userId: ada.userId } })
   const open = async () => (await ada.api['teams.proposals.list'](at)).proposals.map((proposal) => proposal.proposalId)
   expect(await open()).toEqual([proposalId, expect.any(String)])
   const resolve = () =>
     ada.api['teams.proposals.resolve']({ params: { id: teamId, proposalId }, body: { outcome: 'declined' } })
   expect([await codeOf(resolve()), await codeOf(resolve())]).toEqual(['ok', 'CONFLICT'])
-  expect(await open()).toHaveLength(1)
+  const share = { vaultId: vault.id, userId: ben.userId }
+  await propose(ben, { kind: 'vaults.share', op: { ...share, permission: 'view' } })
+  const latest = await propose(ben, { kind: 'vaults.share', op: { ...share, permission: 'edit' } })
+  expect(await open()).toEqual([expect.any(String), latest.proposalId])
   server.advance(DAY_MS)
   expect(await open()).toEqual([])
 

@@ -90,7 +90,10 @@ test('changes while signed out reach the account, even with another account in b
   await sync(first)
 
   await first.invoke('account.logout')
-  expect(await first.invoke('account.status')).toEqual({ mode: 'local', locked: false })
+  expect(await first.invoke('account.status')).toMatchObject({
+    mode: 'local',
+    last: { serverUrl: url, email: 'ada@example.com' },
+  })
   const { entities } = first.container.app
   await entities.delete([deleted.id])
   const [old] = await entities.listAll('host')
@@ -148,7 +151,7 @@ test('a log-out needs no server, but fails and changes nothing if this device ca
 
   proxy.on('auth.logout', async () => undefined)
   await device.invoke('account.logout')
-  expect(await device.invoke('account.status')).toEqual({ mode: 'local', locked: false })
+  expect(await device.invoke('account.status')).toMatchObject({ mode: 'local' })
   expect(await device.invoke('vaults.list')).toMatchObject([{ kind: 'local' }])
 })
 

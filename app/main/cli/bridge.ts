@@ -147,7 +147,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
       const path = remotePathFor(remotePath, home)
       const core = await this.#context.core()
       const found = await unlessMissing(core.methods['fs.stat']({ target: remote, path, follow: true }))
-      if (found?.entry.type !== 'file') throw new CliHandlerError('NOT_FOUND', 'That is not a file on this host')
+      if (found?.entry.type !== 'file') throw new CliHandlerError('NOT_FOUND', `${path} is not a file on this host`)
       const copied = await withHeldPath(localDir, check, (dir) =>
         this.#copy({
           src: { target: remote, paths: [path] },
@@ -184,7 +184,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     const { transfers } = await this.#context.sessions()
     const view = await runTransfer(transfers, { ...input, isTemporary: true }, new AbortController().signal, () => {})
     if (view.status !== 'ok')
-      throw new CliHandlerError('FAILED', view.error?.message ?? `The copy ended ${view.status}`)
+      throw new CliHandlerError('FAILED', view.error?.message ?? `The copy ended with the status “${view.status}”`)
     return { bytes: view.totalBytes, skipped: view.skipped > 0 }
   }
 
@@ -226,7 +226,7 @@ interface Kind {
 }
 const NO_HOST: Kind = { what: 'host', none: 'No host has that name or id (see `velmarch-cli hosts`)' }
 const UNSEEN_SNIPPET =
-  'Other people can change this snippet, and its text is new on this device. Run it once with a shortcut or from the palette of Velmarch, which shows it to you.'
+  'Other people can change this snippet, and you have not approved its current text on this device. Run it once in Velmarch, from the palette or with its shortcut, to review it.'
 const NO_SNIPPET: Kind = { what: 'snippet', none: 'No snippet has that name or id (see `velmarch-cli help`)' }
 
 /**
@@ -251,15 +251,12 @@ export function pick<Item extends { id: string; vaultId: string }>(
   if (others.length === 0) return found
   const vaultNames = new Map(vaults.map(({ id, name }) => [id, name]))
   const matches = [found, ...others].map((item) => `${nameOf(item)} in ${vaultNames.get(item.vaultId)} (${item.id})`)
-  throw new CliHandlerError(
-    'AMBIGUOUS',
-    `More than one ${what} has that name, choose one by its id: ${matches.join(', ')}`,
-  )
+  throw new CliHandlerError('AMBIGUOUS', `More than one ${what} has that name. Use the id: ${matches.join(', ')}`)
 }
 
 function refuseUnlessCommand({ kind = 'command' }: Snippet): void {
-  if (kind === 'note') throw new CliHandlerError('FAILED', 'That snippet is a note: a note is pasted, never run')
-  if (kind !== 'command') throw new CliHandlerError('FAILED', 'Only a command snippet can be run from the command line')
+  if (kind === 'note') throw new CliHandlerError('FAILED', 'This snippet is a note, and notes cannot be run')
+  if (kind !== 'command') throw new CliHandlerError('FAILED', 'Only command snippets can be run from the command line')
 }
 
 /** A misspelled name would leave the variable with its default. */
@@ -267,13 +264,13 @@ function refuseUnknown({ script }: Snippet, names: string[]): void {
   const known = parseVariables(script).map(({ name }) => name)
   const unknown = names.filter((name) => !known.includes(name))
   if (unknown.length === 0) return
-  const hint = known.length > 0 ? `It has: ${known.join(', ')}` : 'It has none'
+  const hint = known.length > 0 ? `It has: ${known.join(', ')}` : 'It has no variables'
   throw new CliHandlerError('NOT_FOUND', `The snippet has no variable ${unknown.join(', ')}. ${hint}`)
 }
 
 function folderOf({ folder }: CliContext['token']): string {
   if (folder !== null) return folder
-  const message = 'This token has no folder for files: make a new token in Settings › CLI tokens'
+  const message = 'This token has no folder for files. Create a new token in Settings › CLI tokens.'
   throw new CliHandlerError('FORBIDDEN', message)
 }
 

@@ -138,7 +138,7 @@ test('a script gets the whole output or a failure, and none of its values is a c
   expect([whole.status, whole.stderr, whole.stdout.split('\n').length]).toEqual([0, '', 200_001])
   const cut = await print('800000')
   expect([cut.status, cut.stdout.length, cut.stdout.slice(-7)]).toEqual([1, 4 * 1024 * 1024, '800000\n'])
-  expect(await print('bytes')).toMatchObject({ status: 1, stderr: expect.stringMatching(/not complete/) })
+  expect(await print('bytes')).toMatchObject({ status: 1, stderr: expect.stringMatching(/incomplete/) })
   expect(await print('1"; id; "')).toMatchObject({ status: 1, stdout: expect.not.stringContaining('uid=') })
 })
 
@@ -162,7 +162,7 @@ test('the application is found without the variables of a session, and what may 
   await server.listen()
   expect(await cli(['run', 'Print', '--hosts', 'web0'])).toEqual({
     stdout: '',
-    stderr: 'velmarch-cli: Velmarch ended before it answered. What you asked for may have been done, or go on.\n',
+    stderr: 'velmarch-cli: Velmarch quit before it answered. The command may still have been carried out.\n',
     status: 1,
   })
 })

@@ -19,7 +19,7 @@ export async function withHeldPath<Value>(
   await check(path)
   // Other systems cannot name what is open.
   if (process.platform !== 'linux') return work(path)
-  const changed = () => new CliHandlerError('FORBIDDEN', `${path} was replaced while it was checked`)
+  const changed = () => new CliHandlerError('FORBIDDEN', `${path} was replaced while it was being checked`)
   const entry = await open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch((error: NodeJS.ErrnoException) => {
     throw error.code === 'EACCES' ? error : changed()
   })

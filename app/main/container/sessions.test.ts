@@ -7,7 +7,7 @@ import { addTrustedHost, startContainer, type TestContainer, type TestWindow } f
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { killCore } from '../../../test/system/processes.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
-import { type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { makeFolder, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { CORE_CRASHED } from './sessions.ts'
 
 const SH = { local: { shell: '/bin/sh' } }
@@ -52,14 +52,22 @@ async function lock(): Promise<void> {
 }
 const unlock = () => main.container.app.lock.unlock(PIN)
 
-test('a long import holds up neither a connection, nor lists, nor the closing of a window', async () => {
+test('a long import holds up neither a first connection, nor a copy, nor lists, nor the closing of a window', async () => {
   main = await startContainer()
-  const { id: hostId } = await addTrustedHost(main, server)
+  const target = await addHost()
   const other = await main.openWindow()
   const committed = Promise.withResolvers<void>()
   const importing = main.container.app.entities.transaction(() => committed.promise)
-  const { sessionId } = await main.invoke('session.open', openRequest({ hostId }))
-  await main.until('session.state', (event) => event.sessionId === sessionId && event.state === 'ready')
+  await open(target)
+  const { sftpId } = await main.invoke('sftp.open', target)
+  const [from, to] = [makeFolder(server), makeFolder(server)]
+  writeFileSync(join(from, 'file'), '')
+  const { xferId } = await main.invoke('xfer.start', {
+    src: { target: { kind: 'local' }, paths: [join(from, 'file')] },
+    dst: { target: { kind: 'sftp', sftpId }, dir: to },
+    conflict: 'replace',
+  })
+  await main.until('xfer.done', (event) => event.xferId === xferId && event.status === 'ok')
   expect(await main.invoke('entities.list', { type: 'host' })).toHaveLength(1)
   other.frame.close()
   await expect.poll(() => main.desktop.windows()).toHaveLength(1)

@@ -16,7 +16,11 @@ export async function readText(
 ): Promise<{ text: string; size: number; version: string }> {
   const maxBytes = SFTP_TEXT_MAX_BYTES
   const { data, truncated } = await core.request('fs.readFile', { target: { kind: 'sftp', sftpId }, path, maxBytes })
-  if (truncated) throw internalError('FILE_TOO_LARGE', 'Files over 1 MB open in an external editor', { path, maxBytes })
+  if (truncated)
+    throw internalError('FILE_TOO_LARGE', 'Files over 1 MB can only be opened in an external editor', {
+      path,
+      maxBytes,
+    })
   const bytes = decodeBase64(data)
   if (!isUtf8(bytes)) throw internalError('NOT_TEXT', 'The file is not UTF-8 text', { path })
   if (bytes.includes(0)) throw internalError('NOT_TEXT', 'The file is binary', { path })
@@ -61,7 +65,7 @@ export async function writeText(
   const start = await unlessMissing(core.request('fs.readFile', { target, path, maxBytes: MARK.length }))
   const bytes = Buffer.concat([start && isMarked(decodeBase64(start.data)) ? MARK : Buffer.of(), Buffer.from(text)])
   if (bytes.length > SFTP_TEXT_MAX_BYTES)
-    throw internalError('FILE_TOO_LARGE', 'The text is over 1 MB', { path, maxBytes: SFTP_TEXT_MAX_BYTES })
+    throw internalError('FILE_TOO_LARGE', 'The text is larger than 1 MB', { path, maxBytes: SFTP_TEXT_MAX_BYTES })
   await replaceRemote(file, bytes, partName, seen)
   return { size: bytes.length }
 }

@@ -27,9 +27,9 @@ import { makePrivateFolder, removeFolder } from '../disk/private-folder.ts'
 
 const REFUSALS = {
   empty: 'Nothing to upload.',
-  telnet: 'A Telnet session has no file transfer: files cannot be sent through it.',
-  serial: 'A serial session has no file transfer: files cannot be sent through it.',
-  tooMany: `More than ${TERMINAL_UPLOAD_MAX_FILES} files are copied with the file browser.`,
+  telnet: 'Files cannot be sent over a Telnet session.',
+  serial: 'Files cannot be sent over a serial session.',
+  tooMany: `To copy more than ${TERMINAL_UPLOAD_MAX_FILES} files, use the file browser.`,
 }
 
 const logger = createLogger('terminal-upload')

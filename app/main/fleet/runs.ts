@@ -79,7 +79,7 @@ export class FleetRuns {
     const job = new FleetJob<FleetRunView>(
       { runId, title, hosts, running: true, startedAt: Date.now() },
       {
-        noneLeft: 'No host to run again',
+        noneLeft: 'There are no hosts to run on again',
         fresh: NOT_RUN,
         parallel: RUN_PARALLEL,
         emit: (view) => {

@@ -26,7 +26,7 @@ export function registerAccountHandlers(router: Router, container: AppContainer)
   router.handle('account.logout', () => account().logout())
   router.handle('account.update', async ({ password, ...change }) => {
     if (change.email === undefined && change.handle === undefined) return account()['account.patch'](change)
-    if (!password) throw internalError('VALIDATION', 'Changing the email or handle needs the current password')
+    if (!password) throw internalError('VALIDATION', 'To change your email or handle, enter your current password')
     return account()['account.patch']({ ...change, authKey: await authKeyFor(password) })
   })
   router.handle('account.changePassword', async ({ oldPassword, newPassword }) => {

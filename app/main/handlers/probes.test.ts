@@ -265,7 +265,7 @@ asRoot('a snippet runs as it was shown, quoted for the shell, in place of what i
     script: `stty size > size; echo 'a; b' c >> ran`,
   })
   await main.container.app.entities.save({ ...snippet, kind: 'note' })
-  await expect(main.invoke('snippets.runOnHosts', { ...filled, hostIds: [hostId] })).rejects.toThrow('never run')
+  await expect(main.invoke('snippets.runOnHosts', { ...filled, hostIds: [hostId] })).rejects.toThrow('not run on hosts')
 })
 
 test('running agents are found, and list their keys', async () => {

@@ -78,9 +78,8 @@ export async function snippetOf(
 /** A snippet that can run on hosts. */
 export async function commandOf(app: VelmarchApp, request: SnippetRequest): Promise<Snippet> {
   const snippet = await snippetOf(app, request)
-  if (snippet.kind === 'note')
-    throw internalError('VALIDATION', 'A note is pasted, never run: it cannot be run on hosts')
+  if (snippet.kind === 'note') throw internalError('VALIDATION', 'Notes can only be pasted, not run on hosts')
   if (snippet.kind === 'macro')
-    throw internalError('VALIDATION', 'A macro runs in one terminal: it cannot be run on hosts')
+    throw internalError('VALIDATION', 'Macros run in a terminal, and cannot be run on hosts')
   return snippet
 }

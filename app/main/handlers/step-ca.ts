@@ -57,7 +57,7 @@ export function registerStepCaHandlers(router: Router, container: AppContainer, 
     const { app } = container
     const key = await app.entities.require(keyId)
     if (key.type !== 'key' || !key.stepCa)
-      throw internalError('VALIDATION', 'This key does not get certificates from a Step CA')
+      throw internalError('VALIDATION', 'This key has no Step CA to get certificates from')
     const vault = await getVault(app, key.vaultId)
     assertWritable(vault)
     // Throws while the team's policies are unknown.

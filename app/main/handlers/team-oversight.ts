@@ -30,7 +30,7 @@ export function registerTeamOversightHandlers(router: Router, container: AppCont
     saveGrants.check(senderId, path)
     const teams = await account()['teams.list']()
     if (!teams.some(({ id }) => id === teamId))
-      throw internalError('NOT_FOUND', 'This team is not on this account', { teamId })
+      throw internalError('NOT_FOUND', 'This account is not in this team', { teamId })
     const pdf = await shell.desktop.printPdf(reportPage(document), { landscape: true })
     await account().recordReportExport(teamId, report, 'pdf')
     await writeChosenFile(container, saveGrants.take(senderId, path), pdf)

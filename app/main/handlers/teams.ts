@@ -63,7 +63,7 @@ export function registerTeamHandlers(router: Router, container: AppContainer): v
   router.handle('teams.createVault', async ({ teamId, name }) => {
     const vaultId = await account().createTeamVault(teamId, name)
     const vault = (await container.app.vaults.list()).find(({ id }) => id === vaultId)
-    if (!vault) throw internalError('NOT_FOUND', `Vault ${vaultId} was not synced yet`)
+    if (!vault) throw internalError('NOT_FOUND', `Vault ${vaultId} has not been synced yet`)
     return vault
   })
   router.handle('teams.rotationRecipients', ({ vaultId }) => account().rotationRecipients(vaultId))

@@ -34,5 +34,9 @@ export async function accountSnapshot({
     vaults: [...shown, ...(await store.listVaults()).filter(({ id }) => gated.has(id))],
     ...(passkeys && { passkeys }),
     deletedTeams: async () => (await account['teams.deleted']()).teams,
+    deletedVaults: async () =>
+      (await account.teamTrust()).flatMap(({ deletedVaults = [] }) =>
+        deletedVaults.map(({ vaultId, signedBy }) => ({ id: vaultId, byYou: signedBy === user.id })),
+      ),
   }
 }

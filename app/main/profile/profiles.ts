@@ -61,7 +61,7 @@ export class ProfileManager {
   create(givenName: string): Promise<ProfileView> {
     return this.#changes.run(async () => {
       const { data: name } = ProfileName.safeParse(givenName)
-      if (name === undefined) throw internalError('VALIDATION', 'A profile name has 1 to 64 characters')
+      if (name === undefined) throw internalError('VALIDATION', 'A profile name must have 1 to 64 characters')
       const { active, profiles } = await this.#load()
       if (profiles.length >= MAX_PROFILES) throw errorWithText('LIMIT_profiles', { max: MAX_PROFILES })
       const profile = { id: this.#freeId(slug(name), profiles), name, createdAt: this.#clock() }

@@ -224,9 +224,9 @@ export class Shares {
   }
 
   /** The policies of another vault may now apply. */
-  #followMoves(newIds: Readonly<Record<string, string>>): Promise<void> {
+  #followMoves(newIds: ReadonlyMap<string, string>): Promise<void> {
     for (const share of this.#shares.values())
-      if (share.role === 'host') share.hostId = newIds[share.hostId ?? ''] ?? share.hostId
+      if (share.role === 'host') share.hostId = newIds.get(share.hostId ?? '') ?? share.hostId
     return this.#followPolicies()
   }
 

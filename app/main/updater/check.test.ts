@@ -54,7 +54,7 @@ const never: typeof fetch = (_url, options) =>
 test.each<[string, object, Partial<UpdateCheckOptions>?]>([
   ['This build has no update signing key, so it cannot verify update feeds', signed(), { publicKey: '' }],
   ['The update feed must use https', signed(), { feedUrl: 'http://example.com/feed' }],
-  ['Update feed answered HTTP 404', new Response('', { status: 404 })],
+  ['Update feed returned HTTP 404', new Response('', { status: 404 })],
   ['Update feed is not signed', { ...signed(), version: '9.0.0' }],
   ['Update feed is not signed', new Response(' '.repeat(500_000) + JSON.stringify(signed()))],
   ['Update feed signature is invalid', signed({}, 'another domain\n')],

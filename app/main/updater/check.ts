@@ -89,7 +89,7 @@ async function readFeed(url: string, options: UpdateCheckOptions, signal: AbortS
     })
   if (!response.ok) {
     await response.body?.cancel()
-    throw new Error(`Update feed answered HTTP ${response.status}`)
+    throw new Error(`Update feed returned HTTP ${response.status}`)
   }
   const signed = SignedUpdateFeed.safeParse(await readJson(response)).data
   if (!signed) throw new Error('Update feed is not signed')

@@ -94,7 +94,7 @@ function variables(value: unknown): Record<string, string> {
   if (entries.length > MAX_VARS) throw new CliProtocolError(`at most ${MAX_VARS} variables`)
   return Object.fromEntries(
     entries.map(([key, text]) => {
-      if (!VAR_NAME_RE.test(key)) throw new CliProtocolError('a variable name is not one a snippet can have')
+      if (!VAR_NAME_RE.test(key)) throw new CliProtocolError('a variable name is not valid')
       if (typeof text !== 'string' || text.length > MAX_VALUE || text.includes('\0'))
         throw new CliProtocolError(`a variable's value must be text of at most ${MAX_VALUE} characters`)
       return [key, text]
@@ -118,7 +118,7 @@ function localPath(value: unknown, what: string, platform: string): string {
   if (!pathsOf(platform).isAbsolute(value)) throw new CliProtocolError(`${what} must be an absolute path`)
   const parts = value.split(platform === 'win32' ? /[/\\]/ : '/')
   if (parts.some((part) => part === '.' || part === '..'))
-    throw new CliProtocolError(`${what} must not have . or .. in it`)
+    throw new CliProtocolError(`${what} must not contain . or ..`)
   return value
 }
 

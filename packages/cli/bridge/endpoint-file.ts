@@ -18,10 +18,10 @@ export async function privateRunDir(dir: string): Promise<void> {
   await mkdir(dir, { recursive: true, mode: 0o700 })
   const entry = await entryAt(dir)
   if (entry?.isSymbolicLink())
-    throw new Error(`${dir} is a symbolic link; Velmarch's command line link is never behind one`)
+    throw new Error(`${dir} is a symbolic link, so the socket for velmarch-cli cannot be there`)
   if (!entry?.isDirectory()) throw new Error(`${dir} is not a folder`)
   if (isOwnedByOther(entry))
-    throw new Error(`${dir} is owned by another user; Velmarch's command line link is never there`)
+    throw new Error(`${dir} is owned by another user, so the socket for velmarch-cli cannot be there`)
   await closeToOthers(dir, entry)
 }
 

@@ -30,10 +30,10 @@ export type CliAnswer = { ok: true; result: unknown } | { ok: false; error: { co
 const REFUSED = {
   unknown: refusal(
     'UNAUTHORIZED',
-    'This token is not one Velmarch knows: it may have been revoked. Make one in Settings › CLI tokens.',
+    'Velmarch does not recognize this token. It may have been revoked: create a new one in Settings › CLI tokens.',
   ),
-  expired: refusal('EXPIRED', 'This token has expired. Make a new one in Settings › CLI tokens.'),
-  locked: refusal('LOCKED', 'Velmarch is locked: unlock it and try again.'),
+  expired: refusal('EXPIRED', 'This token has expired. Create a new one in Settings › CLI tokens.'),
+  locked: refusal('LOCKED', 'Velmarch is locked. Unlock it and try again.'),
 }
 
 /** Returns the command's nonce. Undefined if the hello is invalid. */
@@ -57,9 +57,8 @@ function parseRequest(line: string, platform?: string): { token: string; call: C
   const request = object(message, 'the request', ['v', 'token', 'op', 'args'])
   const { v, token, op, args } = request
   if (v !== PROTOCOL_VERSION)
-    throw new CliProtocolError(`this app speaks version ${PROTOCOL_VERSION} of the protocol: update the command`)
-  if (typeof token !== 'string' || token.length > MAX_TOKEN)
-    throw new CliProtocolError('the token is not one this app made')
+    throw new CliProtocolError(`this app uses version ${PROTOCOL_VERSION} of the protocol: update velmarch-cli`)
+  if (typeof token !== 'string' || token.length > MAX_TOKEN) throw new CliProtocolError('the token is not valid')
   if (!isCliOp(op)) throw new CliProtocolError('unknown operation')
   return { token, call: checkArgs(op, args, platform) }
 }
@@ -72,7 +71,7 @@ export async function answerRequest(line: string, ports: CliPorts, signal: Abort
     token = request.token
     answer = await perform(request.call, token, ports, signal)
   } catch (error) {
-    answer = refusal('BAD_REQUEST', error instanceof CliProtocolError ? error.message : 'The request could not be read')
+    answer = refusal('BAD_REQUEST', error instanceof CliProtocolError ? error.message : 'Cannot read the request')
   }
   // The result may quote the arguments, and with them the token.
   return scrub(JSON.stringify(answer), token)

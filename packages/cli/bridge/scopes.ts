@@ -29,9 +29,9 @@ function scopeAllows(scopes: readonly CliScope[], op: CliOp): boolean {
 export function scopeRefusal(scopes: readonly CliScope[], { op, args }: CliCall): string | undefined {
   const isReadOnly = scopes.includes('read-only')
   if (op === 'sftp.get' && args.overwrite && isReadOnly)
-    return 'This token is read-only: it may not replace a local file (--overwrite).'
+    return 'This token is read-only, so it cannot replace a local file (--overwrite).'
   if (scopeAllows(scopes, op)) return undefined
-  return `This token is not allowed to do that: it needs the ${NEEDS[op]} scope${isReadOnly ? ' without read-only' : ''}.`
+  return `This token does not allow that: it needs the ${NEEDS[op]} scope${isReadOnly ? ' without read-only' : ''}.`
 }
 
 export function validScopes(list: unknown): CliScope[] {

@@ -80,8 +80,8 @@ test('the server proves its identity, then answers one request, however it is sp
 })
 
 test.each([
-  ['no hello', request('whoami'), 'BAD_REQUEST', /^Say hello first/],
-  ['a hello in capitals', HELLO.toUpperCase(), 'BAD_REQUEST', /^Say hello first/],
+  ['no hello', request('whoami'), 'BAD_REQUEST', /does not match the running Velmarch/],
+  ['a hello in capitals', HELLO.toUpperCase(), 'BAD_REQUEST', /does not match the running Velmarch/],
   [
     'a fifth member',
     `${HELLO}{"v":1,"token":"","op":"whoami","args":{},"x":1}\n`,

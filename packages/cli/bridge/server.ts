@@ -51,7 +51,7 @@ export function createCliServer(options: CliServerOptions) {
       await privateRunDir(dir)
       const found = await readEndpointFile(dir, platform)
       if (found && (await verifyEndpoint(found)))
-        throw new Error('Another Velmarch is already running: it answers the command line')
+        throw new Error('Another Velmarch is already running, and velmarch-cli uses that one')
       if (platform !== 'win32') await removeStaleSockets(dir)
       const key = randomBytes(32)
       for (let tries = 0; tries < NAME_TRIES && !listener; tries++) {
@@ -61,7 +61,7 @@ export function createCliServer(options: CliServerOptions) {
         listener = await listenOn(endpoint, (socket) => serve(socket, { endpoint, key }, options, connections))
         if (listener) own = { endpoint, key }
       }
-      if (!own) throw new Error('No free name for the command line link')
+      if (!own) throw new Error('No free name for the socket of velmarch-cli')
       if (platform !== 'win32') await chmod(own.endpoint, 0o600)
       await writeEndpointFile(dir, own)
     },
@@ -123,7 +123,7 @@ function serve(socket: Socket, { endpoint, key }: Endpoint, options: CliServerOp
       return void answerRequest(line, options, gone.signal).then(send)
     }
     const nonce = readHello(line)
-    if (!nonce) return refuse('Say hello first: this command is older or newer than the app, or not velmarch-cli')
+    if (!nonce) return refuse('velmarch-cli does not match the running Velmarch. After an update, restart Velmarch.')
     const proof = serverProof(key, nonce, endpoint).toString('hex')
     socket.write(`${JSON.stringify({ v: PROTOCOL_VERSION, proof })}\n`)
     hasProved = true
@@ -158,5 +158,5 @@ function serve(socket: Socket, { endpoint, key }: Endpoint, options: CliServerOp
 function assertFits(path: string, platform: string): void {
   const longest = platform === 'linux' ? 107 : 103
   if (platform !== 'win32' && Buffer.byteLength(path) > longest)
-    throw new Error(`The path of the command line link is too long for this system: ${path}`)
+    throw new Error(`The path of the socket for velmarch-cli is too long for this system: ${path}`)
 }

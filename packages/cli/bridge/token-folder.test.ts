@@ -58,20 +58,20 @@ test("no symbolic link, hard link or parent path leads out of a token's folder",
   expect(await checkUploadSource(root, join(root, 'sub/own'))).toBe(join(root, 'sub/own'))
   expect(await checkDownloadTarget(root, join(root, 'sub'), 'new')).toBe(join(root, 'sub/new'))
   const refused = [
-    [() => checkUploadSource(root, join(root, 'hard')), 'has another hard link'],
+    [() => checkUploadSource(root, join(root, 'hard')), 'more than one hard link'],
     [() => checkUploadSource(root, join(root, 'soft')), 'is a symbolic link'],
     [() => checkUploadSource(root, join(root, 'way/secret')), 'is a symbolic link'],
-    [() => checkUploadSource(root, `${root}/sub/../../secret`), 'has . or .. in it'],
+    [() => checkUploadSource(root, `${root}/sub/../../secret`), 'cannot contain . or ..'],
     [() => checkUploadSource(root, join(outside, 'secret')), 'is outside'],
-    [() => checkUploadSource(root, join(root, '.hidden/x')), 'Dot-files'],
+    [() => checkUploadSource(root, join(root, '.hidden/x')), 'start with a dot'],
     [() => checkDownloadTarget(root, join(outside, 'else'), 'new'), 'is outside'],
-    [() => checkDownloadTarget(root, root, '.bashrc'), 'dot name'],
-    [() => checkDownloadTarget(root, root, 'soft'), 'never written through'],
+    [() => checkDownloadTarget(root, root, '.bashrc'), 'start with a dot'],
+    [() => checkDownloadTarget(root, root, 'soft'), 'cannot be written to'],
     [() => checkDownloadTarget(root, root, 'sub'), 'is not a file'],
-    [() => checkDownloadTarget(root, root, '..\\x'), 'a plain name'],
-    [() => checkDownloadTarget(root, join(root, 'none'), 'new'), 'is not there'],
-    [() => checkDownloadTarget(root, root, 'file:stream', 'win32'), 'Windows cannot'],
-    [() => checkDownloadTarget(root, root, 'NUL.txt', 'win32'), 'Windows cannot'],
+    [() => checkDownloadTarget(root, root, '..\\x'), 'contain a slash'],
+    [() => checkDownloadTarget(root, join(root, 'none'), 'new'), 'does not exist'],
+    [() => checkDownloadTarget(root, root, 'file:stream', 'win32'), 'Windows does not allow'],
+    [() => checkDownloadTarget(root, root, 'NUL.txt', 'win32'), 'Windows does not allow'],
   ] as const
   for (const [check, message] of refused)
     await expect(check()).rejects.toMatchObject({ code: 'FORBIDDEN', message: expect.stringContaining(message) })
@@ -83,5 +83,5 @@ test("no symbolic link, hard link or parent path leads out of a token's folder",
   symlinkSync(join(outside, 'moved'), root)
   await expect(checkUploadSource(root, join(root, 'own'))).rejects.toThrow('no longer a folder')
   rmSync(root)
-  await expect(checkUploadSource(root, join(root, 'own'))).rejects.toThrow('is not there any more')
+  await expect(checkUploadSource(root, join(root, 'own'))).rejects.toThrow('no longer exists')
 })

@@ -49,11 +49,11 @@ export function cliRunDirs({ platform, env, home, uid }) {
 export function parseEndpointFile(text, dir, platform) {
   const { v, endpoint, key } = parseObject(text) ?? {}
   if (v !== PROTOCOL_VERSION || typeof endpoint !== 'string' || typeof key !== 'string' || !KEY_RE.test(key))
-    throw new Error('The command line link file cannot be read: start Velmarch again')
+    throw new Error('The file that leads to Velmarch cannot be read. Restart Velmarch.')
   const { dirname, basename } = pathsOf(platform)
   const isOurs =
     platform === 'win32' ? PIPE_RE.test(endpoint) : dirname(endpoint) === dir && SOCKET_RE.test(basename(endpoint))
-  if (!isOurs) throw new Error('The command line link file names a place Velmarch does not use')
+  if (!isOurs) throw new Error('The file that leads to Velmarch is not valid. Restart Velmarch.')
   return { endpoint, key: Buffer.from(key, 'hex') }
 }
 

@@ -35,7 +35,7 @@ export async function ask(token, op, args) {
   const nonce = randomBytes(32)
   socket.setEncoding('utf8')
   socket.write(line({ v: PROTOCOL_VERSION, hello: nonce.toString('hex') }))
-  socket.setTimeout(PROOF_TIMEOUT_MS, () => socket.destroy(new Failure(NOT_ANSWERED, 'Velmarch does not answer.')))
+  socket.setTimeout(PROOF_TIMEOUT_MS, () => socket.destroy(new Failure(NOT_ANSWERED, 'Velmarch is not responding.')))
 
   let isProved = false
   let text = ''
@@ -45,7 +45,7 @@ export async function ask(token, op, args) {
       const end = isProved ? -1 : text.indexOf('\n')
       if (end < 0) continue
       if (!proofMatches(text.slice(0, end), key, nonce, endpoint))
-        throw new Failure(NOT_ANSWERED, 'Another program answers in place of Velmarch: start Velmarch again.')
+        throw new Failure(NOT_ANSWERED, 'Another program answered in place of Velmarch. Restart Velmarch.')
       isProved = true
       text = text.slice(end + 1)
       // No timeout for the operation itself.
@@ -56,14 +56,14 @@ export async function ask(token, op, args) {
     if (error instanceof Failure) throw error
     // The connection has broken. What has come is no whole answer.
   }
-  if (!isProved) throw new Failure(NOT_ANSWERED, 'Velmarch is busy or about to quit: nothing was done. Try again.')
+  if (!isProved) throw new Failure(NOT_ANSWERED, 'Velmarch is busy or quitting. Nothing was done: try again.')
   return resultOf(text)
 }
 
 /** Connects to the first application that listens. */
 async function findApplication() {
   const { platform, env } = process
-  let problem = 'Velmarch is not running: start it and try again.'
+  let problem = 'Velmarch is not running. Start it and try again.'
   for (const dir of cliRunDirs({ platform, env, home: homedir(), uid: process.getuid?.() }))
     try {
       const file = join(dir, ENDPOINT_FILE)
@@ -87,7 +87,7 @@ async function findApplication() {
 function assertPrivate(path) {
   const { uid, mode } = lstatSync(path)
   if (process.getuid && (uid !== process.getuid() || mode & 0o022))
-    throw new Error(`${path} can be changed by another user: it is not used`)
+    throw new Error(`Other users can change ${path}, so it cannot be trusted`)
 }
 
 /** @param {string} text */
@@ -98,7 +98,7 @@ function resultOf(text) {
     answer = JSON.parse(text)
   } catch {
     // Not `NOT_ANSWERED`, after which scripts repeat the command.
-    throw new Failure(FAILED, 'Velmarch ended before it answered. What you asked for may have been done, or go on.')
+    throw new Failure(FAILED, 'Velmarch quit before it answered. The command may still have been carried out.')
   }
   if (answer.ok) return answer.result
   const { code, message } = answer.error ?? { code: 'FAILED', message: 'The command failed' }

@@ -18,20 +18,20 @@ const COMMANDS = {
     expectOperands(operands, 0, 'hosts')
     const { hosts, leftOut } = await ask(tokenOf(options), 'hosts.list', {})
     for (const { label, address, id } of hosts) print([label, address, id].map(plain).join('\t'))
-    if (leftOut > 0) tell(`${leftOut} more not shown: their team keeps them inside Velmarch.`)
+    if (leftOut > 0) tell(`${leftOut} more not listed: their team's policy keeps them inside Velmarch.`)
   },
 
   async connect(operands, options) {
     const [host] = expectOperands(operands, 1, 'connect HOST')
     const { label } = await ask(tokenOf(options), 'terminal.open', { host })
-    tell(`Velmarch opens ${label}.`)
+    tell(`Opening ${label} in Velmarch.`)
   },
 
   async run(operands, options) {
     const usage = 'run SNIPPET --hosts HOST[,HOST]'
     const [snippet] = expectOperands(operands, 1, usage)
     const hosts = (options.hosts ?? []).flatMap((list) => list.split(',')).filter((host) => host !== '')
-    if (hosts.length === 0) throw wrong(`Name the hosts: velmarch-cli ${usage}`)
+    if (hosts.length === 0) throw wrong(`No hosts given. Usage: velmarch-cli ${usage}`)
     const args = { snippet, hosts, vars: await variables(options) }
     const { hosts: results } = await withWaitingNotice(ask(tokenOf(options), 'snippet.run', args))
     for (const result of results) report(result, results.length > 1)
@@ -40,8 +40,8 @@ const COMMANDS = {
   async cp(operands, options) {
     const [source = '', target = ''] = expectOperands(operands, 2, 'cp HOST:FILE FOLDER, or cp FILE HOST:[FOLDER]')
     const [from, to] = [remote(source), remote(target)]
-    if (Boolean(from) === Boolean(to)) throw wrong('Name one side as HOST:PATH, and the other as a path here')
-    if (from?.remotePath === '') throw wrong('Name the file to copy: HOST:FILE')
+    if (Boolean(from) === Boolean(to)) throw wrong('One side must be HOST:PATH, and the other a local path')
+    if (from?.remotePath === '') throw wrong('No file given: use HOST:FILE')
     const { overwrite = false } = options
     const { path, skipped } = await withWaitingNotice(
       from
@@ -53,7 +53,8 @@ const COMMANDS = {
             overwrite,
           }),
     )
-    if (skipped) throw new Failure(FAILED, `${path} is there already and was left alone; --overwrite replaces it.`)
+    if (skipped)
+      throw new Failure(FAILED, `${path} already exists and was not replaced. To replace it, use --overwrite.`)
     print(plain(path))
   },
 
@@ -78,13 +79,13 @@ const COMMANDS = {
 process.stdout.on('error', (error) => {
   // The reader has closed the pipe, as in `velmarch-cli hosts | head`. A shell reports the same exit status.
   if ('code' in error && error.code === 'EPIPE') process.exit(141)
-  tell(`The output cannot be written: ${error.message}`)
+  tell(`Cannot write the output: ${error.message}`)
   process.exit(FAILED)
 })
 try {
   const { command, operands, options } = readArguments()
   const run = Object.hasOwn(COMMANDS, command) ? COMMANDS[command] : undefined
-  if (!run) throw wrong(`There is no command ${command}`)
+  if (!run) throw wrong(`Unknown command: ${command}`)
   await run(operands, options)
 } catch (error) {
   tell(messageOf(error))
@@ -137,7 +138,8 @@ function tokenOf(options) {
   const file = options['token-file']
   if (file !== undefined) return readToken(file)
   const token = process.env['VELMARCH_TOKEN']?.trim()
-  if (!token) throw wrong('No token: make one in Settings › CLI tokens, and set VELMARCH_TOKEN or --token-file')
+  if (!token)
+    throw wrong('No token given. Create one in Settings › CLI tokens, then set VELMARCH_TOKEN or use --token-file')
   return token
 }
 
@@ -148,9 +150,9 @@ function readToken(file) {
     isOpen = process.platform !== 'win32' && (statSync(file).mode & 0o077) !== 0
     token = readFileSync(file, 'utf8').trim()
   } catch (error) {
-    throw new Failure(WRONG_USAGE, `The token file cannot be read: ${messageOf(error)}`)
+    throw new Failure(WRONG_USAGE, `Cannot read the token file: ${messageOf(error)}`)
   }
-  if (isOpen) throw new Failure(WRONG_USAGE, `Others can read ${file}: run \`chmod 600\` on it first.`)
+  if (isOpen) throw new Failure(WRONG_USAGE, `Other users can read ${file}. Run \`chmod 600\` on it first.`)
   return token
 }
 
@@ -158,7 +160,8 @@ function readToken(file) {
 async function variables({ var: given = [], 'var-file': files = [] }) {
   const texts = given.map((text) => named(text, '--var takes NAME=VALUE'))
   const sources = files.map((text) => named(text, '--var-file takes NAME=FILE'))
-  if (sources.filter(([, file]) => file === '-').length > 1) throw wrong('Only one value can come from standard input')
+  if (sources.filter(([, file]) => file === '-').length > 1)
+    throw wrong('Only one value can be read from standard input')
   const values = await Promise.all(sources.map(([, file]) => valueIn(file)))
   return Object.fromEntries([...texts, ...sources.map(([name], at) => [name, values[at]])])
 }
@@ -183,7 +186,7 @@ async function valueIn(file) {
     const value = file === '-' ? await readAll(process.stdin) : readFileSync(file, 'utf8')
     return value.replace(/\r?\n$/, '')
   } catch (error) {
-    throw new Failure(WRONG_USAGE, `The value cannot be read: ${messageOf(error)}`)
+    throw new Failure(WRONG_USAGE, `Cannot read the value: ${messageOf(error)}`)
   }
 }
 
@@ -226,7 +229,7 @@ function report({ label, status, exitCode, output, stdoutLength, stderrLength = 
   process.stdout.write(isNamed ? linesOf(printed) : printed)
   process.stderr.write(linesOf(output.slice(output.length - stderrLength)))
   if (truncated) {
-    tell(`${name}: the output is not complete: it was too long, or is not text in UTF-8`)
+    tell(`${name}: the output is incomplete: it was too long or is not valid UTF-8`)
     process.exitCode = FAILED
   }
   if (status === 'done') return
@@ -240,7 +243,7 @@ function report({ label, status, exitCode, output, stdoutLength, stderrLength = 
  */
 async function withWaitingNotice(answer) {
   const timer = setTimeout(
-    () => tell('Still waiting. Velmarch may have a question for you in its window.'),
+    () => tell('Still waiting. Velmarch may be asking you something in its window.'),
     PATIENCE_MS,
   )
   return answer.finally(() => clearTimeout(timer))

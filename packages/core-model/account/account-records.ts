@@ -16,6 +16,8 @@ export const AccountStatus = z.object({
       canVerifyEmail: z.boolean().optional(),
     })
     .optional(),
+  /** While signed out: the account that this profile had last. */
+  last: z.object({ serverUrl: z.string(), email: z.string() }).optional(),
   /** The password was changed on another device. Nothing syncs until the new one is entered here. */
   locked: z.boolean(),
 })

@@ -107,6 +107,7 @@ export const NOTIFY_TEXT = {
     'Local terminals are no longer allowed. Those already open keep running until you close them.',
   'team.accessChanged.vaultGiven': 'You were given access to {{name}}.',
   'team.accessChanged.vaultTaken': 'You no longer have access to {{name}}.',
+  'team.accessChanged.vaultDeleted': '{{name}} was deleted. You can restore it in Teams.',
   'team.accessChanged.vaultAs.owner': '{{name}}: you are now the owner.',
   'team.accessChanged.vaultAs.edit': '{{name}}: you can now edit.',
   'team.accessChanged.vaultAs.view': '{{name}}: you can now only view.',

@@ -62,7 +62,9 @@ test('a backup can be restored in another profile, completely, and only with its
   expect(await recordsOf(there)).toEqual(await recordsOf(here))
   expect(await there.entities.get(web.id)).toMatchObject({ config: { password: 'hunter2' } })
   expect(device).toEqual({ picture: 1 })
-  expect(await restore(there, file)).toMatchObject({ created: {}, skipped: 0 })
+  // What a device has found out about a host is no edit.
+  await there.save({ ...((await there.entities.get(web.id)) as typeof web), osName: 'Debian' })
+  expect(await restore(there, file)).toMatchObject({ created: {}, updated: 0, skipped: 0 })
 })
 
 test('a backup brings back records whose ids other vaults have, and replaces none of theirs', async () => {

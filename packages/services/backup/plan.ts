@@ -1,5 +1,6 @@
 import type { RestorePlanView } from '#contract/ipc/views/data'
 import { isSharedVault } from '#core-model/records/approvals'
+import { isSameWriting } from '#core-model/records/conflicts'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { recordName } from '#core-model/records/record-name'
 import type { FileExtra } from '#core-model/records/file-extras'
@@ -14,7 +15,7 @@ import { visibleVaults } from '../vaults/vault-rules.ts'
 import { hasOwnOrigin } from './origin.ts'
 import type { BackupPayload } from './payload.ts'
 import { isRestorable, place, type Placement, staysInTeam } from './placement.ts'
-import { differs, restorePlacement } from './restore.ts'
+import { restorePlacement } from './restore.ts'
 
 /**
  * A snapshot was written by this device, and brings a vault back to exactly what it held. A backup may come from
@@ -122,7 +123,7 @@ async function planRestore(
   for (const target of plan.targets) {
     await yieldIfOverdue()
     const stored = await entities.get(target.id)
-    if (stored && !differs(stored, target)) continue
+    if (stored && isSameWriting(stored, target)) continue
     ;(stored ? plan.change : plan.add).push(target)
     if (!plan.foreignIds.has(target.id)) continue
     foreign.push(target)

@@ -1,13 +1,10 @@
-import { canonicalJson } from '#core-model/canonical-json'
-import type { Entity } from '#core-model/records/entities'
+import { isSameWriting } from '#core-model/records/conflicts'
 import { recordName } from '#core-model/records/record-name'
 import { errorWithText } from '#core-model/error-text'
 import type { VelmarchError } from '#core-model/errors'
-import { contentOf } from '#core-model/records/stamps'
 import type { ImportReport } from '#core-model/records/import-records'
 import { claimIds } from '#store/claim-ids'
 import { yieldIfOverdue } from '#store/time-slice'
-import type { StoredRecord } from '#store/types'
 import type { EntityService } from '../context.ts'
 import { sortForWrite } from '../records/write-order.ts'
 import type { Placement } from './placement.ts'
@@ -26,7 +23,8 @@ export function restorePlacement(entities: EntityService, placement: Placement):
       await yieldIfOverdue()
       const stored = await inner.get(target.id)
       try {
-        if (!stored || differs(stored, target)) await inner.save(target, { verbatim: true })
+        if (stored && isSameWriting(stored, target)) continue
+        await inner.save(target, { verbatim: true })
         if (stored) report.updated++
         else report.created[target.type] = (report.created[target.type] ?? 0) + 1
       } catch (error) {
@@ -36,9 +34,4 @@ export function restorePlacement(entities: EntityService, placement: Placement):
     }
     return report
   })
-}
-
-/** Sync numbers the versions of a record, which changes nothing in it. */
-export function differs(stored: StoredRecord, target: Entity): boolean {
-  return canonicalJson(contentOf(stored)) !== canonicalJson(contentOf(target))
 }

@@ -18,6 +18,7 @@ import {
   tagIn,
 } from '../../../test/profile/records.ts'
 import { copyEntities, moveEntities, undoMove } from './copy.ts'
+import { waitingMoves } from './unsent-moves.ts'
 
 let profile: Profile
 beforeEach(async () => void (profile = await openProfile()))
@@ -253,6 +254,14 @@ test('a moved host keeps its history, but shares no command and takes over no ot
   expect(await entities.list('connection_history', personal.id)).toMatchObject([{ connectedAt: 5 }])
 })
 
+test('the deletion of a moved host waits for its copy to be sent, that of its history does not', async () => {
+  const { entities, team, personal, store, save } = profile
+  const host = hostIn(personal)
+  await save(host, connectionTo(host))
+  await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
+  expect((await waitingMoves(store, new Set([team.id]))).map(([from]) => from)).toEqual([host.id])
+})
+
 test('an undone move leaves everything as it was, unless somebody has changed what was moved', async () => {
   const { entities, team, personal, store } = profile
   const { web, key } = await savedGroup()
@@ -269,7 +278,7 @@ test('an undone move leaves everything as it was, unless somebody has changed wh
   expect(await content()).toEqual(before.map((record) => ({ ...record, updatedAt: expect.any(Number) })))
   expect(await typesIn(team.id)).toEqual([])
   const [there, back] = events.map(({ moved }) => moved!)
-  expect(back![there![web.id]!]).toBe(web.id)
+  expect(back!.get(there!.get(web.id)!)).toBe(web.id)
 
   const move = await moveEntities(entities, input)
   const copyId = move.newIds.get(web.id)!

@@ -67,7 +67,7 @@ export function moveEntities(
     const history = await historyToMove(inner, input.targetVaultId, me)
     const plan = await runCopy(inner, input, history)
     await passOnCloudSecrets(inner, plan)
-    const links = input.linkMode === 'move-links' ? await unusedLinks(inner, plan) : []
+    const links = input.linkMode === 'move-links' ? await unusedLinks(inner, plan.selected, plan.linkedCredentials) : []
     const originals: StoredRecord[] = []
     for (const id of [...plan.selected, ...links]) originals.push(await inner.require(id))
     const copies: StoredRecord[] = []
@@ -82,13 +82,16 @@ export function moveEntities(
 /** Refused if somebody has changed what was moved: their work would be lost. */
 export function undoMove(entities: EntityService, { originals, copies, newIds }: Move): Promise<void> {
   return entities.transaction(async (inner) => {
-    const moved = new Set(newIds.values())
-    const left = new Map(copies.map((copy) => [copy.id, copy]))
+    const oldIds = new Map(newIds.entries().map(([from, to]) => [to, from]))
+    const gone: StoredRecord[] = []
+    const linkedCredentials = new Map<string, StoredRecord>()
     for (const copy of copies) {
       const now = await inner.get(copy.id)
-      if (now && isDeepStrictEqual(writingOf(now), writingOf(copy))) continue
-      if (moved.has(copy.id)) throw errorWithText('CONFLICT_move')
-      left.delete(copy.id)
+      const isUnchanged = now && isDeepStrictEqual(writingOf(now), writingOf(copy))
+      if (!oldIds.has(copy.id)) {
+        if (isUnchanged) linkedCredentials.set(copy.id, copy)
+      } else if (isUnchanged) gone.push(copy)
+      else throw errorWithText('CONFLICT_move')
     }
     const updatedAt = inner.context.clock()
     for (const original of sortForWrite(originals)) {
@@ -99,10 +102,8 @@ export function undoMove(entities: EntityService, { originals, copies, newIds }:
       const options = { verbatim: true, localOnly: original.localOnly, copyOf: newIds.get(original.id) }
       await inner.save({ ...content, updatedAt }, options)
     }
-    const linkedCredentials = new Map([...left].filter(([id]) => !moved.has(id)))
-    const links = await unusedLinks(inner, { selected: moved, linkedCredentials })
-    const gone = [...moved, ...links].flatMap((id) => left.get(id) ?? [])
-    await replaceRecords(inner, gone, new Map(newIds.entries().map(([from, to]) => [to, from])))
+    for (const id of await unusedLinks(inner, oldIds, linkedCredentials)) gone.push(linkedCredentials.get(id)!)
+    await replaceRecords(inner, gone, oldIds)
   })
 }
 
@@ -116,7 +117,7 @@ async function replaceRecords(
   await updateWorkspaces(entities, newIds)
   await passOnApprovals(entities, newIds)
   await entities.delete(records.map(({ id }) => id))
-  entities.context.store.noteMoves(Object.fromEntries(newIds))
+  entities.context.store.noteMoves(newIds)
 }
 
 /** Commands may contain what is not meant for a team. */
@@ -279,13 +280,14 @@ async function passOnCloudSecrets({ context }: EntityService, { copies, newIds }
 /** The credentials that were copied along and that no remaining record uses. */
 async function unusedLinks(
   entities: EntityService,
-  { selected, linkedCredentials }: Pick<CopyPlan, 'selected' | 'linkedCredentials'>,
+  moved: Pick<ReadonlySet<string>, 'has'>,
+  linkedCredentials: CopyPlan['linkedCredentials'],
 ): Promise<string[]> {
   const unused = new Set(linkedCredentials.keys())
   // Identities come last: a host that still uses an identity also keeps its key.
   for (const type of ['host', 'group', 'personal_credential', 'identity'] as const)
     await mapInSlices(await entities.listAll(type), (record) => {
-      if (!selected.has(record.id) && !unused.has(record.id))
+      if (!moved.has(record.id) && !unused.has(record.id))
         for (const { id } of refsOf(record)) if (findIn(record.vaultId, linkedCredentials, id)) unused.delete(id ?? '')
     })
   // Certificates are kept or deleted together with their keys.

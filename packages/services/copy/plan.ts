@@ -45,19 +45,21 @@ export async function buildPlan(
   for (const type of ['tag', ...CREDENTIAL_LINK_TYPES] as const)
     for (const record of await entities.list(type, target.id)) {
       await yieldIfOverdue()
-      known.set(likenessOf(record), record.id)
+      const likeness = likenessOf(record)
+      if (likeness !== undefined) known.set(likeness, record.id)
     }
   const historyByHost = Map.groupBy(history, ({ vaultId, hostId }) => `${vaultId}/${hostId}`)
   const dependantsOf = dependantsIn(entities)
 
-  const added = new Map<string, StoredRecord>()
+  const added: StoredRecord[] = []
   const add = (record: StoredRecord): void => {
-    added.set(record.id, record)
+    added.push(record)
     const likeness = likenessOf(record)
-    const id = known.get(likeness) ?? newId()
+    const same = likeness === undefined ? undefined : known.get(likeness)
+    const id = same ?? newId()
     plan.newIds.set(record.id, id)
-    if (!known.has(likeness)) plan.copies.set(record.id, record)
-    known.set(likeness, id)
+    if (same === undefined) plan.copies.set(record.id, record)
+    if (likeness !== undefined) known.set(likeness, id)
   }
   const select = async (record: StoredRecord): Promise<void> => {
     if (plan.selected.has(record.id)) return
@@ -73,7 +75,7 @@ export async function buildPlan(
 
   for (const record of chosen) await select(record)
   // The loop also visits the entries that it adds.
-  for (const record of added.values()) {
+  for (const record of added) {
     await yieldIfOverdue()
     if (record.type === 'port_forward_rule' && !plan.copies.has(record.hostId))
       throw errorWithText('VALIDATION_ruleAlone')
@@ -89,12 +91,12 @@ export async function buildPlan(
 }
 
 /** Returns a text that only equal tags and credentials have in common. A vault needs each of them once. */
-async function likenessIn(entities: EntityService): Promise<(record: StoredRecord) => string> {
+async function likenessIn(entities: EntityService): Promise<(record: StoredRecord) => string | undefined> {
   const keys = await indexInSlices(await entities.listAll('key'), ({ id }) => id)
   const equalityOf = equalityKeys((id) => keys.get(id))
   return (record) => {
     if (record.type === 'tag') return `tag ${tagKey(record.name)}`
-    return CREDENTIAL_LINK_TYPES.includes(record.type) ? equalityOf(record) : record.id
+    return CREDENTIAL_LINK_TYPES.includes(record.type) ? equalityOf(record) : undefined
   }
 }
 

@@ -1,3 +1,4 @@
+import { isHistoryType } from '#core-model/records/history'
 import { isRecord } from '#crypto/envelope'
 import type { Store } from '#store/store'
 import { yieldIfOverdue } from '#store/time-slice'
@@ -13,11 +14,12 @@ export async function noteMove(store: Store, newIds: ReadonlyMap<string, string>
   const before = known.filter(([from]) => waiting.has(from))
   // A copy that moves on before it is sent leaves the first original as the one to go back to.
   const passed = new Set(before.map(([, to]) => to))
-  const added = [...newIds].filter(([from]) => waiting.has(from) && !passed.has(from))
-  const left = before.map(([from, to]) => [from, newIds.get(to) ?? to])
-  // There may be tens of thousands, which take a while to encrypt.
-  await yieldIfOverdue()
-  await store.meta.set(UNSENT_MOVES, Object.fromEntries([...left, ...added]))
+  const moves = Object.fromEntries(before.map(([from, to]) => [from, newIds.get(to) ?? to]))
+  for (const [from, to] of newIds) {
+    await yieldIfOverdue()
+    if (waiting.has(from) && !passed.has(from)) moves[from] = to
+  }
+  await store.meta.set(UNSENT_MOVES, moves)
 }
 
 /**
@@ -42,7 +44,7 @@ export async function takeBackMoves(store: Store, discarded: ReadonlySet<string>
   }
 }
 
-/** The moves whose copy the server does not have yet. */
+/** The moves whose copy the server does not have yet. Without history, which is sent minutes later. */
 export async function waitingMoves(
   store: Store,
   syncedVaults: ReadonlySet<string>,
@@ -51,7 +53,7 @@ export async function waitingMoves(
   const rows = await store.outbox.find(moves.map(([, to]) => to))
   return moves.filter(([, to]) => {
     const row = rows.get(to)
-    return row?.op === 'upsert' && row.baseRevision === 0 && syncedVaults.has(row.vaultId)
+    return row?.op === 'upsert' && !isHistoryType(row.type) && row.baseRevision === 0 && syncedVaults.has(row.vaultId)
   })
 }
 

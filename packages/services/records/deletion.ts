@@ -1,6 +1,6 @@
 import { errorWithText } from '#core-model/error-text'
 import { mergeFields } from '#core-model/records/merge'
-import { yieldIfOverdue } from '#store/time-slice'
+import { mapInSlices, yieldIfOverdue } from '#store/time-slice'
 import { withUnknownFieldsOf } from '#store/unknown-fields'
 import { mergeTags } from '../backup/placement.ts'
 import type { Deletion, EntityService } from '../context.ts'
@@ -18,7 +18,7 @@ export function undoDeletion(entities: EntityService, deletion: Deletion): Promi
     const updatedAt = context.clock()
     const isLocal = new Map(deleted.map(({ id, localOnly }) => [id, localOnly]))
     const changedTo = new Map(changed.map(({ after }) => [after.id, after]))
-    const records = [...deleted, ...changed.map(({ before }) => before)].map(stripRowMeta)
+    const records = await mapInSlices([...deleted, ...changed.map(({ before }) => before)], stripRowMeta)
     const restored: string[] = []
     let isUndone = false
     // A tag with the same name may have been created since.

@@ -23,14 +23,12 @@ const WRITE_ORDER: readonly EntityType[] = [
 export function sortForWrite<Sorted extends Readonly<Entity>>(records: readonly Sorted[]): Sorted[] {
   const parents = new Map<string | null, string | null>()
   for (const record of records) if (record.type === 'group') parents.set(record.id, record.parentGroupId)
-  const depthOf = (id: string): number => {
+  const depthOf = ({ id }: Sorted): number => {
     const line = new Set<string | null>()
     for (let at: string | null = id; parents.has(at) && !line.has(at); at = parents.get(at) ?? null) line.add(at)
     return line.size
   }
-  const rankOf = (type: EntityType) => (WRITE_ORDER.includes(type) ? WRITE_ORDER.indexOf(type) : WRITE_ORDER.length)
-  return records
-    .map((record) => ({ record, rank: rankOf(record.type), depth: depthOf(record.id) }))
-    .sort((a, b) => a.rank - b.rank || a.depth - b.depth)
-    .map(({ record }) => record)
+  const byType = Map.groupBy(records, ({ type }) => type)
+  byType.get('group')?.sort((a, b) => depthOf(a) - depthOf(b))
+  return [...new Set([...WRITE_ORDER, ...byType.keys()])].flatMap((type) => byType.get(type) ?? [])
 }

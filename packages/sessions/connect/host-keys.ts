@@ -19,6 +19,7 @@ import { policyScope } from '#core-model/policy/policy-catalogue'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import { isEditable } from '#core-model/records/rights'
 import type { Params } from '#rpc/methods'
+import { soonSaved } from '../soon-saved.ts'
 import type { SessionDeps } from './ports.ts'
 import { filterInSlices } from '#store/time-slice'
 import { scopeOf, vaultOrPersonal } from './vaults.ts'
@@ -200,7 +201,7 @@ export class HostKeyPolicy {
   async #save(key: PresentedKey, vault: Vault, replaced?: KnownHost): Promise<void> {
     const { alias, port, keyType, publicKey, fingerprintSha256 } = key
     const now = this.#ports.clock()
-    await this.#ports.writer.save({
+    const saved = this.#ports.writer.save({
       ...newRecord(vault.id, now),
       type: 'known_host',
       hostPattern: alias,
@@ -212,6 +213,7 @@ export class HostKeyPolicy {
       publicKey,
       fingerprintSha256,
     })
+    await soonSaved(saved)
   }
 }
 

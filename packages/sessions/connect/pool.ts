@@ -196,9 +196,9 @@ export class ConnectionPool {
     return resolved && this.#find(resolved)
   }
 
-  follow(newIds: Readonly<Record<string, string>>): void {
+  follow(newIds: ReadonlyMap<string, string>): void {
     for (const connection of this.#held.values())
-      connection.hostId = newIds[connection.hostId ?? ''] ?? connection.hostId
+      connection.hostId = newIds.get(connection.hostId ?? '') ?? connection.hostId
   }
 
   list(): PoolConnection[] {

@@ -112,13 +112,13 @@ export class Forward {
   }
 
   /** The rule and its host have moved to another vault. */
-  follow(newIds: Readonly<Record<string, string>>): void {
+  follow(newIds: ReadonlyMap<string, string>): void {
     const { ruleId } = this.status
     // Otherwise windows would count it twice.
     this.#context.onStatus(stoppedStatus(ruleId))
-    this.status = { ...this.status, ruleId: newIds[ruleId] ?? ruleId }
+    this.status = { ...this.status, ruleId: newIds.get(ruleId) ?? ruleId }
     const { rule } = this
-    if (rule) this.rule = { ...rule, id: this.status.ruleId, hostId: newIds[rule.hostId] ?? rule.hostId }
+    if (rule) this.rule = { ...rule, id: this.status.ruleId, hostId: newIds.get(rule.hostId) ?? rule.hostId }
     this.#context.onStatus(this.status)
   }
 

@@ -94,9 +94,9 @@ export class ForwardManager {
   }
 
   /** A running forward goes on under the new id of its rule. */
-  follow(newIds: Readonly<Record<string, string>>): void {
+  follow(newIds: ReadonlyMap<string, string>): void {
     for (const [ruleId, forward] of this.#forwards) {
-      const newId = newIds[ruleId]
+      const newId = newIds.get(ruleId)
       if (newId === undefined) continue
       this.#forwards.delete(ruleId)
       this.#forwards.set(newId, forward)

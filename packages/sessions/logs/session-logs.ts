@@ -163,10 +163,10 @@ export class SessionLogs {
     return { sizes, cutBefore, endedAt: startedAt + Math.round((seconds ?? 0) * 1000), isOver: true }
   }
 
-  async #follow({ ids, moved = {} }: ChangeEvent): Promise<void> {
-    const inMoved = [...this.#live].filter(([, { log }]) => moved[log.vaultId] !== undefined)
+  async #follow({ ids, moved = new Map() }: ChangeEvent): Promise<void> {
+    const inMoved = [...this.#live].filter(([, { log }]) => moved.has(log.vaultId))
     for (const [id, live] of inMoved)
-      this.#live.set(id, { ...live, log: { ...live.log, vaultId: moved[live.log.vaultId]! } })
+      this.#live.set(id, { ...live, log: { ...live.log, vaultId: moved.get(live.log.vaultId)! } })
     for (const [id, { log, isSaved }] of this.#live) {
       if (!isSaved || !ids.includes(id) || (await this.#entities.context.store.getItem(id))) continue
       this.#live.delete(id)

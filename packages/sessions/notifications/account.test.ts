@@ -17,6 +17,8 @@ const BEFORE: AccountSnapshot = {
     { id: 'v1', name: 'Prod', teamId: 't1', permission: 'edit' },
     { id: 'v2', name: 'Gone', teamId: 't1', permission: 'edit' },
     { id: 'v3', name: 'With its team', teamId: 't2', permission: 'edit' },
+    { id: 'v7', name: 'Deleted here', teamId: 't7', permission: 'owner' },
+    { id: 'v8', name: 'Deleted by an admin', teamId: 't7', permission: 'owner' },
   ],
   passkeys: [],
 }
@@ -51,6 +53,10 @@ const AFTER: AccountSnapshot = {
   deletedTeams: async () => [
     { id: 't3', byYou: false },
     { id: 't4', byYou: true },
+  ],
+  deletedVaults: async () => [
+    { id: 'v7', byYou: true },
+    { id: 'v8', byYou: false },
   ],
 }
 
@@ -90,6 +96,7 @@ test('changes by others in the account are reported once, and the first check re
     'Your access in Ops changed|Prod: you can now only view.',
     'Your access in Ops changed|You were given access to Lab.',
     'Your access in Ops changed|You no longer have access to Gone.',
+    'Your access in Own changed|Deleted by an admin was deleted. You can restore it in Teams.',
   ])
   expect(await check(true)).toEqual([])
   world.account = { ...BEFORE, userId: 'another' }

@@ -26,7 +26,14 @@ export interface AccountSnapshot {
   vaults: { id: string; name: string; teamId: string | null; permission: VaultPermission }[]
   /** Undefined if they cannot be listed. */
   passkeys?: { id: string; name: string; addedHere: boolean }[]
-  deletedTeams?(): Promise<{ id: string; byYou: boolean }[]>
+  deletedTeams?(this: void): Promise<Deletion[]>
+  /** Of the teams that sign what they delete. */
+  deletedVaults?(this: void): Promise<Deletion[]>
+}
+
+interface Deletion {
+  id: string
+  byYou: boolean
 }
 
 const Baseline = z.object({
@@ -90,17 +97,27 @@ export class AccountWatcher {
     // Saved first, so that no change is reported twice.
     await meta.set(ACCOUNT_BASELINE_KEY, baselineOf(now, known))
     if (!known) return
-    const hasLostTeam = Object.keys(known.teams).some((id) => !now.teams.some((team) => team.id === id))
-    // Without this list, a deleted team looks as if the person had been removed from it.
-    const deleted = hasLostTeam ? ((await now.deletedTeams?.().catch(() => undefined)) ?? []) : []
+    // Without these lists, what was deleted looks as if the person had been removed from it.
+    const deletedTeams = await deletionsOf(known.teams, now.teams, now.deletedTeams)
+    const deletedVaults = await deletionsOf(known.vaults, now.vaults, now.deletedVaults)
     for (const change of [
       ...accessChanges(known, now),
-      ...teamChanges(known, now, deleted),
+      ...teamChanges(known, now, deletedTeams),
       ...newMembers(known, now),
-      ...vaultChanges(known, now),
+      ...vaultChanges(known, now, deletedVaults),
     ])
       notify(change)
   }
+}
+
+/** Asks for the deletions only if something is gone. */
+async function deletionsOf(
+  before: Record<string, unknown>,
+  now: readonly { id: string }[],
+  ask: (() => Promise<Deletion[]>) | undefined,
+): Promise<Deletion[]> {
+  const hasLost = Object.keys(before).some((id) => !now.some((one) => one.id === id))
+  return (hasLost && (await ask?.().catch(() => undefined))) || []
 }
 
 function baselineOf({ userId, devices, teams, vaults, passkeys }: AccountSnapshot, before?: Baseline): Baseline {
@@ -143,11 +160,7 @@ function accessChanges(before: Baseline, now: AccountSnapshot): NotificationInpu
   ]
 }
 
-function teamChanges(
-  before: Baseline,
-  now: AccountSnapshot,
-  deleted: readonly { id: string; byYou: boolean }[],
-): NotificationInput[] {
+function teamChanges(before: Baseline, now: AccountSnapshot, deleted: readonly Deletion[]): NotificationInput[] {
   const changed = now.teams.flatMap(({ id, name, role, offeredOwnership }) => {
     const old = before.teams[id]
     // Nobody else can add the person as the owner, so they created this team themselves.
@@ -174,7 +187,7 @@ function newMembers(before: Baseline, now: AccountSnapshot): NotificationInput[]
   })
 }
 
-function vaultChanges(before: Baseline, now: AccountSnapshot): NotificationInput[] {
+function vaultChanges(before: Baseline, now: AccountSnapshot, deleted: readonly Deletion[]): NotificationInput[] {
   const teamName = (teamId: string) => now.teams.find(({ id }) => id === teamId)?.name
   const changed = now.vaults.flatMap(({ id, name, teamId, permission }) => {
     const old = before.vaults[id]
@@ -185,10 +198,17 @@ function vaultChanges(before: Baseline, now: AccountSnapshot): NotificationInput
     const detailKey = old ? (`team.accessChanged.vaultAs.${permission}` as const) : 'team.accessChanged.vaultGiven'
     return [ofTeam(teamId, 'team.accessChanged', { name: teamName(teamId), detailKey, detailName: name })]
   })
-  const gone = Object.entries(before.vaults).flatMap(([id, { name, teamId }]) => {
+  const gone = Object.entries(before.vaults).flatMap(([id, { name, teamId, permission }]) => {
     const team = teamName(teamId)
     // No separate notification for the vaults of a team that the person has left.
     if (team === undefined || now.vaults.some((vault) => vault.id === id)) return []
+    const deletion = deleted.find((vault) => vault.id === id)
+    if (deletion?.byYou) return []
+    // Nobody can take it from the owner, who can restore it.
+    if (permission === 'owner') {
+      const news = { name: team, detailKey: 'team.accessChanged.vaultDeleted', detailName: name } as const
+      return deletion ? [ofTeam(teamId, 'team.accessChanged', news)] : []
+    }
     const news = { name: team, detailKey: 'team.accessChanged.vaultTaken', detailName: name } as const
     return [{ ...ofTeam(teamId, 'team.accessChanged', news), source: { teamId, vaultId: id } }]
   })

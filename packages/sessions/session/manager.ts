@@ -156,7 +156,7 @@ export class SessionManager {
   }
 
   /** Records have moved to another vault, where they have new ids. What is open with them goes on there. */
-  follow(newIds: Readonly<Record<string, string>>): void {
+  follow(newIds: ReadonlyMap<string, string>): void {
     for (const session of this.#sessions.values()) session.follow(newIds)
     for (const service of [this.connections, this.sftps, this.forwards, this.transfers]) service.follow(newIds)
   }

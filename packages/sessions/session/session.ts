@@ -170,9 +170,9 @@ export class Session {
     }
   }
 
-  follow(newIds: Readonly<Record<string, string>>): void {
+  follow(newIds: ReadonlyMap<string, string>): void {
     const { target } = this.request
-    if ('hostId' in target) target.hostId = newIds[target.hostId] ?? target.hostId
+    if ('hostId' in target) target.hostId = newIds.get(target.hostId) ?? target.hostId
   }
 
   /** The person has saved this quick connection. Returns whether the host leads to the same machine and account. */

@@ -148,9 +148,9 @@ export class SftpChannels {
     return [...this.#open.values()].map((channel) => ({ ...channel }))
   }
 
-  follow(newIds: Readonly<Record<string, string>>): void {
-    for (const channel of this.#open.values()) channel.hostId = newIds[channel.hostId ?? ''] ?? channel.hostId
-    for (const origin of this.#origins.values()) origin.hostId = newIds[origin.hostId ?? ''] ?? origin.hostId
+  follow(newIds: ReadonlyMap<string, string>): void {
+    for (const channel of this.#open.values()) channel.hostId = newIds.get(channel.hostId ?? '') ?? channel.hostId
+    for (const origin of this.#origins.values()) origin.hostId = newIds.get(origin.hostId ?? '') ?? origin.hostId
   }
 
   /** The newest channel to the host that does not have root's rights. With a route, only one that leads there. */

@@ -11,6 +11,7 @@ import type { Params, Result } from '#rpc/methods'
 import type { FsTarget, RpcErrorData } from '#rpc/types'
 import { errorKind, toErrorData } from '../connect/errors.ts'
 import type { SessionDeps } from '../connect/ports.ts'
+import { soonSaved } from '../soon-saved.ts'
 import {
   type ChannelLookups,
   leadsElsewhere,
@@ -281,7 +282,7 @@ export class TransferService {
     })
   }
 
-  follow(newIds: Readonly<Record<string, string>>): void {
+  follow(newIds: ReadonlyMap<string, string>): void {
     this.#unfinished.follow(newIds)
   }
 
@@ -357,7 +358,7 @@ export class TransferService {
     this.#changes.emit(view)
     // Before it writes anything, since nothing else would tell of that after a crash.
     this.#remember(queued)
-    await this.#unfinished.saved
+    await soonSaved(this.#unfinished.saved)
     try {
       if (this.#isOver) throw internalError('CLOSED', 'The session services have stopped')
       return await core.request('xfer.start', { ...params, xferId })

@@ -77,9 +77,9 @@ export class UnfinishedList {
   }
 
   /** Hosts have moved to another vault. */
-  follow(newIds: Readonly<Record<string, string>>): void {
+  follow(newIds: ReadonlyMap<string, string>): void {
     const follow = (place: Place): Place =>
-      place.kind === 'host' ? { ...place, hostId: newIds[place.hostId] ?? place.hostId } : place
+      place.kind === 'host' ? { ...place, hostId: newIds.get(place.hostId) ?? place.hostId } : place
     const followed = this.#entries.map((entry) => ({
       ...entry,
       src: { ...entry.src, place: follow(entry.src.place) },

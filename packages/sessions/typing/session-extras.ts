@@ -103,9 +103,9 @@ export class SessionExtras {
   }
 
   /** Vaults have new ids. */
-  follow(newIds: Readonly<Record<string, string>>): void {
+  follow(newIds: ReadonlyMap<string, string>): void {
     for (const entry of this.#entries.values())
-      entry.plan = entry.plan.then((plan) => plan && { ...plan, vaultId: newIds[plan.vaultId] ?? plan.vaultId })
+      entry.plan = entry.plan.then((plan) => plan && { ...plan, vaultId: newIds.get(plan.vaultId) ?? plan.vaultId })
   }
 
   /** Resolves when the detected commands are saved. Only then may the store be closed. */

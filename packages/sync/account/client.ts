@@ -26,7 +26,7 @@ import { type Fetch, type ServerFetch, serverFetch } from '../client/server-fetc
 import { SessionKeys } from '../client/session-keys.ts'
 import type { EngineTiming, SyncEngine } from '../items/context.ts'
 import { detachAccount } from '../items/detach.ts'
-import { ACCOUNT_META } from '../items/kept-vaults.ts'
+import { ACCOUNT_META, lastAccount } from '../items/kept-vaults.ts'
 import { createSyncEngine } from '../items/sync-engine.ts'
 import { webSocketConnect, wsTicket } from '../items/realtime.ts'
 import { recreateLostVaults } from '../team-flows/lost-vaults.ts'
@@ -94,7 +94,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
 
   async status(): Promise<AccountStatus> {
     await this.#load()
-    if (!this.#account) return { mode: 'local', locked: false }
+    if (!this.#account) return { mode: 'local', locked: false, last: await lastAccount(this.store) }
     const { serverUrl, needsPassword, userId, email, name, totpEnabled, handle, ...flags } = this.#account
     const { emailVerified, canVerifyEmail } = flags
     const user = { id: userId, email, name, totpEnabled, handle, emailVerified, canVerifyEmail }

@@ -63,6 +63,6 @@ function moveVault(store: Store, from: string, vaultId: string): Promise<void> {
     await inner.putItems(fresh.map((entity) => ({ entity, options: { isMoved: true } })))
     await noteJoined(inner, stored)
     await inner.deleteVault(from)
-    inner.noteMoves({ [from]: vaultId })
+    inner.noteMoves(new Map([[from, vaultId]]))
   })
 }

@@ -149,7 +149,7 @@ async function replaceKeys(
       for (const { id } of old) await removeVault(inner, id)
       await inner.upsertVault({ ...NEW_VAULT, id: personalVaultId, loggingEnabled })
       await inner.putVaultKey(personalVaultId, FIRST_KEY_VERSION, vaultKey)
-      inner.noteMoves(Object.fromEntries(old.map(({ id }) => [id, personalVaultId])))
+      inner.noteMoves(new Map(old.map(({ id }) => [id, personalVaultId])))
     })
     for (const { id } of old) session.forgetVault(id)
     await context.update({ kdf, wrappedUserKeys, userKeys: encodeUserKeys(userKeys), needsPassword: false })

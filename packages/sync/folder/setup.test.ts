@@ -40,7 +40,7 @@ test('a device that joins keeps its items, receives the others, and can leave an
   const shared = await first.app.vaults.personal()
   expect(await second.app.vaults.personal()).toMatchObject({ id: shared.id })
   // Running sessions follow.
-  expect(moves).toEqual([{ [own.id]: shared.id }])
+  expect(moves).toEqual([new Map([[own.id, shared.id]])])
 
   await second.folderSync.disable()
   await addHost(second, 'made alone')

@@ -176,5 +176,5 @@ async function moveVault(store: Store, vault: Vault, id: string): Promise<void> 
   await marks.save()
   if ((await store.meta.get(PRIMARY_LOCAL_META)) === vault.id) await store.meta.set(PRIMARY_LOCAL_META, id)
   await store.deleteVault(vault.id)
-  store.noteMoves({ [vault.id]: id })
+  store.noteMoves(new Map([[vault.id, id]]))
 }

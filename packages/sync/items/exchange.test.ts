@@ -94,12 +94,12 @@ test.each([
   await first.store.transaction(async (inner) => {
     await inner.putItem(copy)
     await inner.deleteItem(host.id)
-    inner.noteMoves({ [host.id]: copy.id })
+    inner.noteMoves(new Map([[host.id, copy.id]]))
   })
   await sync(first, second)
   expect(await hostsOf(second)).toMatchObject([{ id: copy.id }])
   expect(second.store.movedTo(host.id)).toBe(copy.id)
-  expect(moves).toEqual([permission === 'owner' ? { [host.id]: copy.id } : undefined])
+  expect(moves).toEqual([permission === 'owner' ? new Map([[host.id, copy.id]]) : undefined])
 })
 
 test('the second device to push keeps its version of a host as a copy, including the password that is not synced', async () => {

@@ -187,7 +187,7 @@ async function applyDeletions(
     if (!moved || moved.type !== type || moved.vaultId !== (deletion.movedToVaultId ?? moved.vaultId)) continue
     // Otherwise a teammate could have a running session reconnect to another machine, without the usual question.
     if (shared.has(vaultId) && shared.has(moved.vaultId)) store.rememberMove(id, moved.id)
-    else store.noteMoves({ [id]: moved.id })
+    else store.noteMoves(new Map([[id, moved.id]]))
   }
   return due.length
 }

@@ -36,9 +36,10 @@ export async function noteJoined(store: Store, items: readonly StoredRecord[]): 
  */
 export async function uniteJoined(context: EngineContext): Promise<void> {
   const { store, write } = context
-  const joined = new Set(idList(await store.meta.get(JOINED)))
-  if (joined.size > 0)
+  const ids = idList(await store.meta.get(JOINED))
+  if (ids.length > 0)
     await write(async (inner) => {
+      const joined = new Set(ids)
       for (const vault of await inner.listVaults()) if (vault.kind !== 'team') await uniteIn(inner, vault, joined)
       await inner.meta.set(JOINED, null)
     })
@@ -70,7 +71,7 @@ async function uniteIn(store: Store, { id: vaultId }: Vault, joined: ReadonlySet
     isConfigured(entity) ? withLogin(entity, logins.get(entity.id)!) : entity,
   )
   await discard(store, gone)
-  store.noteMoves(Object.fromEntries(newIds))
+  store.noteMoves(newIds)
 }
 
 /** For the ids of joined records, those of the equal ones that the account or the folder had already. */

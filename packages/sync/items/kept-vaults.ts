@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { SyncedSettings } from '#core-model/settings/synced-settings'
+import { PRIMARY_LOCAL_META } from '#services/vaults/personal-vault'
 import { settingsId } from '#services/device/settings-storage'
 import type { Store } from '#store/store'
 
@@ -17,6 +18,13 @@ export async function noteKeptVault(store: Store, { id }: Vault): Promise<void> 
   if (!account) return
   const kept = KeptVaults.safeParse(await store.meta.get(KEPT_VAULTS)).data
   await store.meta.set(KEPT_VAULTS, { ...kept, [id]: { ...account, settings: await sentSettings(store, id) } })
+}
+
+/** The account that the person's own vault belonged to before it was kept. */
+export async function lastAccount(store: Store): Promise<Pick<KeptAccount, 'serverUrl' | 'email'> | undefined> {
+  const kept = KeptVaults.safeParse(await store.meta.get(KEPT_VAULTS)).data
+  const last = kept?.[String(await store.meta.get(PRIMARY_LOCAL_META))]
+  return last && { serverUrl: last.serverUrl, email: last.email }
 }
 
 /** The settings that the account had when it left this device, so that what was changed since counts. */

@@ -368,7 +368,7 @@ export class VaultList {
       await removeVault(store, id)
       // The person has reset the account on another device.
       const next = kind === 'personal' && (await store.listVaults()).find((vault) => vault.kind === kind)
-      if (next) store.noteMoves({ [id]: next.id })
+      if (next) store.noteMoves(new Map([[id, next.id]]))
       await store.cursors.set(id, '0')
     })
     forgetVault(context, id)

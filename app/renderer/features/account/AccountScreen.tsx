@@ -68,7 +68,7 @@ function AccountPages() {
 
   function mainPage() {
     if (isSignedIn) return <SignedInPage status={status} from={from} onOpen={show} onLoggedOut={refreshAccountStatus} />
-    if (status) return <SignedOutPage onConnected={refreshAccountStatus} />
+    if (status) return <SignedOutPage last={status.last} onConnected={refreshAccountStatus} />
     return error ? <LoadFailure error={error} onRetry={refetch} /> : <ListSkeleton rowHeight={ROW_HEIGHT} />
   }
 

@@ -64,6 +64,18 @@ test('signing in asks for a code only if the server does, and accepts a recovery
   ])
 })
 
+test('after a log-out, only the password has to be typed again', async () => {
+  const main = await openSignedOut({
+    'account.status': () => ({ ...LOCAL, last: { serverUrl: URL, email: ADA.email } }),
+    'account.login': () => LOCAL,
+  })
+  await button(/^Log in/).click()
+  await userEvent.keyboard('secret{Enter}')
+  await expect
+    .poll(() => main.asked('account.login'))
+    .toEqual([{ serverUrl: URL, email: ADA.email, password: 'secret' }])
+})
+
 test('a server for invited people asks for the link of the invitation', async () => {
   const main = await openSignedOut({
     'account.signup': ({ inviteToken }) =>

@@ -228,7 +228,7 @@ function PackagePicker({ packages, counts, filter, onChoose, onManage }: Package
     <div className="flex items-center gap-1 @wide-rail/main:hidden">
       <Combobox
         aria-label={t('packages.label')}
-        className="w-44"
+        className="w-48"
         value={filter}
         options={options}
         onValueChange={onChoose}

@@ -1,5 +1,6 @@
 import { useState, type ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { AccountStatus } from '#core-model/account/account-records'
 import { isVelmarchError } from '#core-model/errors'
 import { invoke } from '../../../bridge.ts'
 import { memberOf } from '../../../format/error-detail.ts'
@@ -40,12 +41,13 @@ const SIGN_IN: readonly SignInDialogId[] = ['login', 'signup', 'sso', 'passkey']
 const TROUBLE: readonly SignInDialogId[] = ['restore', 'recover']
 
 interface SignedOutPageProps {
+  last: AccountStatus['last']
   onConnected: () => void
 }
 
-export function SignedOutPage({ onConnected }: SignedOutPageProps) {
+export function SignedOutPage({ last, onConnected }: SignedOutPageProps) {
   const { t } = useTranslation('account')
-  const [shared, setShared] = useState<Shared>({ serverUrl: '', email: '' })
+  const [shared, setShared] = useState<Shared>(last ?? { serverUrl: '', email: '' })
   const [open, setOpen] = useState<SignInDialogId>()
   const Dialog = open && SIGN_IN_DIALOGS[open]
 

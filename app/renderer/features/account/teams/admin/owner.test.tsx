@@ -142,7 +142,9 @@ test('the owner signs a proposed change after confirming their identity, and dec
     },
   })
   const stale = page.getByRole('article', { name: 'cleo@example.com: vaults.paint' })
-  await expect.element(stale.getByText('The team changed since: this change no longer applies.')).toBeVisible()
+  await expect
+    .element(stale.getByText('The team has changed since then, so this change no longer applies.'))
+    .toBeVisible()
   await expect.element(stale.getByRole('button', { name: 'Accept and sign' })).toBeDisabled()
   await says(/^Ben \(ben@example.com\) can edit Unnamed vault until ./)
   await says('The policy “Require the app lock” is set to “off” (Locked).')

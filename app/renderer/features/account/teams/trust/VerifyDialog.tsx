@@ -64,9 +64,9 @@ export function VerifyDialog({ teamId, onClose, ...comparison }: Comparison & { 
   )
 }
 
-function accept(teamId: string, { mode, userId, fingerprint }: Comparison): Promise<void> {
+async function accept(teamId: string, { mode, userId, fingerprint }: Comparison): Promise<void> {
   if (mode === 'owner-key') return invoke('teams.acceptOwnerKey', { teamId, fingerprint })
   if (mode === 'member-key') return invoke('teams.acceptMemberKey', { teamId, userId, fingerprint })
-  if (mode === 'confirm') return invoke('teams.confirmMember', { teamId, userId, fingerprint })
-  return invoke('teams.verifyMember', { userId, fingerprint })
+  await invoke('teams.verifyMember', { userId, fingerprint })
+  if (mode === 'confirm') await invoke('teams.confirmMember', { teamId, userId, fingerprint })
 }

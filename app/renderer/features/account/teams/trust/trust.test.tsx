@@ -131,7 +131,7 @@ const NOTICES: [name: string, view: TeamTrustView, title: string, text: string |
     'an owner not compared with yet',
     foreign(),
     'Owner not verified',
-    /^Compare the owner's safety number/,
+    /^Compare safety numbers with the owner/,
     ['Verify…'],
   ],
   [
@@ -286,6 +286,8 @@ test('safety numbers of members are compared, and a key that has changed again i
   await says('Confirm cleo@example.com?')
   await dialogButton('Confirm').click()
   await says('cleo@example.com was added to the signed member list')
+  // Whoever has confirmed a number need not compare it again.
+  expect(main.asked('teams.verifyMember')).toHaveLength(2)
 })
 
 test('where only the owner signs, an admin invites people and proposes to confirm them', async () => {

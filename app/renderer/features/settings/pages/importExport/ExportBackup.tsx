@@ -213,7 +213,7 @@ function PasswordAction({ minLength, isNew = false, button, action, isHeld, onBu
   }
 
   return (
-    <Form className="flex flex-wrap items-start gap-x-2 p-3" onSubmit={isReady ? run : undefined}>
+    <Form className="flex flex-wrap items-start gap-x-2 gap-y-3 p-3" onSubmit={isReady ? run : undefined}>
       <div className="flex w-72 max-w-full flex-col gap-3">
         <TextField {...field} required={isNew} type="password" value={password} onValueChange={setPassword} />
         {isNew && (
