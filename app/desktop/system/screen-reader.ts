@@ -5,11 +5,11 @@ const STATUS = { destination: 'org.a11y.Bus', path: '/org/a11y/bus' }
 const REGISTRY = 'org.a11y.atspi.Registry'
 /** If nothing has started the service, there is no screen reader either. */
 const NO_AUTO_START = 2
-/** Magnifiers and screen keyboards only follow the focus and the cursor. */
-const TEXT_EVENT = 'Object:TextChanged:Insert'
+/** Magnifiers and screen keyboards also follow the focus, the cursor and the text, but no checkboxes. */
+const READER_EVENT = 'Object:StateChanged:Checked'
 
 /**
- * Reports a screen reader that runs or is started later: a program that listens to changed text. The desktop's switch for
+ * Reports a screen reader that runs or is started later: a program that listens to checkboxes. The desktop's switch for
  * its screen reader stays off for one that was started by hand. The switch for accessibility stays on after any has run; if
  * it is off, the browser does not speak to one that comes later either.
  */
@@ -26,7 +26,7 @@ export async function watchScreenReader(session: Bus, tell: () => void): Promise
   if (!value) return () => {}
   const [address] = await session.call<[string]>({ ...STATUS, interface: STATUS.destination, member: 'GetAddress' })
   const bus = new Bus(address)
-  const hear = (event: string) => event === TEXT_EVENT && tell()
+  const hear = (event: string) => event === READER_EVENT && tell()
   await bus.listen({ interface: REGISTRY, member: 'EventListenerRegistered' }, (_program, event: string) => hear(event))
   const getListeners = {
     destination: REGISTRY,

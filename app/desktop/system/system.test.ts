@@ -202,7 +202,7 @@ async function startAccessibility(event: string): Promise<MessageBus> {
 }
 
 test('with a screen reader, the browser describes its pages to it', async () => {
-  await startAccessibility('Object:TextChanged:Insert')
+  await startAccessibility('Object:StateChanged:Checked')
   const lines = `await start(); await open()
     const { execFileSync } = await import('node:child_process')
     const browsers = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\\n').filter((line) => line.includes(here))
@@ -211,13 +211,13 @@ test('with a screen reader, the browser describes its pages to it', async () => 
   expect(notes.shell.hasScreenReader).toBe(false)
 })
 
-test('a magnifier is no screen reader; one that is started later is reported', async () => {
-  const services = await startAccessibility('Object:TextCaretMoved:')
+test('a screen keyboard is no screen reader; one that is started later is reported', async () => {
+  const services = await startAccessibility('Object:TextChanged:Insert')
   const lines = `shell.on('screenReader', () => say(shell.hasScreenReader)); await start(); say(shell.hasScreenReader)`
   const { said } = startProgram(writeProgram(lines))
   await soon(said).toEqual([false])
   const [path, registry] = ['/org/a11y/atspi/registry', 'org.a11y.atspi.Registry']
-  const added = [':1.9', 'Object:TextChanged:Insert', []]
+  const added = [':1.9', 'Object:StateChanged:Checked', []]
   services.send(Message.newSignal(path, registry, 'EventListenerRegistered', 'ssas', added))
   await soon(said).toEqual([false, true])
 })

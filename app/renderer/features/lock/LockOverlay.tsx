@@ -107,8 +107,10 @@ function UnlockForm({ status }: { status: LockState }) {
   const seconds = useSecondsToWait()
   const isBackingOff = seconds > 0
   const isPassphrase = status.mode === 'passphrase'
-  const isTooShort = isPassphrase && code !== '' && code.length < MIN_PASSPHRASE_LEN
-  const { submit, canSubmit, isBusy, error } = useSubmit(code !== '' && !isTooShort && !isBackingOff, async () => {
+  const { submit, canSubmit, isBusy, error } = useSubmit(code !== '' && !isBackingOff, async () => {
+    // Costs no attempt.
+    if (isPassphrase && code.length < MIN_PASSPHRASE_LEN)
+      throw new Error(t('passphraseTooShort', { min: MIN_PASSPHRASE_LEN }))
     const answer = await invoke('lock.unlock', { pin: code })
     applyLockState(answer)
     if (!answer.locked) return
@@ -125,7 +127,7 @@ function UnlockForm({ status }: { status: LockState }) {
         label={isPassphrase ? t('passphraseLabel') : t('pinLabel')}
         htmlFor="lock-code"
         help="lock.code"
-        error={isBackingOff ? undefined : isTooShort ? t('passphraseTooShort', { min: MIN_PASSPHRASE_LEN }) : error}
+        error={isBackingOff ? undefined : error}
       >
         <Input
           ref={input}

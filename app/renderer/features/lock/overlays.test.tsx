@@ -71,7 +71,7 @@ test('a window that starts locked has the chosen look', async () => {
   expect(ground()).toBe(chosen)
 })
 
-test('after two wrong passphrases it says how to start again without them', async () => {
+test('an unfinished passphrase is no attempt; after two wrong ones it says how to start again without them', async () => {
   let failedAttempts = 0
   const passphrase = { ...LOCKED, mode: 'passphrase' } as const
   await openWindow({
@@ -80,6 +80,11 @@ test('after two wrong passphrases it says how to start again without them', asyn
     'lock.unlock': () => ({ ...passphrase, failedAttempts: ++failedAttempts }),
   })
   const hint = page.getByText(/rename the files secrets.bin, velmarch.db .* in \/profile/)
+  const tooShort = page.getByText('Passphrase must be at least 8 characters')
+  await field('Passphrase').fill('unfini')
+  await expect.element(tooShort).not.toBeInTheDocument()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(tooShort).toBeVisible()
   await field('Passphrase').fill('mistyped')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Incorrect passphrase')).toBeVisible()

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useEffect, useMemo } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { parseConnectInput, quickConnectLabel } from '#core-model/connect/connect-input'
@@ -7,7 +7,7 @@ import { isValidIPv4, isValidIPv6 } from '#core-model/hosts/host-address'
 import { isSharedVault } from '#core-model/records/approvals'
 import { type Found, indexTexts, search } from '#core-model/text/search'
 import { platform } from '../../bridge.ts'
-import { shortcutOf } from '../../commands/shortcuts.ts'
+import { isTakenByTerminal, shortcutOf } from '../../commands/shortcuts.ts'
 import { byName } from '../../format/collate.ts'
 import { linkPort } from '../../format/ssh-text.ts'
 import { openSetting } from '../../frame/navigation.ts'
@@ -68,12 +68,11 @@ export function usePaletteEntries(query: string, mode: PaletteMode, hasTerminals
     enabled: hasTerminals && mode === 'all',
   })
   const tabsOpen = useMemo(() => (mode === 'all' ? openTabs.map(tabEntry) : []), [mode, openTabs])
+  // Made at the opening, when a terminal still has the focus, and with it some of the keys.
+  const [actions] = useState(() => actionEntries(mode === 'new-tab' ? NEW_TAB_ACTIONS : ACTIONS))
   const others = useMemo(
-    () =>
-      mode === 'new-tab'
-        ? [actionEntries(NEW_TAB_ACTIONS)]
-        : [(templates ?? []).map(templateEntry), actionEntries(ACTIONS)],
-    [mode, templates],
+    () => (mode === 'new-tab' ? [actions] : [(templates ?? []).map(templateEntry), actions]),
+    [mode, templates, actions],
   )
   const { data: vaults } = useVaults()
   const { isLoading: areGroupsLoading } = useGroups()
@@ -152,7 +151,8 @@ function actionEntries(rows: ActionRow[]): PaletteEntry[] {
       group: 'action',
       label: i18n.t(`palette:actions.${name}`),
       keywords: otherNames('actions', name),
-      shortcut: action && rows === ACTIONS ? shortcutOf(currentSettings(), action) : undefined,
+      shortcut:
+        action && rows === ACTIONS && !isTakenByTerminal(action) ? shortcutOf(currentSettings(), action) : undefined,
       run,
     }))
 }

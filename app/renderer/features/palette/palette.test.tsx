@@ -63,6 +63,20 @@ test('actions without a feature are not listed', async () => {
   await expect.element(page.getByRole('paragraph').filter({ hasText: 'No matches' })).toBeVisible()
 })
 
+test('a key that goes to the terminal one is in is not shown', async () => {
+  await openWindow()
+  forThisTest(registerAction('nav.hosts', () => {}))
+  await press('k')
+  await expect.element(page.getByRole('option', { name: 'Go to Hosts Alt+1' })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  const terminal = document.body.appendChild(document.createElement('textarea'))
+  forThisTest(() => terminal.remove())
+  terminal.className = 'xterm'
+  terminal.focus()
+  await press('k')
+  await expect.element(page.getByRole('option', { name: 'Go to Hosts', exact: true })).toBeVisible()
+})
+
 test.each(ACTIONS.filter(({ action }) => action))('the row $name runs its action', async ({ name, action }) => {
   await openWindow()
   tabOps.openWorkspace([1, 2].map(() => ({ target: { local: {} }, protocol: 'local' })))

@@ -297,10 +297,14 @@ function WarpgateApproval({ approval: { url, securityKey } }: { approval: Approv
 }
 
 function Fingerprint({ label, text, children }: { label: string; text: string; children?: ReactNode }) {
+  const isInPlace = use(PlaceContext) !== null
   return (
     <div className="flex flex-col gap-1.5">
       <p className="text-sm text-muted">{label}</p>
-      <CodeBlock>{text}</CodeBlock>
+      {/* A dialog is read aloud as a whole. */}
+      <div role={isInPlace ? 'status' : undefined}>
+        <CodeBlock>{text}</CodeBlock>
+      </div>
       {children}
     </div>
   )

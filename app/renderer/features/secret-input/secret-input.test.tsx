@@ -34,6 +34,8 @@ test('what is typed on a line that was read reaches the shell', async () => {
   const line = page.getByRole('listitem').filter({ hasText: 'one line' })
   await expect.element(line).toBeInTheDocument()
   ;(line.element() as HTMLElement).focus()
-  await userEvent.keyboard('ls')
-  await expect.poll(written).toBe('ls')
+  await userEvent.keyboard('ls{Backspace}')
+  await expect.poll(written).toBe('ls\x7f')
+  // From this, a screen reader knows what was erased.
+  await expect.element(page.getByLabelText('Terminal input')).toHaveValue('l')
 })

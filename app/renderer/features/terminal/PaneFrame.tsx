@@ -9,6 +9,7 @@ import { EmptyState } from '../../kit/display/EmptyState.tsx'
 import { TabColorMark } from '../../kit/display/TabColor.tsx'
 import { CloseIcon, type Icon, MoreIcon, SplitIcon, icon } from '../../kit/icons.tsx'
 import { overlayOpen } from '../../kit/layers/key-target.ts'
+import { focusPlace } from '../../kit/layers/lost-focus.ts'
 import { Menu } from '../../kit/layers/Menu.tsx'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { useConnectSummary } from '../../workspace/connect-progress.ts'
@@ -64,8 +65,6 @@ export function PaneFrame({ tab, paneId, isShown, isOneOfMany }: PaneFrameProps)
   return (
     <section
       data-pane={paneId}
-      // A terminal is focused itself.
-      tabIndex={pane.kind === 'terminal' ? undefined : -1}
       aria-label={isShown ? nameInTab(t, tab.layout, pane) : undefined}
       onMouseDownCapture={focus}
       onFocusCapture={({ target, currentTarget }) => currentTarget.contains(target) && focus()}
@@ -115,7 +114,7 @@ function FeaturePane(props: { pane: Pane; tabId: string; active: boolean }) {
   // Until its content takes the focus, if it does. It would otherwise stay in the hidden tab, or nowhere.
   useEffect(() => {
     const frame = holder.current!.closest<HTMLElement>('[data-pane]')!
-    if (props.active && !frame.contains(document.activeElement) && !overlayOpen()) frame.focus()
+    if (props.active && !frame.contains(document.activeElement) && !overlayOpen()) focusPlace(frame)
   }, [props.active])
 
   return (

@@ -36,8 +36,8 @@ export function NumberField({ value, onValueChange, min, max, step = 1, classNam
       autoComplete="off"
       aria-valuemin={min}
       aria-valuemax={max}
-      aria-valuenow={number}
       // Otherwise an empty field is read as "0".
+      aria-valuenow={number ?? (Number(props.placeholder) || undefined)}
       aria-valuetext={value || props.placeholder}
       {...props}
       value={value}

@@ -61,7 +61,8 @@ function ancestors(element: HTMLElement, outermost: Element): HTMLElement[] {
   return !parent || parent === outermost ? [] : [parent, ...ancestors(parent, outermost)]
 }
 
-function focusPlace(place: HTMLElement | undefined): void {
+/** Only while it has the focus: a click in it would otherwise bring Tab back to its first control. */
+export function focusPlace(place: HTMLElement | undefined): void {
   if (!place || place.hasAttribute('tabindex')) return place?.focus()
   place.tabIndex = -1
   place.focus()

@@ -180,7 +180,8 @@ export function createTerminal(
     if (event.key === 'AltGraph') return false
     const input = event.type === 'keydown' && !isComposing(event) && keyInput(event, backspace)
     if (!input) return true
-    event.preventDefault()
+    // A screen reader says what the browser then deletes from the widget's field, too.
+    if (event.key !== 'Backspace' || !terminal.options.screenReaderMode) event.preventDefault()
     terminal.input(input)
     return false
   })
