@@ -13,12 +13,15 @@ export function sayNextFocus(): () => void {
   // Keeps it from being hidden behind dialogs.
   status.ariaLive = 'polite'
   status.className = 'sr-only'
-  let before: EventTarget | null = null
+  let last: Element | undefined
+  /** Those that have had the focus since something was said. */
+  const left = new Set<Element>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function onFocusIn({ relatedTarget }: FocusEvent): void {
+  function onFocusIn({ target }: FocusEvent): void {
     if (!useScreenReader.getState()) return
-    before ??= relatedTarget
+    if (last) left.add(last)
+    last = target as Element
     // Only what changes in it later is read aloud.
     if (!status.isConnected) document.body.append(status)
     status.textContent = ''
@@ -27,9 +30,9 @@ export function sayNextFocus(): () => void {
   }
 
   function settle(): void {
-    const isGone = before instanceof Element && (!before.isConnected || before.closest('[aria-hidden=true]'))
-    before = document.activeElement
-    if (isGone) status.textContent = nameOf(document.activeElement)
+    const isGone = (element: Element) => !element.isConnected || element.closest('[aria-hidden=true]')
+    if ([...left].some(isGone)) status.textContent = nameOf(document.activeElement)
+    left.clear()
   }
 
   addEventListener('focusin', onFocusIn)
