@@ -583,7 +583,8 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
     const begun = readFileSync(part())
     expect(begun.length > 0 && begun.length < LARGE.length && begun.equals(LARGE.subarray(0, begun.length))).toBe(true)
     const { done } = await startTransfer(core, along(remote, { resume: true, checksum: true }))
-    expect(await done).toMatchObject({ status: 'ok', verified: 'sha256' })
+    const { status, verified, error } = await done
+    expect({ status, verified, error }).toEqual({ status: 'ok', verified: 'sha256' })
     expect([readdirSync(to), readFileSync(`${to}/large`).equals(LARGE)]).toEqual([['large'], true])
   }
 

@@ -28,7 +28,10 @@ test('a first start creates a profile; a second start passes on its link; a swit
   expect(readdirSync(userData)).toEqual(expect.arrayContaining(['secrets.bin', 'velmarch.db']))
   expect(statSync(userData).mode & 0o777).toBe(0o700)
 
-  expect(await application.run(['ssh://alice@db1.example.com'])).toEqual({ status: 0, output: '' })
+  expect(await application.run(['ssh://alice@db1.example.com'])).toEqual({
+    status: 0,
+    output: 'Velmarch is already open.\n',
+  })
   await page.getByRole('dialog').getByText('db1.example.com').first().waitFor()
   expect(page.context().pages()).toHaveLength(1)
 

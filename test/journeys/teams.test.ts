@@ -40,11 +40,9 @@ test('two people work in a team: they share a host, manage it together, and tran
   await ben.getByText('Accepted Operations on this device').waitFor()
   await press(ada, 'Confirm')
   await ada.getByRole('dialog').getByText('Confirm Ben?').waitFor()
-  await press(ada, 'Confirm')
-  await press(ada, 'Verify…')
   const { safetyNumber } = await invokeIn(ben, 'account.safetyNumber')
   await ada.getByRole('dialog').getByText(safetyNumber!).waitFor()
-  await press(ada, 'Mark as verified')
+  await press(ada, 'Confirm')
   await ada.getByText('Verified', { exact: true }).waitFor()
 
   // A shared vault lets the member open a terminal, and shows a notice on any screen.
