@@ -17,6 +17,8 @@ import type { BuiltSpec } from './spec.ts'
 const MOST_LOGINS = 8
 /** A login may wait for somebody's phone, and a host may be down. Others then wait no longer than this. */
 const LONGEST_TURN_MS = 5000
+/** A server counts a login until it serves the connection, which is some milliseconds after the client's last step. */
+const SERVED_AFTER_MS = 500
 
 export interface AttemptOptions {
   /** If false, a connect that needs the person fails, except for the question about a host key. */
@@ -225,11 +227,15 @@ export class Attempts {
 
   async #onProgress({ connId, hop, step, via, method, keyRef }: Params<'conn.progress'>): Promise<void> {
     const attempt = this.#running.get(connId)
+    const endTurn = attempt?.endTurn
+    const last = (attempt?.built.hops.length ?? 0) - 1
     if (attempt && step === 'authenticated') {
       this.auth.remember(attempt.scope, hop)
       // All that others may share are the jump hosts.
-      if (hop >= attempt.built.hops.length - 2) attempt.endTurn?.()
+      if (endTurn && hop >= last - 1) setTimeout(endTurn, SERVED_AFTER_MS)
     }
+    // The jump hosts have led there, so they serve the connection.
+    if (step === 'transport' && hop > 0 && hop === last) endTurn?.()
     const report = attempt?.options.onProgress
     if (!report) return
     const isAgent = keyRef === 'system-agent'
