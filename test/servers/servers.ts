@@ -1,11 +1,28 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { pipeline } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
-import { freePort } from '#sessions/forwards/probe'
 
-export { freePort }
+/**
+ * A free port. Systems give higher ones to whoever asks for any, so that one of them could be taken before it is used,
+ * or while its server is restarted.
+ */
+export async function freePort(): Promise<number> {
+  for (;;) {
+    const port = randomInt(11_000, 32_000)
+    const server = createServer().listen(port, '127.0.0.1')
+    const isFree = await once(server, 'listening').then(
+      () => true,
+      () => false,
+    )
+    if (isFree) {
+      await once(server.close(), 'close')
+      return port
+    }
+  }
+}
 
 export interface ServerProgram {
   port: number

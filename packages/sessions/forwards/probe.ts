@@ -35,7 +35,7 @@ export async function testForward(
 }
 
 /** A free port on this computer. */
-export async function freePort(): Promise<number> {
+async function freePort(): Promise<number> {
   const server = createServer().listen(0, HERE)
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
