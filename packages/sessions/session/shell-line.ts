@@ -74,6 +74,7 @@ export type ShownLine = Pick<
   | 'command'
   | 'mark'
   | 'isOwnPrompt'
+  | 'isForProgram'
   | 'startedAt'
   | 'isPrompt'
   | 'asksForPasswordOf'
@@ -300,6 +301,12 @@ export class ShellLine {
   get isOwnPrompt(): boolean {
     const [shown, first] = [this.#startedAt, this.#first]
     return first !== undefined && namesSameOwner(shown, first) && !problemAtPrompt(shown, first, this.#distance > 0)
+  }
+
+  /** Whether the line that is being typed seems to be for a program, such as a database client. */
+  get isForProgram(): boolean {
+    // The shell of another machine or a container may have any prompt.
+    return this.#first !== undefined && this.#distance === 0 && !this.isPrompt(this.#startedAt)
   }
 
   /** What stood before the line that is being typed. Undefined in a full-screen program that shows a shell. */
