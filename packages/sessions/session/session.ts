@@ -182,7 +182,12 @@ export class Session {
     if (!('quick' in target) || !(await leadsLike(deps, hostId, target))) return false
     this.request.target = { hostId }
     this.#resolved = await resolveTarget(deps, { hostId })
+    if (this.#hasConnected) await appendHistory(deps, this.#resolved, historyOf(this.request))
     return true
+  }
+
+  get #hasConnected(): boolean {
+    return this.#attached !== undefined || this.#reset !== undefined
   }
 
   /** The first connect, which is never retried automatically. */
@@ -336,7 +341,7 @@ export class Session {
         return signal.aborted ? undefined : this.#onFailed(attempt, error)
       }
 
-    const isFirst = this.#reset === undefined
+    const isFirst = !this.#hasConnected
     this.#attach(opened, signal)
     // The pane was resized while the stream was opening. Resizing rejects only if the stream has already ended.
     if (sizeSent !== this.#size) opened.stream.resize(this.#size.cols, this.#size.rows).catch(() => {})
