@@ -3,10 +3,10 @@ import { innerParts } from './inner.ts'
 
 /** The widget numbers its terminals, and the number stands in their selectors and in the names of their animations. */
 const NUMBERED = /(xterm-dom-renderer-owner-|blink_[a-z]+_)\d+/g
-/** The rules for the scroll bar have no number, and would apply to all terminals. */
-const SCROLL_BAR = '.xterm .xterm-scrollable-element'
 /** In place of the number. */
 const ANY_LOOK = 'any-look'
+/** The rules for the scroll bar have no number, and would apply to all terminals. */
+const SCROLL_BAR = '.xterm .xterm-scrollable-element'
 /**
  * This rule has the same colour as that for an unfocused terminal, but makes the browser restyle every row when the
  * focus changes.
@@ -25,9 +25,9 @@ const looks = new Map<string, Look>()
 let lastLook = 0
 
 /**
- * The widget makes 800 rules for each terminal, and the browser goes through those of all terminals whenever some are
- * added: beside 75 others, a new terminal took seconds. Those that look alike now share their rules. Returns the function
- * that ends it.
+ * Makes terminals that look alike share their rules. The widget would make 800 for each, and the browser goes through all
+ * of them whenever some are added, which is most of the time in which a new terminal opens beside 75 others. Returns the
+ * function that ends it.
  */
 export function shareStyles(terminal: Terminal): () => void {
   const { renderer } = innerParts(terminal)
