@@ -15,9 +15,9 @@ import type { BuiltSpec } from './spec.ts'
  * who have yet to type a password.
  */
 const MOST_LOGINS = 8
-/** A server that has not been reached by then is down, and turns nobody away. A lost packet is sent again after a second. */
+/** A server that is not reached by then is down, and turns nobody away. A lost packet is sent again after a second. */
 const REACHED_AFTER_MS = 2000
-/** A login may wait for somebody's phone. After this, the server gives up on it, even if we never hear of that. */
+/** A login may wait for somebody's phone. By then the server has given up on it, even if we never hear of that. */
 const LONGEST_LOGIN_MS = 120_000
 /** A server counts a login until it serves the connection, which is some milliseconds after the client's last step. */
 const SERVED_AFTER_MS = 500
