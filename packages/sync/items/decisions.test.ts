@@ -59,6 +59,7 @@ test('of two changes of one record, both survive if people wrote them, and neith
     ['deleted by somebody who had', { ours, isSeen: true }, ['settle', 'plan deletion']],
     ['a deleted tag', { ours: tag }, ['report conflict', 'settle', 'plan deletion']],
     ['kept by the person', { ours, relation: 'same' }, ['rebase', 'send']],
+    ['kept before it was deleted again', { ours, isKept: true }, ['rebase', 'send']],
     ['restored since', { ours, relation: 'older' }, ['rebase', 'send']],
 
     // Deleted here, edited there.
@@ -90,6 +91,7 @@ test('of two changes of one record, both survive if people wrote them, and neith
     relation: 'newer',
     isSeen: false,
     isUnreadable: false,
+    isKept: false,
     isNumberedInOrder: true,
   } as const
   for (const [story, facts, steps] of cases) {

@@ -112,6 +112,7 @@ export function decideDelivery(delivery: Delivery): Step[] {
       base: undefined,
       isSeen: false,
       isUnreadable: false,
+      isKept: false,
     })
   }
   const isRecordedAgain =
@@ -133,6 +134,8 @@ export interface Conflict {
   base: Entity | undefined
   /** There is nothing to merge with: theirs stays on the device of its author, or somebody has spoilt it. */
   isUnreadable: boolean
+  /** The person has kept or restored ours after an earlier deletion. */
+  isKept: boolean
   isNumberedInOrder: boolean
   now: number
 }
@@ -147,7 +150,7 @@ export interface Conflict {
  *
  * Edited here, deleted there. Our edit outlives the deletion as a copy, unless its author had seen that edit, or only
  * the device has noted something. What is never copied is deleted, but by the rules for deletions, so that a person is
- * asked if there are many.
+ * asked if there are many. What was kept or restored after one deletion also outlives the next, under its own id.
  *
  * Deleted here, edited there. The edit wins, and the record returns. Only of records that are never copied, the deletion
  * is repeated.
@@ -161,7 +164,7 @@ export interface Conflict {
  * to the others again, since they may still have what was deleted.
  */
 export function decideConflict(conflict: Conflict): Step[] {
-  const { ours, theirs, relation, isSeen, base, isUnreadable, isNumberedInOrder, now } = conflict
+  const { ours, theirs, relation, isSeen, base, isUnreadable, isKept, isNumberedInOrder, now } = conflict
   if (isUnreadable) return ours ? ['rebase', 'send'] : ['repeat deletion']
   if (isHistoryType(theirs?.type ?? ours?.type ?? '')) return decideHistory(ours, theirs)
 
@@ -173,6 +176,7 @@ export function decideConflict(conflict: Conflict): Step[] {
   }
   if (ours && theirs) return mergeOrCopy(ours, theirs, isSeen ? ours : base, now)
   if (ours) {
+    if (isKept) return ['rebase', 'send']
     if (isSeen || (base && isSameWriting(ours, base))) return ['settle', 'plan deletion']
     return isCopiedInConflict(ours)
       ? ['report conflict', 'copy ours', 'delete']

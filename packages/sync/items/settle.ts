@@ -235,6 +235,7 @@ async function readConflict(write: ItemWrite, { answer, change, row }: Settling)
     isSeen: isSeen && version !== undefined && relation === 'newer',
     base: change.base ?? lastSynced,
     isUnreadable: served !== undefined && 'failure' in served,
+    isKept: mark?.deleted === true,
     isNumberedInOrder: context.isNumberedInOrder,
     now: context.clock(),
   }
