@@ -113,6 +113,7 @@ export function decideDelivery(delivery: Delivery): Step[] {
       isSeen: false,
       isUnreadable: false,
       isKept: false,
+      isHeld: false,
     })
   }
   const isRecordedAgain =
@@ -136,6 +137,8 @@ export interface Conflict {
   isUnreadable: boolean
   /** The person has kept or restored ours after an earlier deletion. */
   isKept: boolean
+  /** The person has been asked about the deletion, and has not answered. */
+  isHeld: boolean
   isNumberedInOrder: boolean
   now: number
 }
@@ -150,7 +153,8 @@ export interface Conflict {
  *
  * Edited here, deleted there. Our edit outlives the deletion as a copy, unless its author had seen that edit, or only
  * the device has noted something. What is never copied is deleted, but by the rules for deletions, so that a person is
- * asked if there are many. What was kept or restored after one deletion also outlives the next, under its own id.
+ * asked if there are many. Whoever keeps, restores or edits a record although they know of a deletion has it back
+ * under its own id.
  *
  * Deleted here, edited there. The edit wins, and the record returns. Only of records that are never copied, the deletion
  * is repeated.
@@ -164,7 +168,7 @@ export interface Conflict {
  * to the others again, since they may still have what was deleted.
  */
 export function decideConflict(conflict: Conflict): Step[] {
-  const { ours, theirs, relation, isSeen, base, isUnreadable, isKept, isNumberedInOrder, now } = conflict
+  const { ours, theirs, relation, isSeen, base, isUnreadable, isNumberedInOrder, now } = conflict
   if (isUnreadable) return ours ? ['rebase', 'send'] : ['repeat deletion']
   if (isHistoryType(theirs?.type ?? ours?.type ?? '')) return decideHistory(ours, theirs)
 
@@ -176,8 +180,9 @@ export function decideConflict(conflict: Conflict): Step[] {
   }
   if (ours && theirs) return mergeOrCopy(ours, theirs, isSeen ? ours : base, now)
   if (ours) {
-    if (isKept) return ['rebase', 'send']
-    if (isSeen || (base && isSameWriting(ours, base))) return ['settle', 'plan deletion']
+    const isEdited = !isSeen && !(base && isSameWriting(ours, base))
+    if (conflict.isKept || (conflict.isHeld && isEdited)) return ['rebase', 'send']
+    if (!isEdited) return ['settle', 'plan deletion']
     return isCopiedInConflict(ours)
       ? ['report conflict', 'copy ours', 'delete']
       : ['report conflict', 'settle', 'plan deletion']

@@ -734,7 +734,7 @@ test('who may only view a vault is not asked about what others delete there, but
   expect(await get(first, trusted)).toBeDefined()
 })
 
-test('a deletion that waits for a person does not delete what was restored meanwhile', async () => {
+test('a deletion that waits for a person does not delete what was restored or edited meanwhile', async () => {
   const { first, second, vault } = await twoDevices()
   const hosts = Array.from({ length: 5 }, () => hostIn(vault))
   await first.store.putItems(hosts.map((entity) => ({ entity })))
@@ -743,11 +743,13 @@ test('a deletion that waits for a person does not delete what was restored meanw
   await sync(first, second)
   await first.store.putItem(hosts[0]!)
   await sync(first)
-  await edit(second, { ...hosts[0]!, notes: 'edited' })
+  for (const host of hosts.slice(0, 2)) await edit(second, { ...host, notes: 'edited' })
   await sync(second, second)
   await second.engine.resolveHeld('apply')
   await sync(second, first)
-  for (const device of [first, second]) expect(await hostsOf(device)).toMatchObject([{ id: hosts[0]!.id }])
+  const ids = hosts.slice(0, 2).map(({ id }) => id)
+  for (const device of [first, second])
+    expect((await hostsOf(device)).map(({ id }) => id).toSorted()).toEqual(ids.toSorted())
 })
 
 test('an older version from the server is refused, and the next edit sends the newer one again', async () => {

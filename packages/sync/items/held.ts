@@ -66,11 +66,11 @@ export function sortDeletions(
 export const plannedDeletions = (store: Store) => readDeletions(store, PLANNED)
 export const planDeletions = (store: Store, planned: readonly PlannedDeletion[]) => store.meta.set(PLANNED, planned)
 
-/** Deletions that wait for a person's decision, unless the item has gone in another way, as with its vault. */
+/** Deletions that wait for a person's decision. It is not needed if the item has gone in another way, or was restored. */
 export async function heldDeletions(store: Store): Promise<PlannedDeletion[]> {
   const held = await readDeletions(store, HELD)
   const items = await store.getItems(held.map(({ id }) => id))
-  return held.filter(({ id }) => items.has(id))
+  return held.filter((one) => items.has(one.id) && !isRestored(items.get(one.id), one))
 }
 
 /** Adds deletions, and drops those of items that the server has again, also if they wait for a person. */
@@ -162,9 +162,12 @@ async function keepItems(store: Store, held: readonly PlannedDeletion[]): Promis
   for (const one of held) {
     const item = items.get(one.id)
     // The server takes nothing for a vault that may only be viewed.
-    if (!item || item.localOnly || viewed.has(item.vaultId) || isRestored(item, one)) continue
+    if (!item || item.localOnly || viewed.has(item.vaultId)) continue
     await marks.remove(one, one.deletion)
-    synced.push({ entity: (await store.getWhole(one.id))?.base ?? item, options: { fromSync: one } })
+    synced.push({
+      entity: (await store.getWhole(one.id))?.base ?? item,
+      options: { fromSync: { revision: one.revision } },
+    })
     // Another device may keep it too, and then edit it.
     kept.push({ ...item, updatedAt: item.updatedAt + 1 })
   }
