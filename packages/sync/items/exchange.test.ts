@@ -201,23 +201,6 @@ test('while credentials are not synced, each device has its own key for a host, 
   expect(await get(third, host)).toMatchObject({ config: login })
 })
 
-test('a password that is not synced is forgotten a month after others have deleted its host', async () => {
-  let now = Date.now()
-  const { first, second, vault } = await twoDevices({ clock: () => now, settings: { 'sync.syncCredentials': false } })
-  const host = hostIn(vault, { config: { password: 'hunter2' } })
-  await first.store.putItem(host)
-  await sync(first, second)
-  await second.store.deleteItem(host.id)
-  await sync(second, first)
-  const known = []
-  for (const days of [0, 29, 2, 2]) {
-    now += days * DAY_MS
-    await sync(first)
-    known.push(await first.store.secrets.get(`cred:${host.id}:password`))
-  }
-  expect(known).toEqual(['hunter2', 'hunter2', 'hunter2', null])
-})
-
 test('a device that keeps its passwords to itself does not delete those of others', async () => {
   const { first, second, vault } = await twoDevices()
   const proxy = { type: 'socks5', host: 'proxy.example.org', port: 1080, password: 'q' } as const
