@@ -102,20 +102,10 @@ export function decideDelivery(delivery: Delivery): Step[] {
   if (relation === 'newer' && isGone && mayWrite && isCopiedInConflict(theirs.entity))
     return ['store theirs', 'delete theirs']
   if (relation === 'forked' && ours && mayWrite && !isSameWriting(ours, theirs.entity)) return ['send']
-  if (relation === 'twin' && ours && mayWrite) {
-    return decideConflict({
-      ours,
-      theirs: theirs.entity,
-      relation,
-      isNumberedInOrder,
-      now,
-      base: undefined,
-      isSeen: false,
-      isUnreadable: false,
-      isKept: false,
-      isHeld: false,
-    })
-  }
+  if (relation === 'twin' && ours && mayWrite)
+    return isHistoryType(ours.type)
+      ? decideHistory(ours, theirs.entity)
+      : mergeOrCopy(ours, theirs.entity, undefined, now)
   const isRecordedAgain =
     ours?.type === 'session_log' && theirs.entity.type === 'session_log' && ours.endedAt !== theirs.entity.endedAt
   return isRecordedAgain ? ['store theirs', 'drop log content'] : ['store theirs']

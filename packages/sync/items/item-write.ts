@@ -94,7 +94,7 @@ export async function deleteFromSync(
   const shared = new Set((await store.listVaults()).flatMap(({ id, kind }) => (kind === 'team' ? id : [])))
   for (const { id, vaultId } of deletions) {
     await context.dropLogContent(store, id)
-    // Those of the person's own hosts stay for a while: nobody else has them if the deletion is undone.
+    // Other passwords stay for a month: nobody else may have them if the deletion is undone.
     if (shared.has(vaultId)) await deleteLocalCredentials(store, id)
   }
   await clearQuarantine(store, deletions)
