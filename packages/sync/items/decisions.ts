@@ -27,6 +27,8 @@ export type Step =
   | 'settle'
   /** It is deleted by the usual rules: a person decides if there are many. */
   | 'plan deletion'
+  /** Ours is to follow the deletion, and not to clash with whoever keeps the record too. */
+  | 'note deletion'
   /** Ours is a change of the server's version from now on, so that the server accepts it. */
   | 'rebase'
   | Merged
@@ -171,7 +173,7 @@ export function decideConflict(conflict: Conflict): Step[] {
   if (ours && theirs) return mergeOrCopy(ours, theirs, isSeen ? ours : base, now)
   if (ours) {
     const isEdited = !isSeen && !(base && isSameWriting(ours, base))
-    if (conflict.isKept || (conflict.isHeld && isEdited)) return ['rebase', 'send']
+    if (conflict.isKept || (conflict.isHeld && isEdited)) return ['note deletion', 'rebase', 'send']
     if (!isEdited) return ['settle', 'plan deletion']
     return isCopiedInConflict(ours)
       ? ['report conflict', 'copy ours', 'delete']

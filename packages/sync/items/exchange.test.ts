@@ -663,32 +663,38 @@ test('many deletions wait for a person, who applies them or keeps the items ever
   expect(first.engine.state.held).toBeUndefined()
 })
 
-test('what two devices keep is there once and with the edits of both, although others have deleted it again', async () => {
-  const { server, first, second, vault } = await twoDevices()
-  const third = await deviceOf(server.url, await signInAgain(server, first.person))
-  const hosts = Array.from({ length: 6 }, (_, n) => hostIn(vault, { label: `${n}` }))
-  await third.store.putItems(hosts.map((entity) => ({ entity })))
-  await sync(third, first, second)
-  await third.store.deleteItems(hosts)
-  await sync(third, first, second)
-  await edit(second, { ...hosts[1]!, notes: 'second' })
-  for (const { engine } of [first, second]) await engine.resolveHeld('keep')
-  await third.store.putItems(hosts.map((entity) => ({ entity })))
-  await sync(third)
-  await third.store.deleteItems(hosts)
-  await sync(third, first)
-  await edit(first, { ...hosts[0]!, notes: 'first' })
-  await sync(first, second, first, third)
-  for (const device of [first, second, third])
-    expect((await hostsOf(device)).map(({ label, notes }) => label + notes).toSorted()).toEqual([
-      '0first',
-      '1second',
-      '2',
-      '3',
-      '4',
-      '5',
-    ])
-})
+test.each(['one of them has sent its edits first', 'others have deleted it again'])(
+  'what two devices keep is there once and with the edits of both, also if %s',
+  async (story) => {
+    const { server, first, second, vault } = await twoDevices()
+    const third = await deviceOf(server.url, await signInAgain(server, first.person))
+    const hosts = Array.from({ length: 6 }, (_, n) => hostIn(vault, { label: `${n}` }))
+    await third.store.putItems(hosts.map((entity) => ({ entity })))
+    await sync(third, first, second)
+    await third.store.deleteItems(hosts)
+    await sync(third, first, second)
+    await edit(second, { ...hosts[1]!, notes: 'second' })
+    if (story.startsWith('one')) await sync(second)
+    for (const { engine } of [first, second]) await engine.resolveHeld('keep')
+    if (story.startsWith('others')) {
+      await third.store.putItems(hosts.map((entity) => ({ entity })))
+      await sync(third)
+      await third.store.deleteItems(hosts)
+      await sync(third, first)
+    }
+    await edit(first, { ...hosts[0]!, notes: 'first' })
+    await sync(first, second, first, third)
+    for (const device of [first, second, third])
+      expect((await hostsOf(device)).map(({ label, notes }) => label + notes).toSorted()).toEqual([
+        '0first',
+        '1second',
+        '2',
+        '3',
+        '4',
+        '5',
+      ])
+  },
+)
 
 test('who may only view a vault is not asked about what others delete there, but about host keys', async () => {
   const { first, second, vault, reasons } = await withSnapshots()
