@@ -66,7 +66,7 @@ export function sortDeletions(
 export const plannedDeletions = (store: Store) => readDeletions(store, PLANNED)
 export const planDeletions = (store: Store, planned: readonly PlannedDeletion[]) => store.meta.set(PLANNED, planned)
 
-/** Deletions that wait for a person's decision. It is not needed if the item has gone in another way, or was restored. */
+/** Deletions that wait for a person's decision. Those of items that have gone in another way, or are back, need none. */
 export async function heldDeletions(store: Store): Promise<PlannedDeletion[]> {
   const held = await readDeletions(store, HELD)
   const items = await store.getItems(held.map(({ id }) => id))
