@@ -40,7 +40,7 @@ test('what was edited or deleted while the device was in a shared folder comes b
   const proxy = await startHostileProxy(server.url)
   const ada = await signUp(proxy, 'ada')
   const [device, owner] = [await openFolderDevice(), await openFolderDevice()]
-  onTestFinished(async () => void (await Promise.all([device, owner].map(({ app }) => app.close()))))
+  onTestFinished(() => Promise.all([device.app.close(), owner.app.close()]).then(() => {}))
   const folder = temporaryFolder()
   // The vault gets the folder's id, which is not that of the account.
   await enable(owner, folder)
@@ -51,7 +51,11 @@ test('what was edited or deleted while the device was in a shared folder comes b
   await store.putItems([edited!, deleted!].map((entity) => ({ entity })))
   await engine.syncNow()
   await store.putItem(unanswered!)
-  proxy.on('sync.push', async (_, forward) => void (await forward()))
+  // The answer is lost.
+  proxy.on('sync.push', async (_, forward) => {
+    await forward()
+    return undefined
+  })
   await engine.syncNow()
 
   engine.dispose()
