@@ -190,9 +190,8 @@ export function tellsReturn(output: string): boolean {
 export interface PasswordQuestion {
   /** The line that asks. */
   line: string
-  /** The line that was entered before it. */
-  entered: string
-  /** The keys of that line, without what completion and history have added. */
+  /** The command that was entered before it, and its keys, without what completion and history have added. */
+  command: string
   typed: string
   /** The prompt at which that command was typed. */
   prompt: string
@@ -207,7 +206,6 @@ export interface PasswordQuestion {
 }
 
 const SUDO = /^\[sudo(?:: authenticate)?\]/
-const LOGIN_ANSWER = /(?:login|user(?: ?name)?) ?: ?(\S+)\s*$/i
 /** These commands pass on the questions of other machines. */
 const ASKS_FOR_OTHERS =
   /(?:^|[\s/;&|({])(?:ssh|ssh-copy-id|autossh|slogin|scp|sftp|rsync|ftp|mosh|telnet|rlogin|rsh|docker|podman|kubectl|ansible\S*)(?:\s|$)/
@@ -218,18 +216,18 @@ const ASKS_FOR_OTHERS =
  * prompt.
  */
 export function asksForOwnPassword(question: PasswordQuestion): boolean {
-  const { line, entered, typed, prompt, first, isAway, account, isChosen } = question
+  const { line, command, typed, prompt, first, isAway, account, isChosen } = question
   if (!isSecretPromptLine(line)) return false
   if (first === undefined) {
     if (isAway || ownerOf(line)) return false
-    return isChosen || LOGIN_ANSWER.exec(entered)?.[1] === account
+    return isChosen || (asksForLogin(prompt) && command.trim() === account)
   }
   if (problemAtPrompt(prompt, first, isAway)) return false
   if (account === null) return /passphrase/i.test(line)
 
-  const [beforeSudo = '', ...sudo] = entered.slice(entered.startsWith(prompt) ? prompt.length : 0).split(/\bsudo\b/)
+  const [beforeSudo = '', ...sudo] = command.split(/\bsudo\b/)
   // A slow host may have shown another prompt first, and the command only after it.
-  if ([beforeSudo, typed.split('sudo', 1)[0]!].some((command) => ASKS_FOR_OTHERS.test(command))) return false
+  if ([beforeSudo, typed.split('sudo', 1)[0]!].some((words) => ASKS_FOR_OTHERS.test(words))) return false
   if (!SUDO.test(line)) return isChosen
   if (line.startsWith('[sudo: authenticate] Password:')) return isChosen || sudo.length > 0
   return wordsOf(line).includes(account) && (isChosen || sudo.length > 0)

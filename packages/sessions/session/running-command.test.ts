@@ -6,6 +6,7 @@ import { homeOf, startSshServer } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 import { runsCommand } from './running-command.ts'
 import { ShellLine } from './shell-line.ts'
+import { TypedLine } from './typed-line.ts'
 
 asRoot.each(['bash', 'zsh', 'fish', 'dash'])('on a host with %s, only what runs is asked about', async (shell) => {
   const server = await startSshServer({ shell: `/usr/bin/${shell}` })
@@ -65,7 +66,7 @@ test.each([
   ['$ ', 'sudo apt upgrade', '[sudo] password for ann: ', true],
   ['login: ', 'ann', 'Password: ', false],
 ])('where only the screen tells, %j with %j and then %j runs a command: %s', (prompt, entered, shown, isRunning) => {
-  const line = new ShellLine(() => {})
+  const line = new ShellLine(new TypedLine(() => {}))
   const show = (text: string) => line.output(Buffer.from(text), text)
   show(prompt)
   for (const key of `${entered}\r`) line.take(key, { hasStream: true, isShared: false })
