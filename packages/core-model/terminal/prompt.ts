@@ -85,11 +85,8 @@ export function isFirstPrompt(line: string, isEdited: boolean): boolean {
 export function problemAtPrompt(line: string, first: string, isAway = false): TypingProblem | undefined {
   const [own, shown] = [ownerOf(first), ownerOf(line)]
   const isLikeFirst = isLike(line, first)
-  if (own && shown && (isLikeFirst || isShellPrompt(line)))
-    return own.machine === shown.machine ? undefined : 'elsewhere'
-  if (!isLikeFirst) return 'program'
-  if (shown) return 'elsewhere'
-  if (own) return 'program'
+  if (shown && (isLikeFirst || isShellPrompt(line))) return own?.machine === shown.machine ? undefined : 'elsewhere'
+  if (!isLikeFirst || own) return 'program'
   return isAway ? 'elsewhere' : undefined
 }
 
@@ -132,9 +129,8 @@ const SSH = new RegExp(
 /** Their other commands return immediately. */
 const TMUX = /tmux(?=[ \t]*(?:$|[\n\r;&|]|-|(?:a|at|attach(?:-session)?|new(?:-session)?)\b))/
 const SCREEN = /screen(?![ \t]+-(?:ls|list|wipe|dm|v))/
-const NETCAT = /(?:nc|ncat)(?![ \t](?:[^\n\r;&|]*[ \t])?-\w*z)/
 const REMOTE_SHELL = new RegExp(
-  `${COMMAND_START.source}(?:${SSH.source}|${TMUX.source}|${SCREEN.source}|${NETCAT.source}|autossh|slogin|mosh|telnet|rlogin|rsh|socat|zellij|nsenter|chroot)(?:\\s|$)`,
+  `${COMMAND_START.source}(?:${SSH.source}|${TMUX.source}|${SCREEN.source}|autossh|slogin|mosh|telnet|rlogin|rsh|zellij|nsenter|chroot)(?:\\s|$)`,
 )
 const CONTAINER_PROGRAM = /\b(?:docker|podman|nerdctl|kubectl|oc)\b/
 const RUN = /[ \t](?:exec|run)\b/
@@ -180,7 +176,7 @@ export function tellsLogin(output: string): boolean {
 }
 
 const RETURNED =
-  /^(?:Connection (?:to \S+ )?closed|ssh: |\S+: Permission denied \(|Host key verification failed|\[(?:(?:remote |power )?detached|(?:server )?exited|terminated|lost |screen is terminating|mosh is exiting))/m
+  /^(?:Connection (?:to \S+ )?(?:closed|reset)|ssh: |client_loop: |Timeout, server |\S+: Permission denied \(|Host key verification failed|\[(?:(?:remote |power )?detached|(?:server )?exited|terminated|lost |screen is terminating|mosh is exiting))/m
 
 /** Whether the output says that a connection to another machine has ended, or has failed. */
 export function tellsReturn(output: string): boolean {

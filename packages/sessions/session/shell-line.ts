@@ -103,7 +103,6 @@ export class ShellLine {
   #mark = Symbol('mark')
   /** The prompt of the shell in which this stream began. */
   #first: string | undefined
-  #isFirstCertain = false
   /** Whether the host says that a shell reads what stands at the cursor now. Undefined before it was asked. */
   #isShellReading: boolean | null | undefined
   /** The last prompt of this machine at which a line was started. */
@@ -153,10 +152,10 @@ export class ShellLine {
     if (isSecretPromptLine(shown)) return { isRunning: first !== '', isCertain: true }
     const line = this.#typed.isStarted ? this.#line.prompt : shown
     const isPrompt = isShellPrompt(line)
-    const isKnown =
-      line !== '' &&
-      (line === this.#prompt || (isPrompt && (line === this.#entered.prompt || namesSameOwner(line, first))))
-    const isRunning = !isKnown && !asksForLogin(line) && (!isPrompt || problemAtPrompt(line, first) === 'program')
+    const isKnown = line !== '' && (line === this.#prompt || (isPrompt && namesSameOwner(line, first)))
+    // Any shell's prompt will do, but not that of an interpreter.
+    const isShell = isPrompt && [first, '$ '].some((prompt) => problemAtPrompt(line, prompt) !== 'program')
+    const isRunning = !isKnown && !asksForLogin(line) && !isShell
     return { isRunning, isCertain: isKnown }
   }
 
@@ -185,21 +184,18 @@ export class ShellLine {
     this.#line.output = (this.#line.output + text.slice(-SHOWN_TAIL)).slice(-SHOWN_TAIL)
     if (this.isFullScreen && !wasFullScreen) this.#showsShells = this.#entered.keys === '' || this.#hasLeft
     this.#isEchoed = true
-    if (text.includes('\n')) this.#isInside = false
     this.#isShellReading = undefined
   }
 
   /** If only the host knows whether the cursor stands at the first prompt: takes its answer, null if it cannot tell. */
   get openQuestion(): ((isShellReading: boolean | null) => void) | undefined {
-    const isKnown = this.#isFirstCertain || this.#isEdited || this.#isShellReading !== undefined
+    const isKnown = this.#first !== undefined || this.#isEdited || this.#isShellReading !== undefined
     if (isKnown || this.isFullScreen || this.#typed.isStarted || !isFirstPrompt(this.#shown, true)) return undefined
     const { output } = this.#line
     return (isShellReading) => {
       if (this.#line.output !== output || this.#typed.isStarted) return
       this.#isShellReading = isShellReading
-      if (!isShellReading) return
-      this.#first = this.#shown
-      this.#isFirstCertain = true
+      if (isShellReading) this.#first = this.#shown
     }
   }
 
@@ -209,13 +205,12 @@ export class ShellLine {
     const { source } = how
     const isBegun = source !== undefined && (source.#isStarted || this.#isStarted)
     if (keys !== '' && !this.#typed.follow(keys, source && source.#typed, isBegun)) return false
-    const hasLeftProgram = this.#hasLeftProgram()
-    if (keys !== '' && how.hasStream && (hasLeftProgram || !this.#typed.isStarted)) this.#learnPrompt()
+    if (keys !== '' && how.hasStream && (!this.#typed.isStarted || this.#hasLeftProgram())) this.#learnPrompt()
     if (how.isWhole ? !how.hasStream : !this.#typed.take(input, how)) return false
     if (keys === '') return true
     this.#isEchoed = false
     this.#mark = Symbol('mark')
-    const before = hasLeftProgram ? '' : this.#line.keys
+    const before = this.#line.keys
     this.#line.keys = BACKSPACE.includes(keys) ? before.slice(0, -1) : (before + keys).slice(-MAX_COMMAND)
     const line = this.#keysForShell
     this.#isInside = !this.isInProgram && (MOVES_BACK.test(line) || (this.#isInside && !MOVES_TO_END.test(line)))
@@ -351,20 +346,12 @@ export class ShellLine {
     const shown = this.#shown
     if (this.#hasReturned) this.#distance = 0
     if (!isSecretPromptLine(shown)) this.#line.prompt = shown
-    const first = this.#firstPrompt(shown)
-    if (first !== this.#first) {
-      this.#first = first
-      this.#isFirstCertain = first !== undefined && isShellPrompt(first)
-    }
-    if (first === undefined || problemAtPrompt(shown, first, this.#distanceNow > 0)) return
-    this.#prompt = shown
-    // A line editor asks for marked pastes only at its prompt, but may do so after showing it.
-    this.#isFirstCertain ||= this.#modes.takesPaste
+    const first = (this.#first = this.#firstPrompt(shown))
+    if (first !== undefined && !problemAtPrompt(shown, first, this.#distanceNow > 0)) this.#prompt = shown
   }
 
-  /** A line that only might be a prompt gives way to one that certainly is. */
   #firstPrompt(shown: string): string | undefined {
-    if (this.#first !== undefined && (this.#isFirstCertain || !isShellPrompt(shown))) return this.#first
+    if (this.#first !== undefined) return this.#first
     return this.#isShellReading !== false && isFirstPrompt(shown, this.#isEdited) ? shown : undefined
   }
 
