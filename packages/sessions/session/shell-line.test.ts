@@ -167,6 +167,15 @@ test.each<[keys: [key: string, shown: string][], problem: string | undefined]>([
     ],
     undefined,
   ],
+  [
+    [
+      ['\r', '\r\n1\r\n:'],
+      [' ', '\r\x1b[K2\r\n:'],
+      ['\x02', '\r\x1b[K1\r\n:'],
+      ['q', '\r\x1b[K$ '],
+    ],
+    undefined,
+  ],
 ])('after %j, a line that was started in bash is: %s', (keys, problem) => {
   const line = new ShellLine(new TypedLine(() => {}))
   const show = (text: string) => line.output(Buffer.from(text), text)

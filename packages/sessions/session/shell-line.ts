@@ -184,6 +184,8 @@ export class ShellLine {
     this.#line.output = (this.#line.output + text.slice(-SHOWN_TAIL)).slice(-SHOWN_TAIL)
     if (this.isFullScreen && !wasFullScreen) this.#showsShells = this.#entered.keys === '' || this.#hasLeft
     this.#isEchoed = true
+    // Pagers turn pages with the same keys.
+    if (text.includes('\n')) this.#isInside = false
     this.#isShellReading = undefined
   }
 
