@@ -54,13 +54,14 @@ test('a first start creates a profile; a second start passes on its link; a swit
 })
 
 test('whoever leaves a profile to another computer is not told that it is open here', async () => {
-  const { run } = await start()
+  const application = await start()
   const [userData, programs] = [temporaryFolder(), temporaryFolder()]
   mkdirSync(join(userData, 'browser'))
   symlinkSync('other-7', join(userData, 'browser/SingletonLock'))
   writeFileSync(join(programs, 'zenity'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
   const PATH = `${programs}:${process.env['PATH']}`
-  const { status, output } = await run([], { VELMARCH_E2E: '', VELMARCH_PROFILE_DIR: userData, PATH })
+  const elsewhere = { VELMARCH_E2E: '', VELMARCH_PROFILE_DIR: userData, PATH }
+  const { status, output } = await application.run([], elsewhere)
   expect([status, output]).toEqual([
     0,
     expect.stringMatching(/^Velmarch seems to be open on another computer, “other”.*\n$/),
