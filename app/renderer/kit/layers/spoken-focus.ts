@@ -1,4 +1,5 @@
 import { useScreenReader } from '../../state/screen-reader.ts'
+import { focusPlace } from './lost-focus.ts'
 
 /** Until then, whatever has opened moves the focus on. */
 const SETTLED_MS = 200
@@ -29,6 +30,12 @@ export function sayNextFocus(): () => void {
     timer = setTimeout(settle, SETTLED_MS)
   }
 
+  /** If nothing has the focus, a screen reader takes the window for a document, where letters are commands. */
+  function onFocusOut({ relatedTarget }: FocusEvent): void {
+    if (relatedTarget || !useScreenReader.getState()) return
+    queueMicrotask(() => document.activeElement === document.body && focusPlace(document.body))
+  }
+
   function settle(): void {
     const isGone = (element: Element) => !element.isConnected || element.closest('[aria-hidden=true]')
     if ([...left].some(isGone)) status.textContent = nameOf(document.activeElement)
@@ -36,9 +43,11 @@ export function sayNextFocus(): () => void {
   }
 
   addEventListener('focusin', onFocusIn)
+  addEventListener('focusout', onFocusOut)
   return () => {
     clearTimeout(timer)
     removeEventListener('focusin', onFocusIn)
+    removeEventListener('focusout', onFocusOut)
     status.remove()
   }
 }
