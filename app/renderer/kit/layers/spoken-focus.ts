@@ -9,11 +9,7 @@ const SETTLED_MS = 200
  * Until the returned function is called, a status line then says where that is.
  */
 export function sayNextFocus(): () => void {
-  const status = document.createElement('p')
-  status.role = 'status'
-  // Keeps it from being hidden behind dialogs.
-  status.ariaLive = 'polite'
-  status.className = 'sr-only'
+  let status = emptyStatus()
   let last: Element | undefined
   /** Those that have had the focus since something was said. */
   const left = new Set<Element>()
@@ -23,9 +19,10 @@ export function sayNextFocus(): () => void {
     if (!useScreenReader.getState()) return
     if (last) left.add(last)
     last = target as Element
-    // Only what changes in it later is read aloud.
-    if (!status.isConnected) document.body.append(status)
-    status.textContent = ''
+    status.remove()
+    status = emptyStatus()
+    // The lock screen hides everything beside it. Only what changes later is read aloud.
+    ;(last.closest('[data-lock-root]') ?? document.body).append(status)
     clearTimeout(timer)
     timer = setTimeout(settle, SETTLED_MS)
   }
@@ -42,14 +39,24 @@ export function sayNextFocus(): () => void {
     left.clear()
   }
 
-  addEventListener('focusin', onFocusIn)
-  addEventListener('focusout', onFocusOut)
+  // The lock screen stops these events on their way back.
+  addEventListener('focusin', onFocusIn, true)
+  addEventListener('focusout', onFocusOut, true)
   return () => {
     clearTimeout(timer)
-    removeEventListener('focusin', onFocusIn)
-    removeEventListener('focusout', onFocusOut)
+    removeEventListener('focusin', onFocusIn, true)
+    removeEventListener('focusout', onFocusOut, true)
     status.remove()
   }
+}
+
+function emptyStatus(): HTMLElement {
+  const status = document.createElement('p')
+  status.role = 'status'
+  // Keeps it from being hidden behind dialogs.
+  status.ariaLive = 'polite'
+  status.className = 'sr-only'
+  return status
 }
 
 function nameOf(focused: Element | null): string {
