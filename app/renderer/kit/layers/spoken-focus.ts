@@ -30,7 +30,8 @@ export function sayNextFocus(): () => void {
   /** If nothing has the focus, a screen reader takes the window for a document, where letters are commands. */
   function onFocusOut({ relatedTarget }: FocusEvent): void {
     if (relatedTarget || !useScreenReader.getState()) return
-    queueMicrotask(() => document.activeElement === document.body && focusPlace(document.body))
+    // Whatever has opened or closed moves the focus on before the next frame, which is when the reader is told.
+    requestAnimationFrame(() => document.activeElement === document.body && focusPlace(document.body))
   }
 
   function settle(): void {
