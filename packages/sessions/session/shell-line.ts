@@ -273,7 +273,7 @@ export class ShellLine {
   /** Whether the line that is being typed seems to be for a program, such as a database client. */
   get isForProgram(): boolean {
     // The shell of another machine or a container may have any prompt.
-    return this.#first !== undefined && this.#distance === 0 && !this.isPrompt(this.#startedAt)
+    return this.#first !== undefined && this.#distance === 0 && !this.isPrompt(this.#line.prompt)
   }
 
   /** What stood before the line that is being typed. Undefined in a full-screen program that shows a shell. */
