@@ -6,7 +6,6 @@ import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
 import { loadSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { useUiStore } from '../../state/ui.ts'
-import { getRememberedPath, setRememberedPath } from '../../workspace/files/targets.ts'
 import { hostTitle } from '../../workspace/host-titles.ts'
 import { leafIds } from '../../workspace/layout.ts'
 import { sftpTitle } from '../../workspace/open-sftp.ts'
@@ -145,7 +144,7 @@ function followHosts(): () => void {
   }
   return stopAll(
     on('entities.changed', ({ types, moved }) => {
-      if (moved) followMoves(moved)
+      if (moved) tabs.followHosts(moved)
       if (types.includes('host')) sync()
     }),
     useTabsStore.subscribe(({ panes }, before) => {
@@ -153,14 +152,6 @@ function followHosts(): () => void {
     }),
     onAppUnblocked(() => sync()),
   )
-}
-
-function followMoves(newIds: Readonly<Record<string, string>>): void {
-  for (const [from, to] of Object.entries(newIds)) {
-    const path = getRememberedPath(from)
-    if (path !== undefined) setRememberedPath(to, path)
-  }
-  tabs.followHosts(newIds)
 }
 
 /**
@@ -176,7 +167,7 @@ async function syncHostTitles(panes: Iterable<Pane>): Promise<void> {
       continue
     }
     // It has moved while the application was locked or closed.
-    if (host.id !== id) followMoves({ [id]: host.id })
+    if (host.id !== id) tabs.followHosts({ [id]: host.id })
     const title = await hostTitle(host)
     tabs.retitleHost(host.id, title, sftpTitle(title))
   }
