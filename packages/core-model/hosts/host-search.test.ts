@@ -55,6 +55,7 @@ test.each<[query: string, labels: string[]]>([
   ['deploy', ['Web 10']],
   ['prod', ['web-prod-0012', 'mail']],
   ['root eu db', ['mail']],
+  ['#db', ['mail']],
   ['uebung', []],
   ['ubung', ['ÜBUNG']],
   ['3 ZURICH customers', ['edge 3']],

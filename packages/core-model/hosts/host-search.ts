@@ -32,7 +32,7 @@ export function hostKeywords<Item extends Searched>(
   const group = findIn(vaultId, groups, parentGroupId)
   return [
     targetOf(host),
-    ...tagIds.flatMap((id) => findIn(vaultId, tags, id)?.name ?? []),
+    ...tagIds.flatMap((id) => shownTag(findIn(vaultId, tags, id)) ?? []),
     ...(group ? namesUpFrom(group, groups) : []),
   ]
 }
@@ -68,13 +68,16 @@ function hostIndex<Item extends Searched>(hosts: readonly Item[], context: HostC
       return [host.label, target, target.includes(host.address) ? null : host.address]
     },
     [
-      { index: indexTexts([...tags.values()], ({ name }) => [name]), members: [...inTags.values()] },
+      { index: indexTexts([...tags.values()], (tag) => [shownTag(tag)]), members: [...inTags.values()] },
       { index: groupIndex(groups), members: [...inGroups.values()] },
     ],
   )
   known.set(hosts, { context, index })
   return index
 }
+
+/** As in the hosts list, since people type what they see. */
+const shownTag = (tag: Pick<Tag, 'name'> | undefined): string | undefined => tag && `#${tag.name}`
 
 const membersOf = (records: ReadonlyMap<string, unknown>): Map<string, number[]> =>
   new Map([...records.keys()].map((id) => [id, []]))
