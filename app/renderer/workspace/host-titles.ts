@@ -1,5 +1,5 @@
+import { groupPathOf } from '#core-model/hosts/host-search'
 import { isSharedVault } from '#core-model/records/approvals'
-import { findIn } from '#core-model/records/vault-records'
 import { toldApart, wayText } from '../kit/controls/record-options.ts'
 import { byId, vaultName, vaultsQuery } from '../state/entities.ts'
 import { entitiesQuery, queryClient } from '../state/queries.ts'
@@ -20,7 +20,7 @@ export async function hostTitle({ id, label }: { id: string; label: string }): P
   }
   const options = toldApart(namesakes, (host) => [
     vaultOf(host.vaultId),
-    findIn(host.vaultId, groupsById, host.parentGroupId)?.name,
+    groupPathOf(host, groupsById),
     host.address,
     wayText(host, byId(hosts)),
   ])

@@ -90,8 +90,17 @@ function groupIndex(groups: ReadonlyMap<string, SearchedGroup>): SearchIndex {
   return index
 }
 
+/** The groups that a host or group is in, from the top level down: sites of several customers may be called the same. */
+export function groupPathOf(
+  { vaultId, parentGroupId }: Pick<SearchedGroup, 'vaultId' | 'parentGroupId'>,
+  groups: ReadonlyMap<string, SearchedGroup>,
+): string | undefined {
+  const group = findIn(vaultId, groups, parentGroupId)
+  return group && namesUpFrom(group, groups).reverse().join(' › ')
+}
+
 /** The names from the group up to the top level. */
-export function namesUpFrom(group: SearchedGroup, groups: ReadonlyMap<string, SearchedGroup>): string[] {
+function namesUpFrom(group: SearchedGroup, groups: ReadonlyMap<string, SearchedGroup>): string[] {
   const path = new Set<SearchedGroup>()
   for (let next: SearchedGroup | undefined = group; next && !path.has(next);) {
     path.add(next)
