@@ -37,6 +37,11 @@ export function hostKeywords<Item extends Searched>(
   ]
 }
 
+/** Where the host leads, and the groups that it is in: two customers may have the same names and addresses. */
+export function locationOf<Item extends Searched>(host: Item, { groups, targetOf }: HostContext<Item>): string {
+  return [targetOf(host), groupPathOf(host, groups)].filter(Boolean).join(' · ')
+}
+
 /** Finds groups by their names and those of the groups above. One that matches only by the latter is not found. */
 export function searchGroups<Item extends SearchedGroup>(
   query: string,
