@@ -234,6 +234,10 @@ export class VelmarchApp {
       this.#changes.emit(event)
       if (event.types.includes('synced_settings'))
         this.settings.reload().catch((error: unknown) => logger.error('settings reload failed', { error }))
+      if (event.moved)
+        this.settings.followMoves(event.moved).catch((error: unknown) => {
+          logger.warn('the last folders of moved hosts are forgotten', { error })
+        })
     })
     this.settings.afterSet = async (previous, next) => {
       if (previous['sync.syncCredentials'] !== next['sync.syncCredentials'])
