@@ -337,8 +337,8 @@ export class RemoteFiles implements FileSystem {
       this.lstat(path),
     ])
     // After a drop, the server may still be writing what it has got, so that the file grows between the answers.
-    const isGrowing = before.size <= opened.size && opened.size <= found.size
-    const isSame = isGrowing && (['mode', 'uid', 'gid'] as const).every((fact) => opened[fact] === found[fact])
+    const isSameSize = before.size <= opened.size && opened.size <= found.size
+    const isSame = isSameSize && (['mode', 'uid', 'gid'] as const).every((fact) => opened[fact] === found[fact])
     if (typeOf(found) === 'symlink' || !isSame) throw fileError('SFTP_NO_SUCH_FILE', path)
   }
 
