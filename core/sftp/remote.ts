@@ -331,9 +331,14 @@ export class RemoteFiles implements FileSystem {
   async #requireItself(path: string, handle: Buffer): Promise<void> {
     // Some servers tell nothing about open files, and others something else.
     const isExact = this.#extensions.has(CHANGE_ITSELF) && !WINDOWS_HOME.test(this.home)
-    const opening = isExact ? this.#statOpen(path, handle).catch(() => undefined) : undefined
-    const [opened, found] = await Promise.all([opening, this.lstat(path)])
-    const isSame = !opened || (['size', 'mode', 'uid', 'gid'] as const).every((fact) => opened[fact] === found[fact])
+    const [before, opened = before, found] = await Promise.all([
+      this.lstat(path),
+      isExact ? this.#statOpen(path, handle).catch(() => undefined) : undefined,
+      this.lstat(path),
+    ])
+    // After a drop, the server may still be writing what it has got, so that the file grows between the answers.
+    const isSameSize = before.size <= opened.size && opened.size <= found.size
+    const isSame = isSameSize && (['mode', 'uid', 'gid'] as const).every((fact) => opened[fact] === found[fact])
     if (typeOf(found) === 'symlink' || !isSame) throw fileError('SFTP_NO_SUCH_FILE', path)
   }
 

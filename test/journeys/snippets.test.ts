@@ -60,7 +60,7 @@ test('a snippet is created, runs with its shortcut, in terminals on three hosts,
 
   await button('Snippets').click()
   await start('Collect results')
-  await dialog.getByText('Finished on 3 hosts. Done: 2, Failed: 1').waitFor()
+  await dialog.getByText(/^Finished on 3 hosts\. Done: 2, Failed: 1 \(/).waitFor()
   await expect.poll(() => dialog.getByRole('row').allInnerTexts()).toHaveLength(4)
   await dialog.getByRole('row', { name: /^beta/ }).getByRole('button').click()
   await dialog.getByText('good day beta').waitFor()

@@ -1,6 +1,7 @@
 import { createLogger } from '#core-model/logger'
 import type { SessionManager } from '#sessions/session/manager'
 import { isLive } from '#sessions/transfers/service'
+import type { HostPlace } from '#sessions/transfers/unfinished'
 
 const logger = createLogger('files')
 
@@ -37,11 +38,11 @@ export async function discardUnfinished(sessions: SessionManager, id: string): P
 /** The hosts' files are not open, as after a lost connection. They are connected for the transfer, and closed at its end. */
 async function startConnected<Started extends { xferId: string }>(
   sessions: SessionManager,
-  hostIds: string[],
+  hosts: HostPlace[],
   start: () => Promise<Started>,
 ): Promise<Started> {
   const { transfers } = sessions
-  const close = await openHosts(sessions, hostIds)
+  const close = await openHosts(sessions, hosts)
   try {
     const started = await start()
     const closeAtEnd = () => {
@@ -60,14 +61,15 @@ async function startConnected<Started extends { xferId: string }>(
 }
 
 /** Returns the function that closes them again. */
-async function openHosts({ sftps }: SessionManager, hostIds: string[]): Promise<() => void> {
+async function openHosts({ sftps }: SessionManager, hosts: HostPlace[]): Promise<() => void> {
   const opened: string[] = []
   const close = () => {
     for (const sftpId of opened.splice(0))
       sftps.close(sftpId).catch((error: unknown) => logger.warn('closing a channel failed', { sftpId, error }))
   }
   try {
-    for (const hostId of hostIds) opened.push((await sftps.openFor({ hostId }, { returns: true })).sftpId)
+    for (const { hostId, asRoot } of hosts)
+      opened.push((await sftps.openFor({ hostId }, { asRoot, returns: true })).sftpId)
     return close
   } catch (error) {
     close()

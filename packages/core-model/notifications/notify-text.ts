@@ -124,7 +124,7 @@ export const NOTIFY_TEXT = {
   'app.update.body': 'Open Settings › Updates to see what is new.',
   'app.unfinishedTransfers.title_one': '{{count}} unfinished transfer',
   'app.unfinishedTransfers.title_other': '{{count}} unfinished transfers',
-  'app.unfinishedTransfers.body': 'Resume or discard them in Transfers.',
+  'app.unfinishedTransfers.body': 'Open Transfers to resume or discard.',
   'app.cutShort.title': '{{name}} did not finish',
   'app.cutShort.waiting': 'Velmarch closed before it ran on: {{hosts}}.',
   'app.cutShort.begun': 'It had started on: {{hosts}}.',

@@ -110,7 +110,8 @@ class ValueGuard {
       (name === 'sqlite3' && word !== first) ||
       (word === first && (programs.RUN_FIRST.test(name) || this.#isFrom([word]))) ||
       [args[at - 1] ?? '', word].some((option) => programs.BEFORE_TEXT.test(option))
-    if (args.some((word, at) => this.#holds(word) && isText(word, at))) return true
+    const isQuoted = (word: string) => programs.isQuotedIn(word, name, this.#values)
+    if (args.some((word, at) => this.#holds(word) && isText(word, at) && !isQuoted(word))) return true
 
     const isFed = this.#isFrom(inputs)
     const runsInput = name === 'ssh' ? !/^["'].*\s/s.test(args.at(-1) ?? '') : !first || programs.RUN_INPUT.test(name)

@@ -163,6 +163,16 @@ test.each([
 })
 
 test.each([
+  'psql -c "delete from t where id={{x}}"',
+  `psql -c "delete from t where name='$name' and id={{x}} and a='b'"`,
+  `psql -c "delete from t /* don't */ where id={{x}} and a='b'"`,
+  `psql -c "delete from t where a='b' -- don't\nand id={{x}} and a='b'"`,
+  `sh -c "psql -c 'select {{x}}'"`,
+])('not even plain words are inserted where %j has no quotes around them', (script) => {
+  expect(() => renderGiven(script, '1 or 1')).toThrow(/might run part of the value of x for web/)
+})
+
+test.each([
   'count={{x}}; echo $((count + 1))',
   '[[ {{x}} -gt 5 ]] && echo more',
   'value={{x}}; list[value]=1',
@@ -208,6 +218,12 @@ test.each([
   ['cp run /tmp; sh /tmp/run {{x}}', 'a b', "cp run /tmp; sh /tmp/run 'a b'"],
   ['while read -r line; do echo "$line"; done < {{x}}', 'a b', `while read -r line; do echo "$line"; done < 'a b'`],
   ["git commit -m 'Fix: {{x}}'", 'it; at last', "git commit -m 'Fix: ''it; at last'''"],
+  [`psql -c "select '{{x}}'"`, 'Zoë Li', `psql -c "select '"'Zoë Li'"'"`],
+  [
+    `sqlite3 a.db "update t set a='on {{x}}' where b='c'"`,
+    'a b',
+    `sqlite3 a.db "update t set a='on "'a b'"' where b='c'"`,
+  ],
 ])('%j takes %j as a word', (script, x, rendered) => {
   expect(renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })).toBe(rendered)
 })

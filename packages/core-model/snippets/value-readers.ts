@@ -5,8 +5,9 @@ export const SHELL = /^\w*sh$/
 /** These run the text after "-c" or the like, or else a file, or else their input. */
 const RUN_SCRIPT = oneOf(String.raw`
   \w*sh source python[\d.]* node php perl ruby lua su runuser script flock split rsync vim? crontab`)
+const QUERY_PROGRAMS = 'psql mysql mariadb clickhouse-client sqlite3'
 /** These also run their input if they have arguments. */
-export const RUN_INPUT = oneOf('psql mysql mariadb clickhouse-client sqlite3 ed ex at batch')
+export const RUN_INPUT = oneOf(`${QUERY_PROGRAMS} ed ex at batch`)
 /** These run their first argument. */
 export const RUN_FIRST = oneOf('g?sed [gm]?awk')
 /** These run all of their arguments as one text. */
@@ -16,6 +17,14 @@ export const RUN_ALL = oneOf(
 
 export const isReader = (program: string): boolean =>
   [RUN_SCRIPT, RUN_INPUT, RUN_FIRST, RUN_ALL].some((programs) => programs.test(program))
+
+/** A query without comments, with all values between its own quotes. */
+const QUOTING_QUERY = /^"(?:(?!--|\/\*)[^"'$`\\#\ufdd0]|'[^"'$`\\]*')*"$/
+const WORDS = /^[\p{L}\p{M}\p{N} @.,:_-]+$/u
+
+/** Plain words cannot end the quotes around them in a query. */
+export const isQuotedIn = (query: string, program: string, values: string[]): boolean =>
+  oneOf(QUERY_PROGRAMS).test(program) && QUOTING_QUERY.test(query) && values.every((value) => WORDS.test(value))
 
 /** These start another program, which stands among their arguments. */
 export const LAUNCH = oneOf(`

@@ -153,10 +153,11 @@ export class SftpChannels {
     for (const origin of this.#origins.values()) origin.hostId = newIds.get(origin.hostId ?? '') ?? origin.hostId
   }
 
-  /** The newest channel to the host that does not have root's rights. With a route, only one that leads there. */
-  liveSftpForHost(hostId: string, route?: string): string | undefined {
+  /** The newest channel to the host with these rights. With a route, only one that leads there. */
+  liveSftpForHost(hostId: string, asRoot?: true, route?: string): string | undefined {
     return [...this.#open.values()].findLast(
-      (channel) => channel.hostId === hostId && !channel.asRoot && (route === undefined || channel.route === route),
+      (channel) =>
+        channel.hostId === hostId && channel.asRoot === asRoot && (route === undefined || channel.route === route),
     )?.sftpId
   }
 

@@ -14,26 +14,27 @@ export type ChannelLookups = Pick<
   'resolveSftp' | 'originOf' | 'labelOf' | 'liveSftpForHost' | 'returns' | 'isIn'
 >
 
-/** Undefined for a channel with root's rights, or to a host that is not saved. */
+/** Undefined for a channel to a host that is not saved. */
 export function placeOf(channels: ChannelLookups, target: FsTarget): Place | undefined {
   if (target.kind === 'local') return { kind: 'local' }
   const { hostId = null, route, asRoot } = channels.originOf(target.sftpId) ?? {}
-  return hostId === null || asRoot ? undefined : { kind: 'host', hostId, route }
+  return hostId === null ? undefined : { kind: 'host', hostId, route, ...(asRoot && { asRoot }) }
 }
 
 /** Whether the host was edited, and its open files are those of another machine or account. */
 export function leadsElsewhere(channels: ChannelLookups, place: Place): boolean {
   if (place.kind === 'local') return false
-  const { hostId, route } = place
-  return !channels.liveSftpForHost(hostId, route) && channels.liveSftpForHost(hostId) !== undefined
+  const { hostId, asRoot, route } = place
+  return !channels.liveSftpForHost(hostId, asRoot, route) && channels.liveSftpForHost(hostId, asRoot) !== undefined
 }
 
 export function targetOf(channels: ChannelLookups, place: Place): FsTarget {
   if (place.kind === 'local') return { kind: 'local' }
-  const { hostId, route } = place
-  const sftpId = channels.liveSftpForHost(hostId, route)
+  const { hostId, asRoot, route } = place
+  const sftpId = channels.liveSftpForHost(hostId, asRoot, route)
   if (sftpId) return { kind: 'sftp', sftpId }
-  throw errorWithText(leadsElsewhere(channels, place) ? 'NOT_CONNECTED_elsewhere' : 'NOT_CONNECTED_closed', { hostId })
+  if (leadsElsewhere(channels, place)) throw errorWithText('NOT_CONNECTED_elsewhere', { hostId })
+  throw errorWithText(asRoot ? 'NOT_CONNECTED_asRoot' : 'NOT_CONNECTED_closed', { hostId })
 }
 
 /** What a transfer of these sources writes in a folder here or on a host. */

@@ -39,6 +39,11 @@ async function setUp() {
   writeFileSync(join(here, 'big'), BIG)
   const openFiles = async (options?: SftpOptions) =>
     ({ kind: 'sftp', sftpId: (await sessions.sftps.openFor({ hostId: host.id }, options)).sftpId }) as const
+  const openQuick = async () => {
+    const quick = { username: server.username, address: '127.0.0.1', port: line.port }
+    const { id } = await world.openTerminal({ quick })
+    return { kind: 'sftp', sftpId: (await sessions.openSftp(id)).sftpId } as const
+  }
   const reaches = (xferId: string, status: XferStatus) =>
     eventually(() => transfers.list().find((view) => view.xferId === xferId && view.status === status))
   const upload = async (target: FsTarget) => {
@@ -52,8 +57,8 @@ async function setUp() {
     await eventually(() => sessions.sftps.list().length === 0)
   }
   /** Leaves an upload that failed half way and was removed from the queue. */
-  const leaveUnfinished = async () => {
-    const xferId = await upload(await openFiles())
+  const leaveUnfinished = async (options?: SftpOptions) => {
+    const xferId = await upload(await openFiles(options))
     await cut()
     await reaches(xferId, 'failed')
     transfers.clearFinished()
@@ -63,7 +68,21 @@ async function setUp() {
     expect(readdirSync(there)).toEqual(['big'])
     expect(readFileSync(join(there, 'big')).equals(BIG)).toBe(true)
   }
-  return { ...world, host, transfers, line, here, there, openFiles, reaches, upload, cut, leaveUnfinished, expectWhole }
+  return {
+    ...world,
+    host,
+    transfers,
+    line,
+    here,
+    there,
+    openFiles,
+    openQuick,
+    reaches,
+    upload,
+    cut,
+    leaveUnfinished,
+    expectWhole,
+  }
 }
 
 test('an upload that loses its connection fails, and resumes from its part file on the next channel', async () => {
@@ -354,26 +373,34 @@ test.each([
 
 // Logs in by password.
 asRoot('a transfer of a quick connection goes on over the next one to the same machine', async () => {
-  const { sessions, transfers, line, openTerminal, reaches, upload, cut, expectWhole } = await setUp()
-  const connect = async () => {
-    const { id } = await openTerminal({ quick: { username: server.username, address: '127.0.0.1', port: line.port } })
-    return { kind: 'sftp', sftpId: (await sessions.openSftp(id)).sftpId } as const
-  }
-  const first = await upload(await connect())
+  const { transfers, line, openQuick, reaches, upload, cut, expectWhole } = await setUp()
+  const first = await upload(await openQuick())
   await cut()
   await reaches(first, 'failed')
   line.open()
-  await connect()
+  await openQuick()
   const { xferId } = await transfers.retry(first)
   expect(await reaches(xferId, 'ok')).toMatchObject({ verified: 'sha256' })
   expectWhole()
 })
 
+// Logs in by password.
 asRoot('what nobody could resume after the next start is deleted when the profile closes', async () => {
-  const { sessions, there, openFiles, upload } = await setUp()
-  await upload(await openFiles({ asRoot: true }))
+  const { sessions, there, openQuick, upload } = await setUp()
+  await upload(await openQuick())
   expect(readdirSync(there)).toEqual([PART])
   await sessions.closeAll()
+  expect(readdirSync(there)).toEqual([])
+})
+
+asRoot('what an upload as administrator has begun is listed, and discarded as administrator', async () => {
+  const { transfers, there, openFiles, leaveUnfinished } = await setUp()
+  const id = await leaveUnfinished({ asRoot: true })
+  await openFiles()
+  await expect(transfers.discardUnfinished(id)).rejects.toThrow('Open them as administrator')
+  expect(await transfers.closedHostsOfUnfinished(id, true)).toMatchObject([{ asRoot: true }])
+  await openFiles({ asRoot: true })
+  await transfers.discardUnfinished(id)
   expect(readdirSync(there)).toEqual([])
 })
 

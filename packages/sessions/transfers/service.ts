@@ -21,7 +21,7 @@ import {
   targetOf,
   writtenPaths,
 } from './ends.ts'
-import { isSamePlace, type Place, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
+import { type HostPlace, isSamePlace, type Place, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
 
 const DAY_MS = 86_400_000
 /** How old the saved progress may be after a crash. Saving writes to the disk. */
@@ -128,13 +128,13 @@ export class TransferService {
   }
 
   /** The saved hosts of an ended or paused transfer whose files are no longer open. */
-  closedHosts(xferId: string): string[] {
+  closedHosts(xferId: string): HostPlace[] {
     const { src, dst } = this.#queued(xferId).params
     return this.#closedAmong([src, dst].map(({ target }) => placeOf(this.#channels, target)))
   }
 
   /** The same for an unfinished transfer, of which only the destination is needed to discard it. */
-  async closedHostsOfUnfinished(id: string, isDiscarded: boolean): Promise<string[]> {
+  async closedHostsOfUnfinished(id: string, isDiscarded: boolean): Promise<HostPlace[]> {
     const { src, dst } = await this.#unfinished.get(id)
     if (isDiscarded && (await this.#isLost(dst.place))) return []
     return this.#closedAmong(isDiscarded ? [dst.place] : [src.place, dst.place])
@@ -453,9 +453,12 @@ export class TransferService {
     }
   }
 
-  #closedAmong(places: (Place | undefined)[]): string[] {
-    const hostIds = places.flatMap((place) => (place?.kind === 'host' ? place.hostId : []))
-    return [...new Set(hostIds)].filter((hostId) => !this.#channels.liveSftpForHost(hostId))
+  #closedAmong(places: (Place | undefined)[]): HostPlace[] {
+    const hosts = places.filter((place) => place?.kind === 'host')
+    return hosts.filter((host, index) => {
+      const isFirst = hosts.findIndex((other) => isSamePlace(host, other)) === index
+      return isFirst && !this.#channels.liveSftpForHost(host.hostId, host.asRoot)
+    })
   }
 
   /** Whether the host was deleted, or no longer leads to what was begun there. */

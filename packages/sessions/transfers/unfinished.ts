@@ -11,11 +11,12 @@ const logger = createLogger('session-services:transfer')
 
 /** One end of a transfer, in a form that remains valid after its channel has closed. */
 export type Place = { kind: 'local' } | HostPlace
-interface HostPlace {
+export interface HostPlace {
   kind: 'host'
   hostId: string
   /** See `routeOf`. Missing in entries of earlier versions. */
   route?: string
+  asRoot?: true | undefined
 }
 
 export interface UnfinishedEntry {
@@ -109,7 +110,8 @@ export class UnfinishedList {
 
 export function isSamePlace(one: Place, other: Place | undefined): boolean {
   if (one.kind === 'local' || other?.kind !== 'host') return one.kind === other?.kind
-  return one.hostId === other.hostId && (one.route ?? other.route) === (other.route ?? one.route)
+  if (one.hostId !== other.hostId || one.asRoot !== other.asRoot) return false
+  return (one.route ?? other.route) === (other.route ?? one.route)
 }
 
 /** An entry that changes keeps its place: several transfers report their part files in any order. */

@@ -16,7 +16,7 @@ import { runAction } from '../../commands/actions.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { applyConnectProgress, useConnectProgress } from '../../workspace/connect-progress.ts'
 import { useFileConnections } from '../../workspace/files/connections.ts'
-import { sftpProgressIdOf } from '../../workspace/files/targets.ts'
+import { getRememberedPath, sftpProgressIdOf } from '../../workspace/files/targets.ts'
 import { useTransfersPanel, useTransfersStore } from '../../workspace/files/transfers.ts'
 import { openSftpForHost } from '../../workspace/open-sftp.ts'
 import { patchPane } from '../../workspace/status.ts'
@@ -222,6 +222,16 @@ describe('a file pane', () => {
     await button('Open as administrator').click()
     await expect.poll(() => right.state.folder?.path).toBe('/srv/www')
     expect(main.asked('sftp.open').at(-1)).toMatchObject({ asRoot: true })
+  })
+
+  test('begins where the account was last, not the administrator', async () => {
+    const { right } = await openHost()
+    const hostId = right.state.target.kind === 'host' ? right.state.target.hostId : ''
+    await right.goTo('/srv/www')
+    toggleAdmin(right)
+    await expect.poll(() => right.state).toMatchObject({ status: 'ready', target: { asRoot: true } })
+    await right.goTo('/root')
+    expect([right.state.folder?.path, getRememberedPath(hostId)]).toEqual(['/root', '/srv/www'])
   })
 
   test.each(['copies', 'edits', 'other pane'])('opens as administrator without ending the %s', async (work) => {

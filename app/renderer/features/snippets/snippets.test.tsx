@@ -255,7 +255,7 @@ test('a run that ends before its request is answered is shown as ended, with its
   await button('Run on hosts…').click()
   await dialog.getByRole('radio', { name: 'Collect results' }).click()
   await inDialog('Run on 1 host').click()
-  await expect.element(dialog).toMatchTextContent('Finished on 1 host. Failed: 1')
+  await expect.element(dialog).toMatchTextContent('Finished on 1 host. Failed: 1 (lab)')
   expect(main.asked('fleet.run.start')).toEqual([
     { snippetId: shared.id, script: shared.script, values: {}, hostIds: [lab.id] },
   ])

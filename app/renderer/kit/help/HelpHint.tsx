@@ -2,7 +2,6 @@ import { type ReactNode, createContext, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform, useShortcut } from '../../commands/shortcuts.ts'
-import { cn } from '../cn.ts'
 
 /** Lets a help button tell the surrounding `HelpHintScope` that there is help. */
 export const HelpHintContext = createContext<((hasHelp: true) => void) | null>(null)
@@ -16,17 +15,16 @@ export function HelpHintScope({ children }: { children: (hint: ReactNode) => Rea
   return <HelpHintContext value={register}>{children(hasHelp && <HelpHint />)}</HelpHintContext>
 }
 
-function HelpHint({ className }: { className?: string }) {
+function HelpHint() {
   const { t } = useTranslation()
   const shortcut = useShortcut('help.field')
   const platform = shortcutPlatform()
   return (
-    <p className={cn('flex flex-wrap items-center gap-1 text-xs text-subtle', className)}>
-      <Kbd accelerator="F1" platform={platform} />
+    <p className="text-xs text-subtle">
+      <Kbd accelerator="F1" platform={platform} />{' '}
       {shortcut && (
         <>
-          {t('help.keyHintOr')}
-          <Kbd accelerator={shortcut} platform={platform} />
+          {t('help.keyHintOr')} <Kbd accelerator={shortcut} platform={platform} />{' '}
         </>
       )}
       {t('help.keyHint')}

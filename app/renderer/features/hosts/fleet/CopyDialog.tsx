@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { PullView, PushView } from '#contract/ipc/views/fleet'
 import { FleetTargetPicker } from '../../../fleet/FleetTargetPicker.tsx'
+import { failedText } from '../../../fleet/failed.ts'
 import { HOST_MARKS } from '../../../fleet/marks.tsx'
 import { fleetHostIds, fleetRequest, hasTooMany, tickedTargets } from '../../../fleet/targets.ts'
 import { errorText } from '../../../format/connect.ts'
@@ -83,9 +84,6 @@ export const MIB = 2 ** 20
 export function CopyProgress({ kind, view, description, failure, cancel, retry, onClose }: CopyProgressProps) {
   const { t } = useTranslation(['hosts', 'common', 'profile', 'snippets'])
   const lines: Line[] = view.hosts
-  const failed = lines.filter(({ status }) => status === 'failed').length
-  // Their rows may be further down.
-  const failures = failed > 0 ? `${t('snippets:fleetRun.status.failed')}: ${failed}` : ''
   const count = lines.filter(({ status }) => status === 'failed' || status === 'cancelled').length
   const again = useSubmit(true, retry)
   const close = useRef<HTMLButtonElement>(null)
@@ -117,7 +115,7 @@ export function CopyProgress({ kind, view, description, failure, cancel, retry, 
       onOpenChange={onClose}
       size="lg"
       title={title}
-      description={[description, failures].filter(Boolean).join(' · ')}
+      description={[description, failedText(lines)].filter(Boolean).join(' · ')}
       footer={footer}
     >
       <DialogFailure message={again.error ?? failure} />

@@ -93,11 +93,11 @@ const isNewer = (entry?: FsEntry, other?: FsEntry) =>
 function Side({ title, entry, isNewer }: { title: string; entry?: FsEntry; isNewer: boolean }) {
   const { t } = useTranslation('sftp')
   return (
-    <div role="group" aria-label={title} className="rounded-lg border px-3 py-2">
-      <p className="flex items-center justify-between gap-2 pb-1 font-semibold">
-        {title}
+    <div className="rounded-lg border px-3 py-2">
+      <h3 className="pb-1 font-semibold">
+        {`${title} `}
         {isNewer && <Badge>{t('conflict.newer')}</Badge>}
-      </p>
+      </h3>
       <p>{entry ? formatBytes(entry.size) : t('editInPlace.gone')}</p>
       {entry && <p className="text-muted">{formatMtime(entry.mtime)}</p>}
     </div>

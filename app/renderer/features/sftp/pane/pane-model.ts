@@ -160,9 +160,9 @@ export class PaneModel {
     if (number !== this.#latest) return
     this.#wanted = undefined
     this.dispatch({ ...outcome, keepsDraft })
-    // The initial folder was not chosen by the person, so it is not remembered.
-    if (outcome.type === 'loaded' && target.kind === 'host' && status !== 'connecting')
-      setRememberedPath(target.hostId, outcome.path)
+    // Not the initial folder, which nobody has chosen, and none that only an administrator may open.
+    const isRemembered = target.kind === 'host' && !target.asRoot && status !== 'connecting'
+    if (outcome.type === 'loaded' && isRemembered) setRememberedPath(target.hostId, outcome.path)
   }
 }
 

@@ -320,7 +320,8 @@ function UnfinishedCard({ item }: { item: UnfinishedXfer }) {
       }
     >
       <p>
-        {formatBytes(item.bytesDone)} / {formatBytes(item.totalBytes)} ·{' '}
+        {/* Nothing was counted if it was cut off at its beginning. */}
+        {item.totalBytes > 0 && `${formatBytes(item.bytesDone)} / ${formatBytes(item.totalBytes)} · `}
         {ageDays === 0 ? t('transfers.unfinished.today') : t('transfers.unfinished.age', { count: ageDays })}
       </p>
       {isGivenUp && <p>{t('transfers.unfinished.givenUp')}</p>}

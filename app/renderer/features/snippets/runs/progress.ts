@@ -1,5 +1,6 @@
 import type { TFunction } from 'i18next'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
+import { failedText } from '../../../fleet/failed.ts'
 
 export type RunHost = FleetRunView['hosts'][number]
 
@@ -15,6 +16,8 @@ export function progressText(t: TFunction<'snippets'>, run: FleetRunView): strin
   const count = run.hosts.length
   if (run.running) return t('fleetRun.running', { done: endedCount(run), count })
   const byStatus = Map.groupBy(run.hosts, ({ status }) => status)
-  const results = Array.from(byStatus, ([status, hosts]) => `${t(`fleetRun.status.${status}`)}: ${hosts.length}`)
+  const results = Array.from(byStatus, ([status, hosts]) =>
+    status === 'failed' ? failedText(hosts) : `${t(`fleetRun.status.${status}`)}: ${hosts.length}`,
+  )
   return t('fleetRun.finished', { count, results: results.join(', ') })
 }
