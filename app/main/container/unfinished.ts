@@ -3,7 +3,7 @@ import type { UnfinishedKind } from '#core-model/notifications/notify-text'
 import { baseNameOf } from '#sessions/remote-files'
 import { runsCommand } from '#sessions/session/running-command'
 import { isMoving } from '#sessions/transfers/service'
-import { hostLabel, NOT_BEGUN } from '../fleet/job.ts'
+import { hostLabel } from '../fleet/job.ts'
 import type { AppContainer } from './container.ts'
 import type { Closing } from './sessions.ts'
 
@@ -42,27 +42,24 @@ export async function unfinishedWork(container: AppContainer, closing?: Closing)
   })
   const found: Unfinished[] = [
     { kind: 'terminals', names: sessions.filter((_, at) => running[at]).map(({ label }) => label) },
-    { kind: 'macros', names: labelsOf((id) => snippets.macros.sessionIds.has(id)) },
+    { kind: 'macros', names: labelsOf((id) => snippets.macros.names.has(id)) },
     { kind: 'snippets', names: labelsOf((id) => snippets.waitingIn.has(id)) },
     { kind: 'transfers', names: copies.map(({ src }) => baseNameOf(src.paths[0]!)) },
     { kind: 'shares', names: labelsOf((id) => watched.includes(id)) },
     { kind: 'recordings', names: labelsOf((id) => Boolean(recordings.live?.recordingOf(id))) },
   ]
   if (!closing) {
-    const runs = snippets.fleetRuns.list()
+    const runs = snippets.fleetRuns.unended()
+    const fileRuns = [...files.push.unended(), ...files.pull.unended()]
     const archives = files.pull.list().filter(({ zip }) => zip === 'writing')
     const forwards = live.forwards.status().filter(({ activeConnections }) => activeConnections > 0)
     found.push(
-      { kind: 'hosts', names: hostsOf(runs, ['running']) },
-      { kind: 'waiting', names: hostsOf(runs, NOT_BEGUN) },
+      { kind: 'hosts', names: runs.flatMap(({ begun }) => begun) },
+      { kind: 'waiting', names: runs.flatMap(({ waiting }) => waiting) },
       { kind: 'archives', names: archives.map(({ zipPath }) => basename(zipPath)) },
-      { kind: 'copies', names: hostsOf([...files.push.list(), ...files.pull.list()], NOT_BEGUN) },
+      { kind: 'copies', names: fileRuns.flatMap(({ waiting }) => waiting) },
       { kind: 'forwards', names: await Promise.all(forwards.map(({ ruleId }) => hostLabel(container.app, ruleId))) },
     )
   }
   return found.filter(({ names }) => names.length > 0)
-}
-
-function hostsOf(runs: { hosts: { label: string; status: string }[] }[], states: readonly string[]): string[] {
-  return runs.flatMap(({ hosts }) => hosts.filter(({ status }) => states.includes(status)).map(({ label }) => label))
 }

@@ -10,7 +10,7 @@ import type { UnendedRun } from './cut-short.ts'
 /** A view has up to 500 rows and is sent whole to every window, so changes are collected for this long. */
 const REPORT_MS = 250
 
-export const NOT_BEGUN = ['waiting', 'connecting']
+const NOT_BEGUN = ['waiting', 'connecting']
 const BEGUN = ['running', 'uploading', 'downloading']
 
 export interface FleetPorts<View> extends CorePorts {

@@ -1,5 +1,5 @@
 import { errorWithText } from '#core-model/error-text'
-import type { FleetRunView, MacroView } from '#contract/ipc/views/fleet'
+import type { FleetRunView } from '#contract/ipc/views/fleet'
 import {
   builtinsIn,
   type LoginShell,
@@ -30,8 +30,6 @@ export class SnippetService {
   readonly macros = new MacroRunner()
   readonly fleetRuns: FleetRuns
   readonly #context: ProfileContext
-  /** By run id. */
-  readonly #macrosUnderWay = new Map<string, MacroView>()
   /** The snippets that wait for the first prompt of a terminal, by session id. */
   readonly #waiting = new Map<string, AbortController>()
 
@@ -52,8 +50,6 @@ export class SnippetService {
     })
     this.macros.onState((view) => {
       events.emit('macro.state', view)
-      if (['done', 'failed', 'cancelled'].includes(view.state)) this.#macrosUnderWay.delete(view.runId)
-      else this.#macrosUnderWay.set(view.runId, view)
       notes.update()
     })
 
@@ -67,7 +63,7 @@ export class SnippetService {
   }
 
   #unendedMacros(): UnendedRun[] {
-    return [...this.#macrosUnderWay.values()].map(({ name, sessionId }) => {
+    return [...this.macros.names].map(([sessionId, name]) => {
       return { name, begun: [this.#context.liveSessions?.find(sessionId)?.label ?? ''], waiting: [] }
     })
   }

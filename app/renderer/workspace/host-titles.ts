@@ -1,13 +1,17 @@
+import type { EntityView } from '#contract/ipc/views/entities'
 import { isSharedVault } from '#core-model/records/approvals'
 import { findIn } from '#core-model/records/vault-records'
 import { toldApart, wayText } from '../kit/controls/record-options.ts'
 import { byId, vaultName, vaultsQuery } from '../state/entities.ts'
+import { oncePerList } from '../state/once-per-list.ts'
 import { entitiesQuery, queryClient } from '../state/queries.ts'
+
+const byLabel = oncePerList((hosts: readonly EntityView<'host'>[]) => Map.groupBy(hosts, ({ label }) => label))
 
 /** The host's label, and what tells it from other hosts of that label, as in pickers. */
 export async function hostTitle({ id, label }: { id: string; label: string }): Promise<string> {
   const hosts = await queryClient.ensureQueryData(entitiesQuery('host'))
-  const namesakes = hosts.filter((host) => host.label === label)
+  const namesakes = byLabel(hosts).get(label) ?? []
   if (namesakes.length < 2) return label
   const [groups, vaults] = await Promise.all([
     queryClient.ensureQueryData(entitiesQuery('group')),

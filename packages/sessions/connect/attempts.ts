@@ -15,8 +15,10 @@ import type { BuiltSpec } from './spec.ts'
  * who have yet to type a password.
  */
 const MOST_LOGINS = 8
-/** A login may wait for somebody's phone, and a host may be down. Others then wait no longer than this. */
-const LONGEST_TURN_MS = 5000
+/** A server that is not reached by then is down, and turns nobody away. A lost packet is sent again after a second. */
+const REACHED_AFTER_MS = 2000
+/** A login may wait for somebody's phone. By then the server has given up on it, even if we never hear of that. */
+const LONGEST_LOGIN_MS = 120_000
 /** A server counts a login until it serves the connection, which is some milliseconds after the client's last step. */
 const SERVED_AFTER_MS = 500
 
@@ -46,10 +48,8 @@ export interface Attempt {
   readonly options: AttemptOptions
   /** Aborts when the attempt is over, for whatever reason. */
   readonly ended: AbortSignal
-  /** Lets the next one log in to the same first hop. */
-  endTurn?: () => void
-  /** The person has been asked, and most others will use the same answer. */
-  hasAsked?: boolean
+  /** Lets the next one log in to the same first hop, after this time. A later call replaces an earlier one. */
+  endTurn?: (afterMs?: number) => void
   /** Once the core reports detailed steps, none are derived from its connection states. */
   lastStep?: ProgressEvent
   hostKeyOutcome?: HostKeyOutcome
@@ -151,15 +151,16 @@ export class Attempts {
     if (others().length >= MOST_LOGINS) attempt.options.onProgress?.({ type: 'step', hop: 0, step: 'queue' })
     while (others().length >= MOST_LOGINS)
       await unlessCancelled(Promise.race(others().map(({ ended }) => ended)), attempt.options.signal)
-    const { promise: ended, resolve: endTurn } = Promise.withResolvers<void>()
+    const { promise: ended, resolve } = Promise.withResolvers<void>()
     const login = { server, ended }
     this.#logins.add(login)
-    const timer = setTimeout(() => attempt.hasAsked || endTurn(), LONGEST_TURN_MS)
-    void ended.then(() => {
+    void ended.then(() => this.#logins.delete(login))
+    let timer: NodeJS.Timeout | undefined
+    attempt.endTurn = (afterMs = 0) => {
       clearTimeout(timer)
-      this.#logins.delete(login)
-    })
-    attempt.endTurn = endTurn
+      timer = setTimeout(resolve, afterMs)
+    }
+    attempt.endTurn(REACHED_AFTER_MS)
   }
 
   /** Undefined if the connect was cancelled: its questions are not shown. */
@@ -198,7 +199,6 @@ export class Attempts {
     // Cancelled while the question was being prepared. Nothing would withdraw it any more.
     if (!attempt && !this.#isOpen(connId)) throw new RpcError('CANCELLED', 'the connection was cancelled')
     if (attempt?.options.isSilent) throw new RpcError('NEEDS_INPUT', 'The connection has a question')
-    if (attempt) attempt.hasAsked = true
     const { progressId, jobId } = attempt?.options ?? {}
     const question = { ...payload, progressId, jobId }
     const wait = waitOfPrompt(kind, payload)
@@ -227,16 +227,16 @@ export class Attempts {
 
   async #onProgress({ connId, hop, step, via, method, keyRef }: Params<'conn.progress'>): Promise<void> {
     const attempt = this.#running.get(connId)
-    const endTurn = attempt?.endTurn
-    const last = (attempt?.built.hops.length ?? 0) - 1
-    if (attempt && step === 'authenticated') {
+    if (!attempt) return
+    const last = attempt.built.hops.length - 1
+    if (step === 'transport' && hop === 0) attempt.endTurn?.(LONGEST_LOGIN_MS)
+    // The jump hosts have led there, so they serve the connection. Others may share no more than these.
+    else if (step === 'transport' && hop === last) attempt.endTurn?.()
+    if (step === 'authenticated') {
       this.auth.remember(attempt.scope, hop)
-      // All that others may share are the jump hosts.
-      if (endTurn && hop >= last - 1) setTimeout(endTurn, SERVED_AFTER_MS)
+      if (hop === last - 1) attempt.endTurn?.(SERVED_AFTER_MS)
     }
-    // The jump hosts have led there, so they serve the connection.
-    if (step === 'transport' && hop > 0 && hop === last) endTurn?.()
-    const report = attempt?.options.onProgress
+    const report = attempt.options.onProgress
     if (!report) return
     const isAgent = keyRef === 'system-agent'
     const event = { type: 'step', hop, step, via, method, ...(isAgent && { agent: true }) } as const

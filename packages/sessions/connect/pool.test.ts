@@ -126,6 +126,15 @@ asRoot('many terminals also connect while their jump host waits for its password
   expect(told).toContainEqual({ type: 'step', hop: 0, step: 'queue' })
 })
 
+asRoot('a slow login counts for as long as it takes', async () => {
+  const pam = ['account required pam_exec.so quiet /bin/sleep 3', 'session required pam_permit.so']
+  const slow = await startSshServer({ pam, config: ['MaxStartups 9:100:9'] })
+  onTestFinished(() => slow.stop())
+  const { pool, addHost } = await start()
+  const { id: hostId } = await addHost(server, { hostChain: [(await addHost(slow)).id] })
+  await Promise.all(Array.from({ length: 10 }, () => pool.open({ hostId })))
+})
+
 asRoot('a password goes to no other machine, even one of the same address behind another jump host', async () => {
   const { pool, prompts } = await start()
   await pool.open({ quick: quickTo(server) })

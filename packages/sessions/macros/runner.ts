@@ -19,6 +19,7 @@ export interface Macro extends MacroScript {
 
 interface Run {
   runId: string
+  name: string
   lock: LockGate
   interrupt(how: 'cancelled' | 'closed'): void
 }
@@ -30,9 +31,9 @@ export class MacroRunner {
   readonly #runs = new Map<string, Run>()
   readonly #states = new Emitter<[MacroView]>(logger.warn, 'macro listener threw')
 
-  /** The terminals in which a macro runs. */
-  get sessionIds(): ReadonlySet<string> {
-    return new Set(this.#runs.keys())
+  /** The names of those that run, by session id. */
+  get names(): ReadonlyMap<string, string> {
+    return new Map([...this.#runs].map(([sessionId, { name }]) => [sessionId, name]))
   }
 
   /** Null if a macro is already running in the terminal. `done` never rejects: the last view has the result. */
@@ -46,14 +47,15 @@ export class MacroRunner {
     const lock = new LockGate(this.#isLocked, (isHeld) => {
       if (view) this.#states.emit(isHeld ? { ...view, state: 'held' } : view)
     })
-    this.#runs.set(sessionId, { runId, lock, interrupt: (how) => life.abort(how) })
+    this.#runs.set(sessionId, { runId, name: macro.name, lock, interrupt: (how) => life.abort(how) })
     const unsubscribe = sessions.onState((event) => {
       // Reconnecting also ends the macro: the next stream knows nothing of what was typed before.
       if (event.sessionId === sessionId && event.state !== 'ready') life.abort('closed')
     })
-    const done = this.#run(runId, session, macro, { signal: life.signal, lock, show }).finally(() => {
+    const done = this.#run(runId, session, macro, { signal: life.signal, lock, show }).then((last) => {
       unsubscribe()
       this.#runs.delete(sessionId)
+      show(last)
     })
     return { runId, done }
   }
@@ -87,16 +89,17 @@ export class MacroRunner {
     return this.#states.on(listener)
   }
 
+  /** Returns the last view. */
   async #run(
     runId: string,
     session: Session,
     macro: Macro,
     { signal, lock, show }: { signal: AbortSignal; lock: LockGate; show(this: void, view: MacroView): void },
-  ): Promise<void> {
+  ): Promise<MacroView> {
     const { steps, problems } = parseMacro(macro.script)
     const total = steps.length
     let at = { runId, sessionId: session.id, name: macro.name, step: 0, total, line: steps[0]?.line ?? 0 }
-    if (problems.length > 0) return show({ ...at, state: 'failed', failure: { code: 'invalid', problems } })
+    if (problems.length > 0) return { ...at, state: 'failed', failure: { code: 'invalid', problems } }
 
     const terminal = new MacroSteps(session, macro, signal, lock)
     try {
@@ -105,10 +108,10 @@ export class MacroRunner {
         show({ ...at, state: STATES[step.op], ...(step.op === 'wait' && { pattern: step.pattern }) })
         await terminal.perform(step)
       }
-      show({ ...at, step: total, line: 0, state: 'done' })
+      return { ...at, step: total, line: 0, state: 'done' }
     } catch (error) {
-      if (signal.reason === 'cancelled') show({ ...at, state: 'cancelled' })
-      else show({ ...at, state: 'failed', failure: failureOf(error, at.line, signal) })
+      if (signal.reason === 'cancelled') return { ...at, state: 'cancelled' }
+      return { ...at, state: 'failed', failure: failureOf(error, at.line, signal) }
     } finally {
       terminal.dispose()
     }

@@ -1,8 +1,11 @@
+import { QueryObserver } from '@tanstack/react-query'
 import { messageOf } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { OpenTabs } from '#core-model/settings/settings-records'
 import { invoke, on } from '../../bridge.ts'
+import { byId } from '../../state/entities.ts'
 import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
+import { entitiesQuery, queryClient } from '../../state/queries.ts'
 import { loadSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { useUiStore } from '../../state/ui.ts'
@@ -144,14 +147,12 @@ function followHosts(): () => void {
     syncHostTitles(panes).catch(warn('could not follow a host change in the open tabs'))
   }
   return stopAll(
-    on('entities.changed', ({ types, moved }) => {
-      if (moved) followMoves(moved)
-      if (types.includes('host')) sync()
-    }),
+    on('entities.changed', ({ moved }) => moved && followMoves(moved)),
+    // Notifies after each change, and after an unlock.
+    new QueryObserver(queryClient, entitiesQuery('host')).subscribe(({ isSuccess }) => isSuccess && sync()),
     useTabsStore.subscribe(({ panes }, before) => {
       if (panes !== before.panes) sync(Object.values(panes).filter(({ paneId }) => !(paneId in before.panes)))
     }),
-    onAppUnblocked(() => sync()),
   )
 }
 
@@ -163,14 +164,13 @@ function followMoves(newIds: Readonly<Record<string, string>>): void {
   tabs.followHosts(newIds)
 }
 
-/**
- * Fetched one by one, since few of perhaps thousands of hosts are open. For a deleted host, only file panes that never
- * connected are closed.
- */
+/** For a deleted host, only file panes that never connected are closed. */
 async function syncHostTitles(panes: Iterable<Pane>): Promise<void> {
   const hostIds = new Set([...panes].flatMap((pane) => hostIdOf(pane) ?? []))
+  if (hostIds.size === 0) return
+  const hosts = byId(await queryClient.ensureQueryData(entitiesQuery('host')))
   for (const id of hostIds) {
-    const host = await invoke('entities.get', { id, isFollowed: true })
+    const host = hosts.get(id) ?? (await invoke('entities.get', { id, isFollowed: true }))
     if (host?.type !== 'host') {
       closeRestoredFilePanes(id)
       continue

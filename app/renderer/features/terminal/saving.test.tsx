@@ -182,6 +182,7 @@ test('the last session is restored after the unlock; nothing connects automatica
       sftpTabs: [{ hostId, title: 'SFTP · web' }],
     }),
     'workspace.restorePane': () => ({ scheduled: true }),
+    'entities.list': () => [],
     'entities.get': () => null,
   })
   forThisTest(bootTerminalFeature())
