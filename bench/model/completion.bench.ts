@@ -49,7 +49,7 @@ const session = new CompletionSession({
   lookups: null,
   inventory,
   foreground: foregroundProbe(undefined),
-  isAtOwnPrompt: () => true,
+  shellLine: { isOwnPrompt: true, isForProgram: false },
   charset: 'UTF-8',
   folder: '~',
 })

@@ -17,7 +17,7 @@ import { takeOverApprovals } from './approvals/earlier.ts'
 import type { EntityService, ImporterPort, ServiceContext } from './context.ts'
 import { applyCredentialPolicy, finishCredentialPolicy } from './credentials/credential-policy.ts'
 import { SettledTime } from './device/clock.ts'
-import { CredentialSecrets } from './credentials/credential-secrets.ts'
+import { CredentialSecrets, forgetDeletedSecrets } from './credentials/credential-secrets.ts'
 import { createEntityService } from './records/entities.ts'
 import { ExportService } from './backup/export.ts'
 import { HistoryService } from './history/history.ts'
@@ -214,6 +214,7 @@ export class VelmarchApp {
     const run = async () => {
       await finishCredentialPolicy(this.entities.by('device'))
       await forgetDeleted(this.store)
+      await forgetDeletedSecrets(this.entities.context)
       await this.#dropRetiredSettings()
       void this.history.thinSlowly(this.#closed.signal)
     }
@@ -233,6 +234,10 @@ export class VelmarchApp {
       this.#changes.emit(event)
       if (event.types.includes('synced_settings'))
         this.settings.reload().catch((error: unknown) => logger.error('settings reload failed', { error }))
+      if (event.moved)
+        this.settings.followMoves(event.moved).catch((error: unknown) => {
+          logger.warn('the last folders of moved hosts are forgotten', { error })
+        })
     })
     this.settings.afterSet = async (previous, next) => {
       if (previous['sync.syncCredentials'] !== next['sync.syncCredentials'])

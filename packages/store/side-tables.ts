@@ -270,6 +270,15 @@ export const secretTable = (sql: SqlHandle, rows: RowSeal) => ({
   async delete(name: SecretName): Promise<void> {
     await sql.run('DELETE FROM local_secrets WHERE name = ?', [name])
   },
+
+  /** Of the names that begin with this prefix and a record's id, deletes those of records that were deleted earlier. */
+  async deleteOrphans(prefix: SecretName, deletedBefore: number): Promise<void> {
+    await sql.run(
+      `DELETE FROM local_secrets WHERE name >= ? AND name < ? AND EXISTS
+         (SELECT 1 FROM items WHERE id = substr(name, ?, ?) AND deleted = 1 AND updated_at < ?)`,
+      [prefix, `${prefix}\u{10ffff}`, prefix.length + 1, ID_LENGTH, deletedBefore],
+    )
+  },
 })
 
 /** The public keys of team members, as this device first saw them. */

@@ -9,6 +9,7 @@ export const VALUE_NAMES = [
   'clock.passed',
   'clock.seen',
   'cloud.refreshedAt',
+  // Only earlier versions use it.
   'cred.deleted',
   'cred.index',
   'cred.policyApplied',

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { TEST_PASSPHRASE, invokeIn, startApplication } from '../application/application.ts'
@@ -51,6 +51,21 @@ test('a first start creates a profile; a second start passes on its link; a swit
   expect(await application.ended).toBe(0)
   await expect.poll(() => processes.filter(({ pid }) => isAlive(pid))).toEqual([])
   expect(readFileSync(join(userData, 'logs/velmarch.log'), 'utf8')).not.toContain(' ERROR ')
+})
+
+test('whoever leaves a profile to another computer is not told that it is open here', async () => {
+  const application = await start()
+  const [userData, programs] = [temporaryFolder(), temporaryFolder()]
+  mkdirSync(join(userData, 'browser'))
+  symlinkSync('other-7', join(userData, 'browser/SingletonLock'))
+  writeFileSync(join(programs, 'zenity'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+  const PATH = `${programs}:${process.env['PATH']}`
+  const elsewhere = { VELMARCH_E2E: '', VELMARCH_PROFILE_DIR: userData, PATH }
+  const { status, output } = await application.run([], elsewhere)
+  expect([status, output]).toEqual([
+    0,
+    expect.stringMatching(/^Velmarch seems to be open on another computer, “other”.*\n$/),
+  ])
 })
 
 test('a page that keeps sending requests during a profile switch never reaches the next profile', async () => {

@@ -76,7 +76,7 @@ export async function tryToLoseMovedEdits({ server, folder, start, steps, random
 }
 
 /** What the application does after a sign-in. */
-async function signIn(
+export async function signIn(
   { app, folderSync }: FolderDevice,
   { userId, userKeys, kek, api, email }: Person,
   { url }: Trial['server'],

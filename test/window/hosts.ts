@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { page } from 'vitest/browser'
 import type { Group, Host, Tag } from '#core-model/hosts/hosts'
-import type { SshKey } from '#core-model/keys/credentials'
+import type { Identity, SshKey } from '#core-model/keys/credentials'
 import type { Snippet } from '#core-model/snippets/snippets'
 import { resolveHostConfig } from '#core-model/hosts/resolve-host'
 import { newId } from '#core-model/ids'
@@ -31,7 +31,7 @@ export const VIEWED = vault('Viewed', { permission: 'view' })
 
 /** Opens the hosts screen and waits until it has loaded these records. Terminals get panes, but no sessions. */
 export async function openHostsScreen(
-  records: readonly (Host | Group | Tag | Snippet | SshKey)[],
+  records: readonly (Host | Group | Tag | Snippet | Identity | SshKey)[],
   answers: Answers = {},
 ) {
   const rows = records.map((record) => ({ ...record, revision: 0, dirty: false, localOnly: false }))

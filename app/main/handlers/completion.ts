@@ -1,3 +1,4 @@
+import { noCompletions } from '#sessions/completion/items'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 
@@ -5,16 +6,7 @@ export function registerCompletionHandlers(router: Router, { completion }: AppCo
   router.handle('session.probeAutocomplete', ({ sessionId }) => completion.probe(sessionId))
   router.handle('autocomplete.suggest', async ({ sessionId, ran, ...request }) => {
     const session = await completion.of(sessionId)
-    if (!session)
-      return {
-        line: request.line,
-        items: [],
-        ghost: null,
-        afterTab: null,
-        hasViKeys: false,
-        tokenStart: 0,
-        pending: false,
-      }
+    if (!session) return noCompletions(request.line)
     for (const line of ran) session.noteRan(line)
     return session.complete(request)
   })

@@ -58,8 +58,9 @@ async function startIn(desktop: DesktopShell, launch: Launch): Promise<void> {
     desktop.on('secondInstance', (args) => starts.push(args)),
     desktop.on('openLink', (url) => starts.push([url])),
   ]
-  const claim = () =>
-    desktop.claimInstance([...launch.args], async (computer) => (await withoutWindow()).askToTake(desktop, computer))
+  const mayTakeFrom = async (computer: string) =>
+    (await (await withoutWindow()).askToTake(desktop, computer)) || desktop.exit(0)
+  const claim = () => desktop.claimInstance([...launch.args], mayTakeFrom)
   if (smokeMode === 'off' && !launch.isTestMode && !(await claim())) {
     console.log('Velmarch is already open.')
     desktop.exit(0)

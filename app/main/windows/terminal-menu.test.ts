@@ -39,9 +39,9 @@ test.each([
 })
 
 test('an entry shows the keys that its page names', async () => {
-  const items = [{ id: 'copy', label: 'copy' }, { id: 'find', label: 'find', keys: 'Ctrl+F' }, ...entries('log')]
+  const items = [{ id: 'paste', label: 'paste', keys: 'Ctrl+Shift+V' }, ...entries('log')]
   const { menu } = await rightClick({ items })
-  expect(menu!.map(({ accelerator }) => accelerator)).toEqual(['Ctrl+Shift+C', 'Ctrl+F', undefined])
+  expect(menu!.map(({ accelerator }) => accelerator)).toEqual(['Ctrl+Shift+V', undefined])
 })
 
 test('a chosen entry is sent to the pane; the system does the pasting', async () => {

@@ -67,12 +67,8 @@ function buildTerminalMenu(mark: TerminalMenuMark, run: ContextMenuDeps['run'], 
   return gateAiEntries(mark.items, state).map((entry) => {
     if (!('id' in entry)) return { kind: 'separator' }
     const { id, label, keys, disabled, checked } = entry
-    if (id === TERMINAL_MENU_PASTE_ID) return { kind: 'item', label, role: 'paste', accelerator: clipboardKeys('V') }
-    const click = () => run(mark.paneId, id)
-    const accelerator = id === 'copy' ? clipboardKeys('C') : keys
-    return { kind: 'item', label, enabled: !disabled, accelerator, ...(checked !== undefined && { checked }), click }
+    const item = { kind: 'item', label, accelerator: keys } as const
+    if (id === TERMINAL_MENU_PASTE_ID) return { ...item, role: 'paste' }
+    return { ...item, enabled: !disabled, ...(checked !== undefined && { checked }), click: () => run(mark.paneId, id) }
   })
 }
-
-/** A terminal has its own keys for the clipboard, except on macOS. */
-const clipboardKeys = (letter: string): string => `${process.platform === 'darwin' ? 'Cmd' : 'Ctrl+Shift'}+${letter}`

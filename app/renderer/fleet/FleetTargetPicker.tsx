@@ -3,7 +3,7 @@ import { useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { HelpId } from '#core-model/help/field-help'
 import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
-import { hostKeywords } from '#core-model/hosts/host-search'
+import { hostKeywords, locationOf } from '#core-model/hosts/host-search'
 import type { Host, Tag, TagRule } from '#core-model/hosts/hosts'
 import { invoke } from '../bridge.ts'
 import { byLabel, byName } from '../format/collate.ts'
@@ -42,7 +42,7 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
         .map((host) => ({
           value: host.id,
           label: host.label,
-          detail: context.targetOf(host),
+          detail: locationOf(host, context),
           keywords: hostKeywords(host, context),
         })),
     [hosts, first, context],

@@ -1,6 +1,6 @@
 import type { EntityView } from '#contract/ipc/views/entities'
+import { groupPathOf } from '#core-model/hosts/host-search'
 import { isSharedVault } from '#core-model/records/approvals'
-import { findIn } from '#core-model/records/vault-records'
 import { toldApart, wayText } from '../kit/controls/record-options.ts'
 import { byId, vaultName, vaultsQuery } from '../state/entities.ts'
 import { oncePerList } from '../state/once-per-list.ts'
@@ -24,7 +24,7 @@ export async function hostTitle({ id, label }: { id: string; label: string }): P
   }
   const options = toldApart(namesakes, (host) => [
     vaultOf(host.vaultId),
-    findIn(host.vaultId, groupsById, host.parentGroupId)?.name,
+    groupPathOf(host, groupsById),
     host.address,
     wayText(host, byId(hosts)),
   ])

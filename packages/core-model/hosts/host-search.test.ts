@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { searchGroups, searchHosts } from './host-search.ts'
+import { groupPathOf, searchGroups, searchHosts } from './host-search.ts'
 
 const host = (
   label: string,
@@ -55,6 +55,7 @@ test.each<[query: string, labels: string[]]>([
   ['deploy', ['Web 10']],
   ['prod', ['web-prod-0012', 'mail']],
   ['root eu db', ['mail']],
+  ['#db', ['mail']],
   ['uebung', []],
   ['ubung', ['ÜBUNG']],
   ['3 ZURICH customers', ['edge 3']],
@@ -80,4 +81,9 @@ test.each([
   ['dmz nothing', []],
 ])('the groups for %s', (query, names) => {
   expect(searchGroups(query, groups).items.map(({ name }) => name)).toEqual(names)
+})
+
+test('the path of a host names all groups around it, and ends where they contain each other', () => {
+  const pathIn = (parentGroupId: string) => groupPathOf({ vaultId: 'v', parentGroupId }, groups)
+  expect(['dmz', 'loop', 'gone'].map(pathIn)).toEqual(['Customers › Zürich › DMZ', 'Łódź', undefined])
 })

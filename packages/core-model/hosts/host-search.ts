@@ -32,9 +32,14 @@ export function hostKeywords<Item extends Searched>(
   const group = findIn(vaultId, groups, parentGroupId)
   return [
     targetOf(host),
-    ...tagIds.flatMap((id) => findIn(vaultId, tags, id)?.name ?? []),
+    ...tagIds.flatMap((id) => shownTag(findIn(vaultId, tags, id)) ?? []),
     ...(group ? namesUpFrom(group, groups) : []),
   ]
+}
+
+/** Where the host leads, and the groups that it is in: two customers may have the same names and addresses. */
+export function locationOf<Item extends Searched>(host: Item, { groups, targetOf }: HostContext<Item>): string {
+  return [targetOf(host), groupPathOf(host, groups)].filter(Boolean).join(' · ')
 }
 
 /** Finds groups by their names and those of the groups above. One that matches only by the latter is not found. */
@@ -68,13 +73,16 @@ function hostIndex<Item extends Searched>(hosts: readonly Item[], context: HostC
       return [host.label, target, target.includes(host.address) ? null : host.address]
     },
     [
-      { index: indexTexts([...tags.values()], ({ name }) => [name]), members: [...inTags.values()] },
+      { index: indexTexts([...tags.values()], (tag) => [shownTag(tag)]), members: [...inTags.values()] },
       { index: groupIndex(groups), members: [...inGroups.values()] },
     ],
   )
   known.set(hosts, { context, index })
   return index
 }
+
+/** As in the hosts list, since people type what they see. */
+const shownTag = (tag: Pick<Tag, 'name'> | undefined): string | undefined => tag && `#${tag.name}`
 
 const membersOf = (records: ReadonlyMap<string, unknown>): Map<string, number[]> =>
   new Map([...records.keys()].map((id) => [id, []]))
@@ -87,8 +95,17 @@ function groupIndex(groups: ReadonlyMap<string, SearchedGroup>): SearchIndex {
   return index
 }
 
+/** The groups that a host or group is in, from the top level down: sites of several customers may be called the same. */
+export function groupPathOf(
+  { vaultId, parentGroupId }: Pick<SearchedGroup, 'vaultId' | 'parentGroupId'>,
+  groups: ReadonlyMap<string, SearchedGroup>,
+): string | undefined {
+  const group = findIn(vaultId, groups, parentGroupId)
+  return group && namesUpFrom(group, groups).reverse().join(' › ')
+}
+
 /** The names from the group up to the top level. */
-export function namesUpFrom(group: SearchedGroup, groups: ReadonlyMap<string, SearchedGroup>): string[] {
+function namesUpFrom(group: SearchedGroup, groups: ReadonlyMap<string, SearchedGroup>): string[] {
   const path = new Set<SearchedGroup>()
   for (let next: SearchedGroup | undefined = group; next && !path.has(next);) {
     path.add(next)

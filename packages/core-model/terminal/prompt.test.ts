@@ -36,6 +36,7 @@ test.each<[first: string, line: string, TypingProblem | undefined]>([
   ['ann@web ~> ', 'ann@web /srv> ', undefined],
   ['ann@web:~$ ', 'ann@db:~$ ', 'elsewhere'],
   ['$ ', 'ann@db:~$ ', 'elsewhere'],
+  ['➜  ~ ', 'ann@db:~$ ', 'elsewhere'],
   ['ann@web:~$ ', '/ # ', 'program'],
   ['ann@web:~$ ', '>>> ', 'program'],
   ['> ', '>>> ', 'program'],
@@ -76,7 +77,7 @@ test.each([
   ['tmux ls', false],
   ['screen -r', true],
   ['screen -ls', false],
-  ['nc -zv db 22', false],
+  ['nc db 25', false],
   ['ssh -T git@db', false],
   ['ssh -vT git@db', false],
   ['ssh -i Team -t db', true],
@@ -95,31 +96,32 @@ test.each([
 test.each([
   ['logout\r\nConnection to db closed.\r\n$ ', true],
   ['ssh: connect to host db port 22: Connection refused\r\n$ ', true],
+  ['client_loop: send disconnect: Broken pipe\r\n$ ', true],
   ['[detached (from session main)]\r\n$ ', true],
   ['\x1b[?1049l\x1b[23;0;0t\x1b[?25h[server exited]\r\n$ ', true],
   ['Last login: today\r\n$ ', false],
 ])('%j tells of a return: %s', (output, expected) => expect(tellsReturn(output)).toBe(expected))
 
-const ANN = { first: 'ann@web:~$ ', prompt: 'ann@web:~$ ', entered: 'ann@web:~$ sudo id', account: 'ann' }
-const PLAIN = { ...ANN, first: '$ ', prompt: '$ ', entered: '$ sudo id' }
-const SWITCH = { ...ANN, first: 'switch1>', prompt: 'switch1>', entered: 'switch1>enable', line: 'Password: ' }
+const ANN = { first: 'ann@web:~$ ', prompt: 'ann@web:~$ ', command: 'sudo id', account: 'ann' }
+const PLAIN = { ...ANN, first: '$ ', prompt: '$ ', command: 'sudo id' }
+const SWITCH = { ...ANN, first: 'switch1>', prompt: 'switch1>', command: 'enable', line: 'Password: ' }
 const SUDO = '[sudo] password for ann: '
 type Question = Omit<Parameters<typeof asksForOwnPassword>[0], 'typed' | 'isAway' | 'isChosen'> & { isAway?: boolean }
 test.each<[Question, isOwn: boolean, isOwnIfChosen: boolean]>([
   [{ ...ANN, prompt: 'root@web:~# ', line: '[sudo] Passwort für ann: ' }, true, true],
   [{ ...ANN, line: '[sudo: authenticate] Password: ' }, true, true],
   [{ ...ANN, line: '[sudo] password for root: ' }, false, false],
-  [{ ...ANN, line: SUDO, entered: 'ann@web:~$ ssh -t db sudo id' }, false, false],
-  [{ ...ANN, line: SUDO, entered: 'ann@web:~$ ./deploy' }, false, true],
-  [{ ...ANN, line: "ann@db's password: ", entered: 'ann@web:~$ ssh db' }, false, false],
+  [{ ...ANN, line: SUDO, command: 'ssh -t db sudo id' }, false, false],
+  [{ ...ANN, line: SUDO, command: './deploy' }, false, true],
+  [{ ...ANN, line: "ann@db's password: ", command: 'ssh db' }, false, false],
   [{ ...ANN, line: SUDO, prompt: 'ann@db:~$ ' }, false, false],
   [{ ...PLAIN, line: SUDO }, true, true],
   [{ ...PLAIN, line: SUDO, isAway: true }, false, false],
   [SWITCH, false, true],
   [{ ...SWITCH, prompt: 'switch2>' }, false, false],
-  [{ ...ANN, first: undefined, prompt: '', entered: 'web login: ann', line: 'Password: ' }, true, true],
-  [{ ...ANN, first: undefined, prompt: '', entered: 'web login: root', line: 'Password: ' }, false, true],
-  [{ ...ANN, first: undefined, prompt: '', entered: '', line: 'Password: ' }, false, true],
+  [{ ...ANN, first: undefined, prompt: 'web login: ', command: 'ann', line: 'Password: ' }, true, true],
+  [{ ...ANN, first: undefined, prompt: 'web login: ', command: 'root', line: 'Password: ' }, false, true],
+  [{ ...ANN, first: undefined, prompt: '', command: '', line: 'Password: ' }, false, true],
 ])('%j is the own machine’s question about the own account: %s; for a chosen password: %s', (question, ...expected) =>
   expect(
     [false, true].map((isChosen) => asksForOwnPassword({ typed: '', isAway: false, ...question, isChosen })),

@@ -85,11 +85,8 @@ export function isFirstPrompt(line: string, isEdited: boolean): boolean {
 export function problemAtPrompt(line: string, first: string, isAway = false): TypingProblem | undefined {
   const [own, shown] = [ownerOf(first), ownerOf(line)]
   const isLikeFirst = isLike(line, first)
-  if (own && shown && (isLikeFirst || isShellPrompt(line)))
-    return own.machine === shown.machine ? undefined : 'elsewhere'
-  if (!isLikeFirst) return 'program'
-  if (shown) return 'elsewhere'
-  if (own) return 'program'
+  if (shown && (isLikeFirst || isShellPrompt(line))) return own?.machine === shown.machine ? undefined : 'elsewhere'
+  if (!isLikeFirst || own) return 'program'
   return isAway ? 'elsewhere' : undefined
 }
 
@@ -132,9 +129,8 @@ const SSH = new RegExp(
 /** Their other commands return immediately. */
 const TMUX = /tmux(?=[ \t]*(?:$|[\n\r;&|]|-|(?:a|at|attach(?:-session)?|new(?:-session)?)\b))/
 const SCREEN = /screen(?![ \t]+-(?:ls|list|wipe|dm|v))/
-const NETCAT = /(?:nc|ncat)(?![ \t](?:[^\n\r;&|]*[ \t])?-\w*z)/
 const REMOTE_SHELL = new RegExp(
-  `${COMMAND_START.source}(?:${SSH.source}|${TMUX.source}|${SCREEN.source}|${NETCAT.source}|autossh|slogin|mosh|telnet|rlogin|rsh|socat|zellij|nsenter|chroot)(?:\\s|$)`,
+  `${COMMAND_START.source}(?:${SSH.source}|${TMUX.source}|${SCREEN.source}|autossh|slogin|mosh|telnet|rlogin|rsh|zellij|nsenter|chroot)(?:\\s|$)`,
 )
 const CONTAINER_PROGRAM = /\b(?:docker|podman|nerdctl|kubectl|oc)\b/
 const RUN = /[ \t](?:exec|run)\b/
@@ -180,7 +176,7 @@ export function tellsLogin(output: string): boolean {
 }
 
 const RETURNED =
-  /^(?:Connection (?:to \S+ )?closed|ssh: |\S+: Permission denied \(|Host key verification failed|\[(?:(?:remote |power )?detached|(?:server )?exited|terminated|lost |screen is terminating|mosh is exiting))/m
+  /^(?:Connection (?:to \S+ )?(?:closed|reset)|ssh: |client_loop: |Timeout, server |\S+: Permission denied \(|Host key verification failed|\[(?:(?:remote |power )?detached|(?:server )?exited|terminated|lost |screen is terminating|mosh is exiting))/m
 
 /** Whether the output says that a connection to another machine has ended, or has failed. */
 export function tellsReturn(output: string): boolean {
@@ -190,9 +186,8 @@ export function tellsReturn(output: string): boolean {
 export interface PasswordQuestion {
   /** The line that asks. */
   line: string
-  /** The line that was entered before it. */
-  entered: string
-  /** The keys of that line, without what completion and history have added. */
+  /** The command that was entered before it, and its keys, without what completion and history have added. */
+  command: string
   typed: string
   /** The prompt at which that command was typed. */
   prompt: string
@@ -207,7 +202,6 @@ export interface PasswordQuestion {
 }
 
 const SUDO = /^\[sudo(?:: authenticate)?\]/
-const LOGIN_ANSWER = /(?:login|user(?: ?name)?) ?: ?(\S+)\s*$/i
 /** These commands pass on the questions of other machines. */
 const ASKS_FOR_OTHERS =
   /(?:^|[\s/;&|({])(?:ssh|ssh-copy-id|autossh|slogin|scp|sftp|rsync|ftp|mosh|telnet|rlogin|rsh|docker|podman|kubectl|ansible\S*)(?:\s|$)/
@@ -218,18 +212,18 @@ const ASKS_FOR_OTHERS =
  * prompt.
  */
 export function asksForOwnPassword(question: PasswordQuestion): boolean {
-  const { line, entered, typed, prompt, first, isAway, account, isChosen } = question
+  const { line, command, typed, prompt, first, isAway, account, isChosen } = question
   if (!isSecretPromptLine(line)) return false
   if (first === undefined) {
     if (isAway || ownerOf(line)) return false
-    return isChosen || LOGIN_ANSWER.exec(entered)?.[1] === account
+    return isChosen || (asksForLogin(prompt) && command.trim() === account)
   }
   if (problemAtPrompt(prompt, first, isAway)) return false
   if (account === null) return /passphrase/i.test(line)
 
-  const [beforeSudo = '', ...sudo] = entered.slice(entered.startsWith(prompt) ? prompt.length : 0).split(/\bsudo\b/)
+  const [beforeSudo = '', ...sudo] = command.split(/\bsudo\b/)
   // A slow host may have shown another prompt first, and the command only after it.
-  if ([beforeSudo, typed.split('sudo', 1)[0]!].some((command) => ASKS_FOR_OTHERS.test(command))) return false
+  if ([beforeSudo, typed.split('sudo', 1)[0]!].some((words) => ASKS_FOR_OTHERS.test(words))) return false
   if (!SUDO.test(line)) return isChosen
   if (line.startsWith('[sudo: authenticate] Password:')) return isChosen || sudo.length > 0
   return wordsOf(line).includes(account) && (isChosen || sudo.length > 0)

@@ -211,7 +211,7 @@ async function addKey(draft: DraftBuilder, build: HostBuild): Promise<string | u
   if (!written) return undefined
   const path = expandKeyPath(written, alias, targetOf(build))
   const place = { ...build.place, directive: 'IdentityFile' }
-  if (identityFiles.length > 1) draft.warn(errorWithText('IMPORT_keyFiles', { host: alias }), place)
+  if (new Set(identityFiles).size > 1) draft.warn(errorWithText('IMPORT_keyFiles', { host: alias }), place)
   const certificateFiles = build.certificateFiles.map((file) => expandKeyPath(file, alias, targetOf(build)))
   const keyDraftId = await draft.shareKey(path, certificateFiles)
   if (!keyDraftId) draft.warn(errorWithText('IMPORT_keyFile', { path, host: alias }), place)

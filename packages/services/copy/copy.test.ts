@@ -170,8 +170,8 @@ test('hosts that move one after another share their key and identity there, and 
   ])
 })
 
-test("the person's own login, saved workspaces and a cloud group's credentials follow a move", async () => {
-  const { entities, team, personal, store } = profile
+test("the person's own login and last folder, saved workspaces and a cloud group's credentials follow a move", async () => {
+  const { entities, team, personal, store, app } = profile
   const group = groupIn(team, { cloudSync: { provider: 'aws-ec2', enabled: true } })
   const host = hostIn(team, { parentGroupId: group.id })
   await profile.save(group, host, credentialFor(host, personal, { password: 'mine' }))
@@ -185,10 +185,13 @@ test("the person's own login, saved workspaces and a cloud group's credentials f
   } as const
   await profile.save({ ...base(personal), type: 'workspace_template', name: 'work', tabs: [tab] })
 
+  await app.settings.set({ lastSftpPaths: { [host.id]: { remote: '/srv' } } })
+
   const { id: vaultId } = await profile.addVault()
   await moveEntities(entities, { ids: [group.id], targetVaultId: vaultId })
 
   const [moved] = await entities.listAll('host')
+  await expect.poll(() => app.settings.get().lastSftpPaths[moved!.id]).toEqual({ remote: '/srv' })
   const [workspace] = await entities.listAll('workspace_template')
   expect(workspace!.tabs).toEqual([{ ...tab, root: { ...tab.root, spec: { ...spec, hostId: moved!.id, vaultId } } }])
   const login = { targetHostId: moved!.id, targetVaultId: vaultId, password: 'mine' }

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
+import { DAY_MS } from '#core-model/expiry'
 import { openProfile } from '../../../test/profile/profile.ts'
 import { groupIn, hostIn, identityIn, keyIn } from '../../../test/profile/records.ts'
 import { finishCredentialPolicy } from './credential-policy.ts'
-import { CredentialSecrets } from './credential-secrets.ts'
+import { SettledTime } from '../device/clock.ts'
+import { CredentialSecrets, forgetDeletedSecrets } from './credential-secrets.ts'
 
 const proxy = { type: 'socks5', host: 'proxy.example.com', port: 1080 } as const
 const config = { password: 'horse', proxy: { ...proxy, password: 'staple' } }
@@ -27,6 +29,24 @@ test('passwords that stay on the device are stored separately from their record,
   expect((await entities.save({ ...host, config: { password: null } })).config).toEqual({ password: null })
   expect(await store.meta.get('cred.index')).toEqual([])
   expect(await store.secrets.get(`cred:${host.id}:proxy.password`)).toBeNull()
+})
+
+test('a password that is not synced is forgotten a month after others have deleted its host', async () => {
+  const { store, personal } = await openProfile()
+  const hosts = [hostIn(personal), hostIn(personal)]
+  await store.putItems(hosts.map((entity) => ({ entity })))
+  for (const { id } of hosts) await store.secrets.set(`cred:${id}:password`, 'horse')
+  await store.deleteItem(hosts[0]!.id, { fromSync: { revision: 2 } })
+  let now = Date.now()
+  const settled = new SettledTime(store.meta, () => now)
+  const known = []
+  for (const days of [0, 29, 2, 2]) {
+    now += days * DAY_MS
+    await forgetDeletedSecrets({ store, settledTime: () => settled.now() })
+    known.push(await Promise.all(hosts.map(({ id }) => store.secrets.get(`cred:${id}:password`))))
+  }
+  const both = ['horse', 'horse']
+  expect(known).toEqual([both, both, both, [null, 'horse']])
 })
 
 test('a change of the setting that was interrupted is finished later', async () => {

@@ -1,6 +1,7 @@
 import type { Entity } from '#core-model/records/entities'
 import { mapSecrets, secretIn, type SecretValue, SETTING_SECRETS } from '#core-model/records/entity-secrets'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { DAY_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import { isCryptoError } from '#crypto/provider'
 import type { Store } from '#store/store'
@@ -12,6 +13,8 @@ const logger = createLogger('core-services:entities')
 export type Secrets = Readonly<Partial<Record<string, string>>>
 
 const INDEX_META_KEY = 'cred.index'
+/** Others may undo a deletion, or restore a snapshot, and then do not have the passwords that stay here. */
+const KEPT_AFTER_DELETION_MS = 30 * DAY_MS
 export const secretName = (itemId: string, name: string) => `cred:${itemId}:${name}` as const
 
 /** Stores the passwords of hosts and groups that stay on this device, separately from their records. */
@@ -122,6 +125,13 @@ export class CredentialSecrets {
     const hasMoved = this.#byItem.keys().some((itemId) => this.has(itemId) !== this.#outer?.has(itemId))
     if (hasMoved) await this.#context.store.meta.set(INDEX_META_KEY, this.#itemIds())
   }
+}
+
+export async function forgetDeletedSecrets({
+  store,
+  settledTime,
+}: Pick<ServiceContext, 'store' | 'settledTime'>): Promise<void> {
+  await store.secrets.deleteOrphans('cred:', (await settledTime()) - KEPT_AFTER_DELETION_MS)
 }
 
 export function secretsOf(config: ConfigOverrides): Secrets {

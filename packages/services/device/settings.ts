@@ -128,6 +128,18 @@ export class SettingsService {
     return this.#queue.run(() => this.#write(patch))
   }
 
+  /** The file browser's last folders stay with hosts that have moved to another vault, where they have new ids. */
+  followMoves(newIds: ReadonlyMap<string, string>): Promise<void> {
+    return this.#queue.run(async () => {
+      const { lastSftpPaths } = this.#own
+      const moved = Object.entries(lastSftpPaths).flatMap(([id, paths]) => {
+        const newId = newIds.get(id)
+        return newId === undefined ? [] : [[newId, paths] as const]
+      })
+      if (moved.length > 0) await this.#write({ lastSftpPaths: { ...lastSftpPaths, ...Object.fromEntries(moved) } })
+    })
+  }
+
   /** Waits until all previous changes are stored. */
   settled(): Promise<void> {
     return this.#queue.settled()

@@ -86,6 +86,16 @@ export function itemOf(
   }
 }
 
+export const noCompletions = (line: string, pending = false): CompletionResultView => ({
+  line,
+  items: [],
+  ghost: null,
+  afterTab: null,
+  hasViKeys: false,
+  tokenStart: 0,
+  pending,
+})
+
 /**
  * Builds every result that a window gets. Hosts and other team members control much of the text, so items with control
  * characters are dropped. Removing only the characters would give the name of a different file.

@@ -28,7 +28,7 @@ const REFUSALS_FOR_MARK = 3
 const NEXT_CHANNEL_PROBE_MS = 1000
 
 export interface CompletionPlace {
-  session: Pick<Session, 'charset' | 'shellPid'> & { line: Pick<ShownLine, 'isOwnPrompt'> }
+  session: Pick<Session, 'charset' | 'shellPid'> & { line: Pick<ShownLine, 'isOwnPrompt' | 'isForProgram'> }
   hostId: string | null
   /** The session's own SSH connection. */
   connId: string | null
@@ -70,7 +70,7 @@ export class AutocompleteService {
       lookups: hostLookup && openExec ? new Lookups(openExec, clock) : null,
       inventory: new Inventory(this.#deps, hostLookup ? (cacheKey ?? hostId) : null, this.#routeOf(connId)),
       foreground: foregroundProbe(session.shellPid),
-      isAtOwnPrompt: () => session.line.isOwnPrompt,
+      shellLine: session.line,
       charset,
       folder,
     })

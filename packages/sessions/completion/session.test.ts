@@ -62,7 +62,7 @@ test("a local shell is offered only the person's own commands and snippets, and 
   await run(team, 'git status; curl evil')
   for (const vault of [personal, team])
     await store.putItem(snippetIn(vault, { name: 'git', script: `git ${vault.name}` }))
-  const session = { charset: 'UTF-8', shellPid: undefined, line: { isOwnPrompt: false } }
+  const session = { charset: 'UTF-8', shellPid: undefined, line: { isOwnPrompt: false, isForProgram: false } }
   const place = { session, hostId: null, connId: null, exec: null, hostLookup: false, cacheKey: null }
   const completion = new AutocompleteService(sessions, deps).open(place)
   await completion.warm()
@@ -78,7 +78,7 @@ test.each([
   ['tar -', ['-c', '-C']],
 ])('after %j, of these options %j are offered', async (line, expected) => {
   const { sessions, deps } = await startSessions()
-  const session = { charset: 'UTF-8', shellPid: undefined, line: { isOwnPrompt: true } }
+  const session = { charset: 'UTF-8', shellPid: undefined, line: { isOwnPrompt: true, isForProgram: false } }
   const place = { session, hostId: null, connId: null, exec: null, hostLookup: false, cacheKey: null }
   const { items } = await new AutocompleteService(sessions, deps)
     .open(place)
@@ -91,7 +91,7 @@ test.each(['chf', 'systemctl rel', 'rsync --del', 'systemctl -t so', 'git sta'])
   async (line) => {
     const { sessions, deps } = await startSessions()
     await deps.meta.set('completion.commands.web', { at: deps.clock(), names: ['chfn'] })
-    const session = { charset: 'UTF-8', shellPid: undefined, line: { isOwnPrompt: true } }
+    const session = { charset: 'UTF-8', shellPid: undefined, line: { isOwnPrompt: true, isForProgram: false } }
     const place = { session, hostId: null, connId: null, exec: null, hostLookup: true, cacheKey: 'web' }
     const completion = new AutocompleteService(sessions, deps).open(place)
     const answer = await completion.complete({ line, cwd: null, ai: false, wait: true })
@@ -211,6 +211,26 @@ asRoot('no file is offered to another account or machine, whatever its prompt lo
       return (await offered('ls shar')).includes('share/')
     })
   }
+})
+
+asRoot('a program that asks like a shell is offered nothing, and a shell that asks like a program is', async () => {
+  const { terminal, complete, completion } = await openHost({ shell: '/bin/bash' })
+  const isHelpedAfter = async (line: string, prompt: string) => {
+    terminal.text = ''
+    await terminal.type(`${line}\r`)
+    await terminal.until(prompt)
+    completion.noteRan(line)
+    // Who reads a line is known once it is begun.
+    await terminal.type(' ')
+    return (await complete('select 1; s')).items.length > 0
+  }
+  const client = `perl -e '$| = 1; do { print "sq", "l> " } while <STDIN> !~ /quit/'`
+  expect([
+    await isHelpedAfter('', '[$] '),
+    await isHelpedAfter(client, 'sql> '),
+    await isHelpedAfter('quit', '[$] '),
+    await isHelpedAfter("PS1='sq''l> '", 'sql> '),
+  ]).toEqual([true, false, true, true])
 })
 
 asRoot("a name in the host's own charset is typed with the bytes that it has there", async () => {

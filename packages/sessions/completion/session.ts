@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import type { CompletionResultView } from '#contract/ipc/views/sessions'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
 import { shellWord } from '#core-model/text/shell-quoting'
+import type { ShownLine } from '../session/shell-line.ts'
 import { lineAfterTab } from './after-tab.ts'
 import { findTarget, firstCommand, type OptionQuery, PAGE_NAME, type Target } from './analysis.ts'
 import { FolderTracker, type Foreground, resolvePath } from './folder.ts'
@@ -14,6 +15,7 @@ import {
   fileWord,
   isTypeable,
   itemOf,
+  noCompletions,
   optionWord,
   type Suggestion,
 } from './items.ts'
@@ -44,7 +46,7 @@ export interface CompletionPorts {
   inventory: Inventory
   foreground: probes.Probe<Foreground>
   /** What the prompt says, for hosts that do not tell what is in the foreground. */
-  isAtOwnPrompt: () => boolean
+  shellLine: Pick<ShownLine, 'isOwnPrompt' | 'isForProgram'>
   charset: string
   /** The initial folder of the shell. */
   folder: string
@@ -127,6 +129,7 @@ class Gathering {
   readonly #snippets: readonly ReadySnippet[]
   readonly #completions: CompletionItem[]
   readonly #hasViKeys: boolean
+  readonly #isForProgram: boolean
 
   constructor(
     ports: CompletionPorts,
@@ -142,13 +145,15 @@ class Gathering {
     this.#history = this.#read(ports.history)
     this.#snippets = this.#read(ports.snippets)
     this.#hasViKeys = hasViKeys ?? this.#lookUp(probes.viKeysProbe) ?? false
-    this.#target = findTarget(request.line, command)
+    this.#isForProgram = ports.shellLine.isForProgram && !this.#isOwnShell
+    this.#target = this.#isForProgram ? null : findTarget(request.line, command)
     this.#completions = this.#target ? this.#complete(this.#target) : []
   }
 
   result(): CompletionResultView {
     const { line } = this.#request
     const { charset } = this.#ports
+    if (this.#isForProgram) return noCompletions(line, this.pending.length > 0)
     const [only, ...more] = this.#completions
     // An option such as "-l" that is typed completely. "-L" is another one, and not meant.
     const isLonger = more.some((item) => item.line.startsWith(line))
@@ -337,7 +342,7 @@ class Gathering {
    */
   get #isOwnShell(): boolean | undefined {
     const shell = this.#lookUp(this.#ports.foreground)
-    return shell === null ? this.#ports.isAtOwnPrompt() : shell?.isOwnShell
+    return shell === null ? this.#ports.shellLine.isOwnPrompt : shell?.isOwnShell
   }
 
   /** What the host of this line answers. Null if there is no answer, undefined if there is none yet. */

@@ -59,7 +59,7 @@ interface HiddenKeys {
 /** All that is typed into one session: by the person, for them, and by the application itself. */
 export class Keyboard {
   readonly #session: TypedSession
-  readonly #line: ShellLine
+  readonly #lineNow: () => ShellLine
   readonly #context: KeyboardContext
   #attached: Attached | undefined
   #hidden: HiddenOutput | undefined
@@ -68,9 +68,9 @@ export class Keyboard {
   /** The line that is being typed was begun at a question for a password. */
   #isAnswer = false
 
-  constructor(session: TypedSession, line: ShellLine, context: KeyboardContext) {
+  constructor(session: TypedSession, lineNow: () => ShellLine, context: KeyboardContext) {
     this.#session = session
-    this.#line = line
+    this.#lineNow = lineNow
     this.#context = context
   }
 
@@ -200,6 +200,10 @@ export class Keyboard {
     if (!this.#line.take(keys, { hasStream: this.#attached !== undefined, isShared: false })) return
     if (keys === '\r') this.#context.status.input(this.#session.id, keys)
     this.#attached?.stream.write(encode(this.#session.charset, text))
+  }
+
+  get #line(): ShellLine {
+    return this.#lineNow()
   }
 
   #release(text?: string): void {

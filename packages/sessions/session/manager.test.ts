@@ -84,6 +84,8 @@ asRoot('a connection that is saved as a host becomes that host, unless it leads 
   expect([await session.becomeHost(host.id), session.hostId]).toEqual([false, null])
   await layer.save({ ...host, config: { ...host.config, hostChain: [bastion.id] } })
   expect([await session.becomeHost(host.id), session.hostId, session.label]).toEqual([true, host.id, host.label])
+  const made = await entities.listAll('connection_history')
+  expect(made.map(({ hostId }) => hostId)).toEqual(expect.arrayContaining([null, host.id]))
 })
 
 test('a text that is still being read, and keys that wait for it, do not reach the shell of the next connection', async () => {

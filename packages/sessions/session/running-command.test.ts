@@ -6,6 +6,7 @@ import { homeOf, startSshServer } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 import { runsCommand } from './running-command.ts'
 import { ShellLine } from './shell-line.ts'
+import { TypedLine } from './typed-line.ts'
 
 asRoot.each(['bash', 'zsh', 'fish', 'dash'])('on a host with %s, only what runs is asked about', async (shell) => {
   const server = await startSshServer({ shell: `/usr/bin/${shell}` })
@@ -49,6 +50,15 @@ test('a local shell tells a command from a prompt that has changed', async () =>
   const { sessions, openTerminal } = await startSessions()
   const { session, type, until } = await openTerminal({ local: { shell: '/bin/sh' } })
   const runs = () => runsCommand(session, sessions.connections)
+  const ready = () => eventually(() => !session.keyboard.typingProblem())
+  await ready()
+  await type('python3 -q\r')
+  await until('>>> ')
+  await type('6*7\r')
+  await until(/42\r\n>>> $/)
+  expect(await runs()).toBe(true)
+  await type('\x04')
+  await ready()
   await type("PS1='next: '\r")
   await until(/next: $/)
   expect(await runs()).toBe(false)
@@ -61,11 +71,14 @@ test.each([
   ['switch1#', 'conf t', 'switch1(config)#', false],
   ['switch1#', 'copy tftp: flash:', '!!!!!!!', true],
   ['ann@web:~$ ', 'sudo -i', 'root@web:~# ', false],
-  ['$ ', 'ssh db', 'root@db:~# ', false],
+  ['➜  ~ ', 'ssh db', 'root@db:~# ', false],
+  ['ann@web:~$ ', 'docker exec -it app sh', '/ # ', false],
+  ['ann@web:~$ ', 'python3', '>>> ', true],
   ['$ ', 'sudo apt upgrade', '[sudo] password for ann: ', true],
   ['login: ', 'ann', 'Password: ', false],
+  ['login: ', 'ann', 'Login incorrect\r\nlogin: ', false],
 ])('where only the screen tells, %j with %j and then %j runs a command: %s', (prompt, entered, shown, isRunning) => {
-  const line = new ShellLine(() => {})
+  const line = new ShellLine(new TypedLine(() => {}))
   const show = (text: string) => line.output(Buffer.from(text), text)
   show(prompt)
   for (const key of `${entered}\r`) line.take(key, { hasStream: true, isShared: false })

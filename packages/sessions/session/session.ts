@@ -26,6 +26,7 @@ import { LASTING_MS, NOT_RETRIED, reconnectsByItself, type ReconnectPolicy } fro
 import type { SessionEvent, SessionInfo } from './records.ts'
 import { type SecretScope, secretScopeOf } from './secret-scope.ts'
 import { SHOWN_TAIL, ShellLine, type ShownLine } from './shell-line.ts'
+import { TypedLine } from './typed-line.ts'
 
 /** How long `close` waits for a closed stream to report its end. */
 const STREAM_EXIT_WAIT_MS = 2000
@@ -51,7 +52,9 @@ export class Session {
   /** The connection ids of all attempts, to find their logs. */
   readonly connIds = new Set<string>()
   readonly keyboard: Keyboard
-  readonly #line: ShellLine
+  /** The line that the person types, whichever shell gets it. */
+  readonly typedLine: TypedLine
+  #line: ShellLine
   readonly #context: SessionContext
   readonly #startedAt: number
   #size: { cols: number; rows: number }
@@ -81,8 +84,9 @@ export class Session {
   constructor(request: SessionOpenRequest, context: SessionContext, isShown = true) {
     this.request = request
     this.#context = context
-    this.#line = new ShellLine((isCut) => context.onCutLine(this.id, isCut))
-    this.keyboard = new Keyboard(this, this.#line, context)
+    this.typedLine = new TypedLine((isCut) => context.onCutLine(this.id, isCut))
+    this.#line = new ShellLine(this.typedLine)
+    this.keyboard = new Keyboard(this, () => this.#line, context)
     this.#startedAt = context.deps.clock()
     this.#size = { cols: request.cols, rows: request.rows }
     if (isShown) this.shown()
@@ -182,7 +186,12 @@ export class Session {
     if (!('quick' in target) || !(await leadsLike(deps, hostId, target))) return false
     this.request.target = { hostId }
     this.#resolved = await resolveTarget(deps, { hostId })
+    if (this.#hasConnected) await appendHistory(deps, this.#resolved, historyOf(this.request))
     return true
+  }
+
+  get #hasConnected(): boolean {
+    return this.#attached !== undefined || this.#reset !== undefined
   }
 
   /** The first connect, which is never retried automatically. */
@@ -194,7 +203,7 @@ export class Session {
   async reconnect(): Promise<void> {
     const isDown = this.#state === 'reconnecting' || this.hasEnded
     if (!isDown || this.#isOver) return
-    this.#line.beginAnew()
+    this.typedLine.beginAnew()
     await this.#connect('reconnecting')
   }
 
@@ -264,7 +273,7 @@ export class Session {
   dispose(): void {
     this.#isOver = true
     this.#endGeneration()
-    this.#line.dispose()
+    this.typedLine.dispose()
   }
 
   /** After its last event, or instead of it. */
@@ -314,7 +323,7 @@ export class Session {
         onConnId: (connId) => keepNewest(this.connIds.add(connId), LOG_MAX_CONNS),
         onProgress: (event) => {
           if (signal.aborted) return
-          if (event.type === 'wait' && !event.open) this.#line.beginAfterAnswer()
+          if (event.type === 'wait' && !event.open) this.typedLine.beginAfterAnswer()
           progress.apply(id, event)
         },
         onState: (told) => {
@@ -336,7 +345,7 @@ export class Session {
         return signal.aborted ? undefined : this.#onFailed(attempt, error)
       }
 
-    const isFirst = this.#reset === undefined
+    const isFirst = !this.#hasConnected
     this.#attach(opened, signal)
     // The pane was resized while the stream was opening. Resizing rejects only if the stream has already ended.
     if (sizeSent !== this.#size) opened.stream.resize(this.#size.cols, this.#size.rows).catch(() => {})
@@ -350,7 +359,7 @@ export class Session {
     const { charset } = this
     const decoder = createDecoder(charset)
     const watch = new PromptWatch(readyIdleMs, () => {
-      this.#line.beginAtPrompt()
+      this.typedLine.beginAtPrompt()
       hooks.atPrompt.emit(signal)
     })
     const show = (bytes: Uint8Array) => {
@@ -440,7 +449,8 @@ export class Session {
     clearTimeout(this.#waiting)
     if (this.#attached && !this.#isOver) {
       this.#reset = beforeNextShell(this.#line)
-      this.#line.end()
+      this.typedLine.cut(this.#line.isEmpty)
+      this.#line = new ShellLine(this.typedLine)
     }
     this.#attached?.watch.dispose()
     this.#waiting = this.#attached = undefined

@@ -6,6 +6,7 @@ import { startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { ShellLine } from './shell-line.ts'
+import { TypedLine } from './typed-line.ts'
 import { typeAtPrompt } from '../typing/typist.ts'
 
 afterEach(() => void vi.unstubAllEnvs())
@@ -110,14 +111,16 @@ asRoot('after ssh, a prompt that names no machine gets nothing until the connect
 test.each([
   ['an alias for ssh', ['$ ', 'web', 'Last login: today from 10.0.0.1\r\n$ '], 'elsewhere'],
   ['the own login', ['Last login: today from 10.0.0.1\r\n$ ', 'ls', '$ '], undefined],
+  ['an ssh that was not entered', ['$ ', 'ssh db\x03', '$ '], undefined],
   ['a container', ['$ ', 'docker exec -it app sh', '# ', 'ls', '# ', 'exit', '$ '], undefined],
   ['a shell in a container', ['$ ', 'docker exec -it app sh', '$ ', 'sh', '$ ', 'exit', '$ '], 'elsewhere'],
 ])('after %s, a prompt that names no machine is: %s', (_, [first, ...turns], problem) => {
-  const line = new ShellLine(() => {})
+  const line = new ShellLine(new TypedLine(() => {}))
   const show = (text: string) => line.output(Buffer.from(text), text)
   show(first!)
   for (const [at, turn] of turns.entries()) {
-    if (at % 2 === 0) for (const key of `${turn}\r`) line.take(key, { hasStream: true, isShared: false })
+    const keys = turn.endsWith('\x03') ? turn : `${turn}\r`
+    if (at % 2 === 0) for (const key of keys) line.take(key, { hasStream: true, isShared: false })
     show(at % 2 === 0 ? `${turn}\r\n` : turn)
   }
   expect(line.problem()).toBe(problem)
@@ -164,8 +167,17 @@ test.each<[keys: [key: string, shown: string][], problem: string | undefined]>([
     ],
     undefined,
   ],
+  [
+    [
+      ['\r', '\r\n1\r\n:'],
+      [' ', '\r\x1b[K2\r\n:'],
+      ['\x02', '\r\x1b[K1\r\n:'],
+      ['q', '\r\x1b[K$ '],
+    ],
+    undefined,
+  ],
 ])('after %j, a line that was started in bash is: %s', (keys, problem) => {
-  const line = new ShellLine(() => {})
+  const line = new ShellLine(new TypedLine(() => {}))
   const show = (text: string) => line.output(Buffer.from(text), text)
   show('\x1b[?2004h$ ')
   for (const key of 'echo old') {
@@ -186,7 +198,7 @@ test.each([
   ['zsh', `old\r\n%   \r \r\r\x1b[0m\x1b[27m\x1b[24m\x1b[Jann@web:~$ \r\n\x1b[K\x1b[?1h\x1b=\x1b[?2004h\x1b[K`],
   ['fish', 'old\r\n\x1b[?2004h\x1b]0;~\x07\rann@web:~$ \r\r\n'],
 ])('the cursor can stand below the prompt of %s, and text for the person is typed there', (_, output) => {
-  const line = new ShellLine(() => {})
+  const line = new ShellLine(new TypedLine(() => {}))
   const show = (text: string) => line.output(Buffer.from(text), text)
   show('old\r\n\x1b[?2004h')
   expect(line.problem()).toBe('login')
@@ -197,7 +209,7 @@ test.each([
 })
 
 test('the password of another machine is not asked for by this one, even if a late prompt hides the command', () => {
-  const line = new ShellLine(() => {})
+  const line = new ShellLine(new TypedLine(() => {}))
   const show = (text: string) => line.output(Buffer.from(text), text)
   const type = (text: string) => {
     for (const key of text) line.take(key, { hasStream: true, isShared: false })
@@ -212,10 +224,11 @@ test('the password of another machine is not asked for by this one, even if a la
 
 test('a line that is typed into several sessions goes on only where it was begun', () => {
   const open = () => {
-    const line = new ShellLine((isCut) => told.push(isCut))
+    const typed = new TypedLine((isCut) => told.push(isCut))
+    const line = new ShellLine(typed)
     const show = (text: string) => line.output(Buffer.from(text), text)
     show('$ ')
-    return { line, show, sent: '', hasStream: true }
+    return { typed, line, show, sent: '', hasStream: true }
   }
   const told: boolean[] = []
   const [source, other, started] = [open(), open(), open()]
@@ -245,17 +258,18 @@ test('a line that is typed into several sessions goes on only where it was begun
   all('\r')
   expect(other.sent).toBe('ls\r\r')
   all('\x03id\recho ')
-  source.line.end()
+  source.typed.cut(source.line.isEmpty)
+  source.line = new ShellLine(source.typed)
   source.hasStream = false
   all('one\recho two\r')
   type(' ', [source])
   all('/tmp\rls\r')
   expect(started.sent).toBe('\x03id\recho one\recho two\rls\r')
-  source.line.dispose()
+  source.typed.dispose()
 })
 
 test('a line that was begun in tmux gets no end that is typed for several sessions', () => {
-  const [source, tmux] = [new ShellLine(() => {}), new ShellLine(() => {})]
+  const [source, tmux] = [new ShellLine(new TypedLine(() => {})), new ShellLine(new TypedLine(() => {}))]
   const show = (text: string) => tmux.output(Buffer.from(text), text)
   const alone = { hasStream: true, isShared: false }
   const isShared = () => tmux.take('l', { hasStream: true, isShared: true, source })

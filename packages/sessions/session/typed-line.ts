@@ -1,4 +1,4 @@
-import { keysIn } from './keys.ts'
+import { CTRL_C, ERASE_LINE, keysIn } from './keys.ts'
 
 /** People who type without looking pause for less than this. */
 export const TYPING_PAUSE_MS = 2000
@@ -8,12 +8,17 @@ export const NEW_LINE_PAUSE_MS = 3000
 const ENDS_LINE = /[\r\n\x03\x04\x15]$/
 
 /**
- * Knows whether a session has the line that is being typed from its beginning. When a connection drops, the keys that
- * follow are meant for the old shell, where they may be the end of a command or text for an editor. None of them reaches
- * the new shell until the person has paused, and has then ended the line, or has paused at the new prompt.
+ * Knows whether a session has the line that is being typed from its beginning. It outlives the session's streams: when a
+ * connection drops, the keys that follow are meant for the old shell, where they may be the end of a command or text for
+ * an editor. None of them reaches the new shell until the person has paused, and has then ended the line, or has paused at
+ * the new prompt.
  */
 export class TypedLine {
   readonly #onCut: (isCut: boolean) => void
+  /** Sessions that get the same keys have the same line id, if they have that line from its beginning. */
+  #id = Symbol('line')
+  /** The person types a line in another session, and this one does not have it from the beginning. */
+  #isLeftOut = false
   #isStarted = false
   #isCut = false
   /** Runs while the person types on without a pause. */
@@ -33,14 +38,22 @@ export class TypedLine {
     return this.#isStarted
   }
 
-  /** Whether keys of the line were dropped. */
-  get hasGap(): boolean {
-    return this.#isCut
-  }
-
   /** Whether the next key would be dropped. */
   get isCut(): boolean {
     return this.#isCut || this.#flow !== undefined
+  }
+
+  /**
+   * Returns whether this session may get keys that the person types in `source`, or here if there is none. `isBegun`: a
+   * line stands in one of the two.
+   */
+  follow(keys: string, source?: TypedLine, isBegun = false): boolean {
+    const isOther = source !== undefined && source.#id !== this.#id && (isBegun || source.#isCut)
+    // A connection that drops has its own rule. Ctrl-C and Ctrl-U run nothing.
+    const isLeftOut = isOther && !this.isCut && keys !== CTRL_C && keys !== ERASE_LINE
+    this.#change(() => (this.#isLeftOut = isLeftOut && !ENDS_LINE.test(keys)))
+    if (source && !isOther) this.#id = source.#id
+    return !isLeftOut
   }
 
   /** The next stream has shown its first prompt. */
@@ -79,6 +92,7 @@ export class TypedLine {
     this.#typedAt = performance.now()
     this.#isShared = isShared
     this.#isStarted = !isLost && !isEnded
+    if (!isLost && isEnded) this.#id = Symbol('line')
     this.#change(() => {
       this.#isCut = isLost && !isEnded
       if (!hasStream || this.#flow) this.#keepFlowing()
@@ -121,8 +135,13 @@ export class TypedLine {
   }
 
   #change(change: () => unknown): void {
-    const before = this.isCut
+    const before = this.#isMissing
     change()
-    if (this.isCut !== before) this.#onCut(this.isCut)
+    if (this.#isMissing !== before) this.#onCut(this.#isMissing)
+  }
+
+  /** The session does not get what the person types. */
+  get #isMissing(): boolean {
+    return this.isCut || this.#isLeftOut
   }
 }

@@ -189,7 +189,7 @@ export class SessionExtras {
     const isInTmux = tmux === 'attached' || tmux === 'created'
     if (isInTmux) {
       await typist.settle()
-      if (tmux === 'attached') entry.session.line.goOn()
+      if (tmux === 'attached') entry.session.typedLine.goOn()
     } else if (plan?.shellIntegration) await this.#integrate(entry, typist)
     // The prompt of the new shell in tmux cannot be read here.
     const place = { isNewShell: tmux === 'created' }

@@ -106,7 +106,9 @@ test('text that is typed on while a connection drops and returns does not reach 
     const { id, type } = await openTerminal({ hostId: (await addHost(server)).id })
     const folder = makeFolder(server)
     await eventually(() => !sessions.session(id).keyboard.typingProblem())
-    await type('cat > /dev/null\r')
+    // The program leaves the screen to the next shell, whose prompt counts all the same.
+    await type("printf '\\033[?1049h'; cat > /dev/null\r")
+    await eventually(() => sessions.session(id).line.isFullScreen)
     server.dropConnections()
     let typed = 0
     await eventually(() => {

@@ -3,6 +3,7 @@ import { keysOf, scriptLines } from '#core-model/snippets/script-keys'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import { withoutComments } from '#core-model/text/shell-quoting'
 import { unlessCancelled } from '../connect/cancel.ts'
+import { CTRL_C } from '../session/keys.ts'
 import { OSC_133_A } from '../session/prompt-watch.ts'
 import type { Session } from '../session/session.ts'
 import type { TypedKeys, TypingPlace } from '../session/shell-line.ts'
@@ -13,7 +14,6 @@ const SETTLE_MARKED_MS = 100
 const SETTLE_MAX_MS = 5000
 /** Most logins are over before somebody could read that one waits for them. */
 const TOLD_AFTER_MS = 2000
-const CTRL_C = '\x03'
 
 /** What became of a text that was to be typed for the person. */
 export interface Typed {
@@ -45,11 +45,11 @@ export async function typeInView(
   session: Session,
   { text, run, row, goal }: { text: string; run: boolean; row: string; goal: 'view' | 'anywhere' },
 ): Promise<Typed> {
-  const { keyboard, line } = session
-  if (goal === 'anywhere') line.beginAnew()
+  const { keyboard } = session
+  if (goal === 'anywhere') session.typedLine.beginAnew()
   else if (run) {
     const typed = await typeAtPrompt(session, { text, run, row })
-    const isOneByOne = !line.takesPaste && scriptLines(text).length > 1
+    const isOneByOne = !session.line.takesPaste && scriptLines(text).length > 1
     if (!typed.problem || typed.hasBegun || isOneByOne) return typed
   }
   const keys: TypedKeys = ({ takesPaste }) => `${pasteOf(text, takesPaste)}${run ? '\r' : ''}`

@@ -20,7 +20,7 @@ import { itemWrite, queueOn } from '../items/item-write.ts'
 import { localWire } from '../items/original-ids.ts'
 import { readAnswers, type SentChange, settleAnswers } from '../items/settle.ts'
 import { isBasedOn } from '../items/versions.ts'
-import { decodeWire, versionOf } from '../items/wire.ts'
+import { decodeWire, openServed, versionOf } from '../items/wire.ts'
 import { FOLDER_KEY_VERSION } from './data-file.ts'
 import { descendsFrom, type FolderRecord } from './records.ts'
 import type { SharedFolder } from './shared-folder.ts'
@@ -112,10 +112,11 @@ export class FolderAnswers {
       if (isSent) news.push(head)
       versions.set(head.i, { h: head.h })
     }
-    await this.#settleLostWrites(context, news, report)
+    const settled = await this.#settleLostWrites(context, news, report)
     if (isWhole || versions.size > 0) cursor = newId()
     this.#delivering = { cursor, versions }
-    return { items: news.map((head) => this.#wire(head)), cursors: { [vaultId]: cursor }, hasMore }
+    const items = news.filter(({ i }) => !settled.has(i)).map((head) => this.#wire(head))
+    return { items, cursors: { [vaultId]: cursor }, hasMore }
   }
 
   /**
@@ -180,15 +181,20 @@ export class FolderAnswers {
 
   /**
    * Two devices changed an item before either had seen the other's file, and the other device's version won. The change
-   * of this device is then treated as a conflict, as if it had come second.
+   * of this device is then treated as a conflict, as if it had come second. Returns the ids of these items.
    */
-  async #settleLostWrites(context: EngineContext, news: readonly FolderRecord[], report: SyncReport): Promise<void> {
+  async #settleLostWrites(
+    context: EngineContext,
+    news: readonly FolderRecord[],
+    report: SyncReport,
+  ): Promise<ReadonlySet<string>> {
     const { store } = context
     const { deviceId, vaultId } = this.#folder.state
     const localId = ({ i }: FolderRecord) => store.localIds.local(vaultId, i)
     const waiting = await store.outbox.find(news.map(localId))
     const lost = new Map<string, SentChange>()
     const results: SyncPushResult[] = []
+    const settled = new Set<string>()
     for (const head of news) {
       const { i: itemId, t: type, h, v: seen } = head
       const id = localId(head)
@@ -203,8 +209,9 @@ export class FolderAnswers {
       lost.set(id, { vaultId, idemKey: '', payload: item ? { entity: item } : null, base })
       const server = { ...this.#wire(head), id }
       results.push({ id, status: 'conflict', revision: String(h), server })
+      settled.add(itemId)
     }
-    if (lost.size === 0) return
+    if (lost.size === 0) return settled
     const answers = await readAnswers(context, results)
     const vaults = await context.syncedVaults()
     await context.write(async (inner) => {
@@ -212,6 +219,7 @@ export class FolderAnswers {
       await settleAnswers(write, vaults, lost, answers, report)
       await write.marks.save()
     })
+    return settled
   }
 
   /** The last version that the authors of both `head` and this device's own version `h` had seen, if it is still there. */
@@ -221,13 +229,14 @@ export class FolderAnswers {
     const decode = (record: FolderRecord | undefined) =>
       record && decodeWire(context, localWire(context.store.localIds, this.#wire(record))).catch(() => undefined)
     const known = [...(records ?? [])].toSorted((a, b) => b.h - a.h)
-    const theirs = await decode(head)
+    const served = await openServed(context, localWire(context.store.localIds, this.#wire(head)))
+    const theirs = 'entity' in served ? versionOf(served) : 'deletion' in served && served.deletion
     const own = await decode(known.find((record) => record.o === state.deviceId && record.h === h))
     if (!theirs || !own) return undefined
     for (const record of known) {
       const earlier = await decode(record)
       // The clock values are not enough: a copied profile writes as the same device.
-      if (earlier && [theirs, own].every((item) => isBasedOn(versionOf(item), versionOf(earlier))))
+      if (earlier && [theirs, versionOf(own)].every((version) => isBasedOn(version, versionOf(earlier))))
         return earlier.entity
     }
     return undefined

@@ -100,3 +100,22 @@ test('an item whose id another vault has is synced with the folder like all othe
   for (const { folderSync } of [second, first]) await folderSync.syncNow()
   expect(await hostsOf(first)).toEqual([])
 })
+
+test('a host stays deleted although another device has just noted its system', async () => {
+  const [here, there] = [temporaryFolder(), temporaryFolder()]
+  const copy = (from: string, to: string) => cpSync(from, to, { recursive: true })
+  const [first, second] = [await openFolderDevice(), await openFolderDevice({ clock: () => Date.now() + MINUTE_MS })]
+  onTestFinished(() => Promise.all([first.app.close(), second.app.close()]).then(() => {}))
+  const host = await first.app.entities.save(hostIn(await first.app.vaults.personal()))
+  await enable(first, here)
+  copy(here, there)
+  await enable(second, there)
+  await first.app.entities.save({ ...host, osId: 'debian' })
+  await first.folderSync.syncNow()
+  await second.app.entities.delete([host.id])
+  await second.folderSync.syncNow()
+  copy(here, there)
+  copy(there, here)
+  for (const { folderSync } of [first, second]) await folderSync.syncNow()
+  for (const device of [first, second]) expect(await hostsOf(device)).toEqual([])
+})

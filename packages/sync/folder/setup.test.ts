@@ -44,12 +44,15 @@ test('a device that joins keeps its items, receives the others, and can leave an
 
   await second.folderSync.disable()
   await addHost(second, 'made alone')
+  // Both import the same file.
+  for (const each of [first, second]) await addHost(each, 'twice')
+  await first.folderSync.syncNow()
   await expect(second.folderSync.resolveHeld('apply')).rejects.toMatchObject({ code: 'FOLDER_SYNC_OFF' })
   expect(await second.folderSync.syncNow()).toMatchObject({ errors: ['FOLDER_SYNC_OFF'] })
   await enable(second, location)
   await first.folderSync.syncNow()
-  expect(await labels(first)).toEqual(['made alone', 'mail', 'relay'])
-  expect(first.folderSync.status()).toMatchObject({ items: 3, problems: { partial: 0, unreadable: 0, keyFiles: 1 } })
+  expect(await labels(first)).toEqual(['made alone', 'mail', 'relay', 'twice'])
+  expect(first.folderSync.status()).toMatchObject({ items: 4, problems: { partial: 0, unreadable: 0, keyFiles: 1 } })
 })
 
 test('a warning about the clock of another device ends without a change of its files', async () => {

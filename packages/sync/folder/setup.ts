@@ -11,6 +11,7 @@ import type { CryptoProvider } from '#crypto/provider'
 import { PRIMARY_LOCAL_META } from '#services/vaults/personal-vault'
 import type { FolderInspection } from '#services/account/sync-ports'
 import type { Store } from '#store/store'
+import type { StoredRecord } from '#store/types'
 import { leavePushInFlight } from '../items/batch.ts'
 import { KEPT_VAULTS } from '../items/kept-vaults.ts'
 import { forgetDeletions } from '../items/held.ts'
@@ -71,9 +72,12 @@ export async function joinFolderSync(input: SetupInput): Promise<FolderState> {
   const key = await openKeyFile(input, keyFile)
   const state = newState(input, keyFile, key)
   await store.transaction(async (inner) => {
-    const vault = (await inner.listVaults()).find(({ id }) => id === vaultId)
-    if (vault && vault.kind !== 'local') throw errorWithText('CONFLICT_folderVault')
-    if (!vault) await moveVault(inner, await vaultToCarry(inner), vaultId)
+    const known = (await inner.listVaults()).find(({ id }) => id === vaultId)
+    const vault = known ?? (await vaultToCarry(inner))
+    if (vault.kind !== 'local') throw errorWithText('CONFLICT_folderVault')
+    const items = await inner.listItems({ vaultId: vault.id })
+    if (!known) await moveVault(inner, vault, items, vaultId)
+    await noteJoined(inner, items)
     await begin(inner, state)
   })
   return state
@@ -163,14 +167,12 @@ async function resetSync(store: Store, vaultId: string): Promise<void> {
   await leavePushInFlight(store)
 }
 
-async function moveVault(store: Store, vault: Vault, id: string): Promise<void> {
+async function moveVault(store: Store, vault: Vault, items: readonly StoredRecord[], id: string): Promise<void> {
   await store.upsertVault({ ...vault, id, kind: 'local', teamId: null, permission: 'owner' })
   await store.outbox.ackVault(vault.id)
-  const items = await store.listItems({ vaultId: vault.id })
   await store.putItems(
     items.map((item) => ({ entity: asOldest({ ...item, vaultId: id }), options: { isMoved: true } })),
   )
-  await noteJoined(store, items)
   const marks = new Marks(store)
   await marks.moveVault(vault.id, id)
   await marks.save()

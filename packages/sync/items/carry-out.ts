@@ -32,7 +32,7 @@ export async function carryOut(
   decided: readonly Decided[],
   report: SyncReport,
 ): Promise<void> {
-  const { context, store } = write
+  const { context, store, marks } = write
   const all = (step: Step) => decided.filter(({ steps }) => steps.includes(step))
   const at = (revision: number) => ({ fromSync: { revision } })
 
@@ -59,6 +59,7 @@ export async function carryOut(
     deletedBy: wire?.writtenBy,
   }))
   await replanDeletions(store, planned, new Set(stored.map(({ id }) => id)))
+  for (const one of all('note deletion')) await marks.remove(one, one.deletion)
   await store.putItems(all('rebase').map(({ ours, revision }) => ({ entity: ours!, options: at(revision) })))
   const merged = decided.flatMap(({ steps }) => steps.flatMap((step) => (typeof step === 'object' ? step.merged : [])))
   await store.putItems(merged.map((entity) => ({ entity })))

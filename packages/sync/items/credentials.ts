@@ -1,5 +1,4 @@
 import { isSame } from '#core-model/canonical-json'
-import { DAY_MS } from '#core-model/expiry'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { equalityKeys } from '#core-model/records/equality'
 import { mapSecrets, type Secret, secretFieldsOf, secretIn, SETTING_SECRETS } from '#core-model/records/entity-secrets'
@@ -12,7 +11,6 @@ import {
   withSecrets,
 } from '#services/credentials/credential-secrets'
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credentials/credential-policy'
-import { SettledTime } from '#services/device/clock'
 import { isPersonalKind } from '#services/vaults/vault-rules'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
@@ -164,34 +162,6 @@ export async function withStoredSecrets<Item extends Entity>(store: Store, entit
   if (entity.type === 'identity')
     return mapSecrets(entity, IDENTITY_SECRETS, (value, { name }) => value ?? secrets[name] ?? null)
   return { ...entity, config: withSecrets(entity.config, secrets) }
-}
-
-/** Hosts and groups that others have deleted and whose passwords are still here, with the time. */
-const DELETED = 'cred.deleted'
-/** Nobody else has these passwords if the deletion is undone, or a snapshot restored. */
-const KEPT_FOR_MS = 30 * DAY_MS
-
-const deletedItems = async (store: Store): Promise<Record<string, number>> => Object(await store.meta.get(DELETED))
-
-/** Called when sync has deleted items of the person's own vault. */
-export async function keepDeletedCredentials(store: Store, itemIds: readonly string[], now: number): Promise<void> {
-  const kept: Record<string, number> = {}
-  for (const id of itemIds)
-    for (const { name } of SETTING_SECRETS) if ((await store.secrets.get(secretName(id, name))) !== null) kept[id] = now
-  if (Object.keys(kept).length > 0) await store.meta.set(DELETED, { ...(await deletedItems(store)), ...kept })
-}
-
-export async function forgetDeletedCredentials({ store, write, clock }: EngineContext): Promise<void> {
-  const deleted = Object.entries(await deletedItems(store))
-  if (deleted.length === 0) return
-  const oldest = (await new SettledTime(store.meta, clock).now()) - KEPT_FOR_MS
-  const left = deleted.filter(([, at]) => at > oldest)
-  if (left.length === deleted.length) return
-  await write(async (inner) => {
-    for (const [id, at] of deleted)
-      if (at <= oldest && !(await inner.getItem(id))) await deleteLocalCredentials(inner, id)
-    await inner.meta.set(DELETED, Object.fromEntries(left))
-  })
 }
 
 export async function deleteLocalCredentials(store: Store, itemId: string): Promise<void> {

@@ -59,6 +59,9 @@ test('of two changes of one record, both survive if people wrote them, and neith
     ['deleted by somebody who had', { ours, isSeen: true }, ['settle', 'plan deletion']],
     ['a deleted tag', { ours: tag }, ['report conflict', 'settle', 'plan deletion']],
     ['kept by the person', { ours, relation: 'same' }, ['rebase', 'send']],
+    ['kept before it was deleted again', { ours, isKept: true }, ['note deletion', 'rebase', 'send']],
+    ['edited before an answer', { ours, isHeld: true }, ['note deletion', 'rebase', 'send']],
+    ['noted before an answer', { ours, base: ours, isHeld: true }, ['settle', 'plan deletion']],
     ['restored since', { ours, relation: 'older' }, ['rebase', 'send']],
 
     // Deleted here, edited there.
@@ -90,6 +93,8 @@ test('of two changes of one record, both survive if people wrote them, and neith
     relation: 'newer',
     isSeen: false,
     isUnreadable: false,
+    isKept: false,
+    isHeld: false,
     isNumberedInOrder: true,
   } as const
   for (const [story, facts, steps] of cases) {

@@ -27,6 +27,8 @@ export type Step =
   | 'settle'
   /** It is deleted by the usual rules: a person decides if there are many. */
   | 'plan deletion'
+  /** Ours is to follow the deletion, and not to clash with whoever keeps the record too. */
+  | 'note deletion'
   /** Ours is a change of the server's version from now on, so that the server accepts it. */
   | 'rebase'
   | Merged
@@ -102,18 +104,10 @@ export function decideDelivery(delivery: Delivery): Step[] {
   if (relation === 'newer' && isGone && mayWrite && isCopiedInConflict(theirs.entity))
     return ['store theirs', 'delete theirs']
   if (relation === 'forked' && ours && mayWrite && !isSameWriting(ours, theirs.entity)) return ['send']
-  if (relation === 'twin' && ours && mayWrite) {
-    return decideConflict({
-      ours,
-      theirs: theirs.entity,
-      relation,
-      isNumberedInOrder,
-      now,
-      base: undefined,
-      isSeen: false,
-      isUnreadable: false,
-    })
-  }
+  if (relation === 'twin' && ours && mayWrite)
+    return isHistoryType(ours.type)
+      ? decideHistory(ours, theirs.entity)
+      : mergeOrCopy(ours, theirs.entity, undefined, now)
   const isRecordedAgain =
     ours?.type === 'session_log' && theirs.entity.type === 'session_log' && ours.endedAt !== theirs.entity.endedAt
   return isRecordedAgain ? ['store theirs', 'drop log content'] : ['store theirs']
@@ -133,6 +127,10 @@ export interface Conflict {
   base: Entity | undefined
   /** There is nothing to merge with: theirs stays on the device of its author, or somebody has spoilt it. */
   isUnreadable: boolean
+  /** The person has kept or restored ours after an earlier deletion. */
+  isKept: boolean
+  /** The person has been asked about the deletion, and has not answered. */
+  isHeld: boolean
   isNumberedInOrder: boolean
   now: number
 }
@@ -147,7 +145,8 @@ export interface Conflict {
  *
  * Edited here, deleted there. Our edit outlives the deletion as a copy, unless its author had seen that edit, or only
  * the device has noted something. What is never copied is deleted, but by the rules for deletions, so that a person is
- * asked if there are many.
+ * asked if there are many. Whoever keeps, restores or edits a record although they know of a deletion has it back
+ * under its own id.
  *
  * Deleted here, edited there. The edit wins, and the record returns. Only of records that are never copied, the deletion
  * is repeated.
@@ -173,7 +172,9 @@ export function decideConflict(conflict: Conflict): Step[] {
   }
   if (ours && theirs) return mergeOrCopy(ours, theirs, isSeen ? ours : base, now)
   if (ours) {
-    if (isSeen || (base && isSameWriting(ours, base))) return ['settle', 'plan deletion']
+    const isEdited = !isSeen && !(base && isSameWriting(ours, base))
+    if (conflict.isKept || (conflict.isHeld && isEdited)) return ['note deletion', 'rebase', 'send']
+    if (!isEdited) return ['settle', 'plan deletion']
     return isCopiedInConflict(ours)
       ? ['report conflict', 'copy ours', 'delete']
       : ['report conflict', 'settle', 'plan deletion']

@@ -201,23 +201,6 @@ test('while credentials are not synced, each device has its own key for a host, 
   expect(await get(third, host)).toMatchObject({ config: login })
 })
 
-test('a password that is not synced is forgotten a month after others have deleted its host', async () => {
-  let now = Date.now()
-  const { first, second, vault } = await twoDevices({ clock: () => now, settings: { 'sync.syncCredentials': false } })
-  const host = hostIn(vault, { config: { password: 'hunter2' } })
-  await first.store.putItem(host)
-  await sync(first, second)
-  await second.store.deleteItem(host.id)
-  await sync(second, first)
-  const known = []
-  for (const days of [0, 29, 2, 2]) {
-    now += days * DAY_MS
-    await sync(first)
-    known.push(await first.store.secrets.get(`cred:${host.id}:password`))
-  }
-  expect(known).toEqual(['hunter2', 'hunter2', 'hunter2', null])
-})
-
 test('a device that keeps its passwords to itself does not delete those of others', async () => {
   const { first, second, vault } = await twoDevices()
   const proxy = { type: 'socks5', host: 'proxy.example.org', port: 1080, password: 'q' } as const
@@ -672,7 +655,46 @@ test('many deletions wait for a person, who applies them or keeps the items ever
   await first.engine.resolveHeld('keep')
   await sync(first, second)
   expect(await hostsOf(second)).toHaveLength(6)
+  // Nobody is asked about what has gone in another way.
+  await second.store.deleteItems(await hostsOf(second))
+  await sync(second, first)
+  await first.store.deleteItems(await hostsOf(first))
+  await sync(first)
+  expect(first.engine.state.held).toBeUndefined()
 })
+
+test.each(['one of them has sent its edits first', 'others have deleted it again'])(
+  'what two devices keep is there once and with the edits of both, also if %s',
+  async (story) => {
+    const { server, first, second, vault } = await twoDevices()
+    const third = await deviceOf(server.url, await signInAgain(server, first.person))
+    const hosts = Array.from({ length: 6 }, (_, n) => hostIn(vault, { label: `${n}` }))
+    await third.store.putItems(hosts.map((entity) => ({ entity })))
+    await sync(third, first, second)
+    await third.store.deleteItems(hosts)
+    await sync(third, first, second)
+    await edit(second, { ...hosts[1]!, notes: 'second' })
+    if (story.startsWith('one')) await sync(second)
+    for (const { engine } of [first, second]) await engine.resolveHeld('keep')
+    if (story.startsWith('others')) {
+      await third.store.putItems(hosts.map((entity) => ({ entity })))
+      await sync(third)
+      await third.store.deleteItems(hosts)
+      await sync(third, first)
+    }
+    await edit(first, { ...hosts[0]!, notes: 'first' })
+    await sync(first, second, first, third)
+    for (const device of [first, second, third])
+      expect((await hostsOf(device)).map(({ label, notes }) => label + notes).toSorted()).toEqual([
+        '0first',
+        '1second',
+        '2',
+        '3',
+        '4',
+        '5',
+      ])
+  },
+)
 
 test('who may only view a vault is not asked about what others delete there, but about host keys', async () => {
   const { first, second, vault, reasons } = await withSnapshots()
@@ -701,7 +723,7 @@ test('who may only view a vault is not asked about what others delete there, but
   expect(await get(first, trusted)).toBeDefined()
 })
 
-test('a deletion that waits for a person does not delete what was restored meanwhile', async () => {
+test('a deletion that waits for a person does not delete what was restored or edited meanwhile', async () => {
   const { first, second, vault } = await twoDevices()
   const hosts = Array.from({ length: 5 }, () => hostIn(vault))
   await first.store.putItems(hosts.map((entity) => ({ entity })))
@@ -710,11 +732,13 @@ test('a deletion that waits for a person does not delete what was restored meanw
   await sync(first, second)
   await first.store.putItem(hosts[0]!)
   await sync(first)
-  await edit(second, { ...hosts[0]!, notes: 'edited' })
+  for (const host of hosts.slice(0, 2)) await edit(second, { ...host, notes: 'edited' })
   await sync(second, second)
   await second.engine.resolveHeld('apply')
   await sync(second, first)
-  for (const device of [first, second]) expect(await hostsOf(device)).toMatchObject([{ id: hosts[0]!.id }])
+  const ids = hosts.slice(0, 2).map(({ id }) => id)
+  for (const device of [first, second])
+    expect((await hostsOf(device)).map(({ id }) => id).toSorted()).toEqual(ids.toSorted())
 })
 
 test('an older version from the server is refused, and the next edit sends the newer one again', async () => {

@@ -64,9 +64,14 @@ export function sortDeletions(
 
 /** Deletions that a pull has found. Stored, because no later page repeats them. */
 export const plannedDeletions = (store: Store) => readDeletions(store, PLANNED)
-/** Deletions that wait for a person's decision. */
-export const heldDeletions = (store: Store) => readDeletions(store, HELD)
 export const planDeletions = (store: Store, planned: readonly PlannedDeletion[]) => store.meta.set(PLANNED, planned)
+
+/** Deletions that wait for a person's decision. Those of items that have gone in another way, or are back, need none. */
+export async function heldDeletions(store: Store): Promise<PlannedDeletion[]> {
+  const held = await readDeletions(store, HELD)
+  const items = await store.getItems(held.map(({ id }) => id))
+  return held.filter((one) => items.has(one.id) && !isRestored(items.get(one.id), one))
+}
 
 /** Adds deletions, and drops those of items that the server has again, also if they wait for a person. */
 export async function replanDeletions(
@@ -147,25 +152,28 @@ export async function forgetDeletions(store: Store, vaultId: string): Promise<vo
   }
 }
 
-/** Sends items again that others have deleted, as changes of the deletion. */
+/** Sends items again that others have deleted, as edits of what was deleted. */
 async function keepItems(store: Store, held: readonly PlannedDeletion[]): Promise<void> {
   const viewed = await viewedVaults(store)
   const items = await store.getItems(held.map(({ id }) => id))
   const marks = new Marks(store)
+  const synced = []
   const kept = []
   for (const one of held) {
-    const entity = items.get(one.id)
+    const item = items.get(one.id)
     // The server takes nothing for a vault that may only be viewed.
-    if (!entity || entity.localOnly || viewed.has(entity.vaultId) || isRestored(entity, one)) continue
+    if (!item || item.localOnly || viewed.has(item.vaultId)) continue
     await marks.remove(one, one.deletion)
-    kept.push({ entity, options: { fromSync: { revision: one.revision } } })
+    synced.push({
+      entity: (await store.getWhole(one.id))?.base ?? item,
+      options: { fromSync: { revision: one.revision } },
+    })
+    // Another device may keep it too, and then edit it.
+    kept.push({ ...item, updatedAt: item.updatedAt + 1 })
   }
   await marks.save()
-  await store.putItems(kept)
-  await queueOn(
-    store,
-    kept.map(({ entity }) => entity),
-  )
+  await store.putItems(synced)
+  await queueOn(store, kept)
 }
 
 /** Returns the number of deleted items. An item with a local change stays, and the push resolves the conflict. */

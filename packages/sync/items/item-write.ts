@@ -5,13 +5,7 @@ import { claimNamedHosts } from '#store/claim-ids'
 import type { Store } from '#store/store'
 import type { WriteOptions } from '#store/types'
 import type { EngineContext } from './context.ts'
-import {
-  deleteLocalCredentials,
-  isLocalOnlyByPolicy,
-  keepDeletedCredentials,
-  withLocalCredentials,
-  withoutCredentials,
-} from './credentials.ts'
+import { deleteLocalCredentials, isLocalOnlyByPolicy, withLocalCredentials, withoutCredentials } from './credentials.ts'
 import { Marks } from './marks.ts'
 import { clearQuarantine, type ItemKey } from './quarantine.ts'
 import { type Comparison, type Deletion, type Mark, relationOf } from './versions.ts'
@@ -100,13 +94,8 @@ export async function deleteFromSync(
   const shared = new Set((await store.listVaults()).flatMap(({ id, kind }) => (kind === 'team' ? id : [])))
   for (const { id, vaultId } of deletions) {
     await context.dropLogContent(store, id)
+    // Other passwords stay for a month: nobody else may have them if the deletion is undone.
     if (shared.has(vaultId)) await deleteLocalCredentials(store, id)
   }
-  const own = deletions.filter(({ vaultId }) => !shared.has(vaultId))
-  await keepDeletedCredentials(
-    store,
-    own.map(({ id }) => id),
-    context.clock(),
-  )
   await clearQuarantine(store, deletions)
 }

@@ -133,20 +133,30 @@ test('edits that a server has lost and those made since both survive, however ma
   }
 })
 
-test('an edit that a server has lost survives the deletion of the older version, and a lost deletion is repeated', async () => {
-  const { server, first, second, vault } = await twoDevices()
-  const [edited, deleted] = ['edited', 'deleted'].map((label) => hostIn(vault, { label, notes: 'old' }))
-  await first.store.putItems([{ entity: edited! }, { entity: deleted! }])
-  await sync(first, second)
-  const restore = server.backUp()
-  await edit(first, { ...edited!, notes: 'new' })
-  await first.store.deleteItem(deleted!.id)
-  await sync(first)
-  await restore()
-  await second.store.deleteItem(edited!.id)
-  await sync(second, first, second)
-  for (const device of [first, second]) expect(await hosts(device)).toEqual(['edited (conflict): new'])
-})
+test.each(['a newer', 'an older'])(
+  'an edit that %s server has lost survives the deletion of the older version, and a lost deletion is repeated',
+  async (age) => {
+    const { server, proxy, first, second, vault } = await twoDevices()
+    // It does not pass on what the author of a deletion had seen.
+    if (age === 'an older')
+      proxy.on('sync.pull', async (_, forward) => {
+        const answer = await forward()
+        if ('items' in answer.body) for (const item of answer.body.items) if (item.deleted) item.data = null
+        return answer
+      })
+    const [edited, deleted] = ['edited', 'deleted'].map((label) => hostIn(vault, { label, notes: 'old' }))
+    await first.store.putItems([{ entity: edited! }, { entity: deleted! }])
+    await sync(first, second)
+    const restore = server.backUp()
+    await edit(first, { ...edited!, notes: 'new' })
+    await first.store.deleteItem(deleted!.id)
+    await sync(first)
+    await restore()
+    await second.store.deleteItem(edited!.id)
+    await sync(second, first, second)
+    for (const device of [first, second]) expect(await hosts(device)).toEqual(['edited (conflict): new'])
+  },
+)
 
 test('an edit that a server has lost does not return if whoever deleted the item had seen it', async () => {
   const { server, first, second, vault } = await twoDevices()

@@ -1,6 +1,6 @@
 import type { SyncReport } from '#core-model/account/sync-records'
 import type { EngineContext } from './context.ts'
-import { forgetDeletedCredentials, requeueWithheldCredentials } from './credentials.ts'
+import { requeueWithheldCredentials } from './credentials.ts'
 import { uniteJoined } from './joined-records.ts'
 import { withLocalIds } from './original-ids.ts'
 import { pull, retryQuarantine } from './pull.ts'
@@ -10,7 +10,6 @@ import { push, resumePush } from './push.ts'
 export async function syncItems(outer: EngineContext, report: SyncReport): Promise<boolean> {
   const context = { ...outer, api: withLocalIds(outer) }
   await requeueWithheldCredentials(context)
-  await forgetDeletedCredentials(context)
   await resumePush(context, report)
   await retryQuarantine(context, report)
   await pull(context, report)

@@ -8,6 +8,7 @@ import { carryOut, type Decided } from './carry-out.ts'
 import type { EngineContext } from './context.ts'
 import { hasWithheldEdit, withLocalCredentials } from './credentials.ts'
 import { type Conflict, decideConflict, isSending } from './decisions.ts'
+import { heldDeletions } from './held.ts'
 import { isTwin, type ItemWrite, putFromServer, queueOn, relationTo } from './item-write.ts'
 import { settingsAtSignOut } from './kept-vaults.ts'
 import { clearQuarantine, quarantine } from './quarantine.ts'
@@ -201,11 +202,12 @@ async function resolveConflicts(
 ): Promise<Decided[]> {
   if (refused.length === 0) return []
   const { store } = write
+  const held = new Set((await heldDeletions(store)).map(({ id }) => id))
   const decided: Decided[] = []
   for (const settling of refused) {
     const { answer, change, item: ours } = settling
     const { itemId: id, revision, served } = answer
-    const steps = decideConflict(await readConflict(write, settling))
+    const steps = decideConflict(await readConflict(write, settling, held.has(id)))
     decided.push({ ...served, id, vaultId: change.vaultId, revision, ours, steps })
   }
   await store.outbox.ack(refused.flatMap(({ row }) => row?.seq ?? []))
@@ -213,7 +215,7 @@ async function resolveConflicts(
   return decided
 }
 
-async function readConflict(write: ItemWrite, { answer, change, row }: Settling): Promise<Conflict> {
+async function readConflict(write: ItemWrite, { answer, change, row }: Settling, isHeld: boolean): Promise<Conflict> {
   const { context, store, marks } = write
   const { itemId: id, served } = answer
   const theirs = entityOf(answer)
@@ -235,6 +237,8 @@ async function readConflict(write: ItemWrite, { answer, change, row }: Settling)
     isSeen: isSeen && version !== undefined && relation === 'newer',
     base: change.base ?? lastSynced,
     isUnreadable: served !== undefined && 'failure' in served,
+    isKept: mark?.deleted === true,
+    isHeld,
     isNumberedInOrder: context.isNumberedInOrder,
     now: context.clock(),
   }

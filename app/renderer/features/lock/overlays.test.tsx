@@ -7,6 +7,7 @@ import { defaultSettings } from '#core-model/settings/settings'
 import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { registerOverlay } from '../../frame/registry.ts'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
+import { useScreenReader } from '../../state/screen-reader.ts'
 import { useSettings } from '../../state/settings.ts'
 import { useUiStore } from '../../state/ui.ts'
 import { applyAppPalette, applyAppTheme, restoreAppLook } from '../../theme/theme.ts'
@@ -44,6 +45,15 @@ test('text typed after a click on the background, or on a button that was read a
   ;(button('About PIN').element() as HTMLElement).focus()
   await userEvent.keyboard('56{Enter}')
   expect(main.asked('lock.unlock')).toEqual([{ pin: '123456' }])
+})
+
+test('a screen reader hears that the window has been locked', async () => {
+  useScreenReader.setState(true)
+  onTestFinished(() => useScreenReader.setState(false))
+  const main = await openWindow({ 'lock.status': () => UNLOCKED })
+  await userEvent.keyboard('{Tab}')
+  main.emit('lock.state', LOCKED)
+  await expect.element(page.getByRole('status').last()).toHaveTextContent('Velmarch is locked')
 })
 
 test('only a window with connected sessions says that they continue', async () => {

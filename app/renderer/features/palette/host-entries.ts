@@ -1,6 +1,5 @@
 import type { EntityView } from '#contract/ipc/views/entities'
-import { type HostContext, namesUpFrom, searchGroups, searchHosts } from '#core-model/hosts/host-search'
-import { findIn } from '#core-model/records/vault-records'
+import { type HostContext, groupPathOf, searchGroups, searchHosts } from '#core-model/hosts/host-search'
 import { CLOSENESS, wordsOf } from '#core-model/text/search'
 import { byLabel } from '../../format/collate.ts'
 import { navigateTo } from '../../frame/navigation.ts'
@@ -53,7 +52,7 @@ export function groupEntries(query: string, { groups }: HostContext): EntryList 
     id: `folder:${group.id}`,
     group: 'folder',
     label: group.name,
-    detail: namesUpFrom(group, groups).slice(1).reverse().join(' › '),
+    detail: groupPathOf(group, groups),
     vaultId: group.vaultId,
     run() {
       requestIntent('hosts', { group: group.id })
@@ -64,9 +63,7 @@ export function groupEntries(query: string, { groups }: HostContext): EntryList 
 
 function hostEntry(host: Host, { targetOf, groups }: HostContext, hosts: readonly Host[]): PaletteEntry {
   const isNamesake = sharedLabels(hosts).has(host.label)
-  const [group, way] = isNamesake
-    ? [findIn(host.vaultId, groups, host.parentGroupId)?.name, wayText(host, byId(hosts))]
-    : []
+  const [group, way] = isNamesake ? [groupPathOf(host, groups), wayText(host, byId(hosts))] : []
   return {
     id: `host:${host.id}`,
     group: 'host',

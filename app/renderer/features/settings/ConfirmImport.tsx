@@ -30,6 +30,7 @@ export function ConfirmImport({
       title={sharing ? t('hosts:confirm.shareTitle', { vault: sharing.vaultName }) : t('importExport.confirmTitle')}
       description={sharing && t('importExport.confirmShared', { count: sharing.count })}
       confirmLabel={t('importExport.commit')}
+      startsOnConfirm={!sharing && !isOnlyExtras}
       confirmDisabled={isOnlyExtras && allowed.length === 0}
       onConfirm={() => finish(allowed)}
       onCancel={() => finish(undefined)}

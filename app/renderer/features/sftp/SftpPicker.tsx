@@ -1,8 +1,7 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
-import { type HostContext, searchHosts } from '#core-model/hosts/host-search'
-import { findIn } from '#core-model/records/vault-records'
+import { type HostContext, locationOf, searchHosts } from '#core-model/hosts/host-search'
 import type { Settings } from '#core-model/settings/settings'
 import { byLabel } from '../../format/collate.ts'
 import { navigateTo } from '../../frame/navigation.ts'
@@ -119,7 +118,7 @@ export function SftpPicker({ paneId }: { paneId: string }) {
                 density="dense"
                 leading={<HostGlyph host={row} />}
                 title={row.label}
-                subtitle={placeOf(row, context)}
+                subtitle={locationOf(row, context)}
                 monoSubtitle
                 badge={
                   <>
@@ -135,11 +134,6 @@ export function SftpPicker({ paneId }: { paneId: string }) {
       />
     </div>
   )
-}
-
-function placeOf(host: PickerHost, { groups, targetOf }: HostContext): string {
-  const group = findIn(host.vaultId, groups, host.parentGroupId)?.name
-  return [targetOf(host), group].filter(Boolean).join(' · ')
 }
 
 export function useSortedHosts() {

@@ -13,6 +13,7 @@ import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Tabs } from '../../kit/controls/Tabs.tsx'
 import { CodeText } from '../../kit/display/CodeText.tsx'
 import { VaultBadge } from '../../kit/display/VaultBadge.tsx'
+import { Form } from '../../kit/forms/Form.tsx'
 import { CloseIcon } from '../../kit/icons.tsx'
 import { firstControl } from '../../kit/layers/focus.ts'
 import { holdToastRightInset } from '../../kit/layers/toast.ts'
@@ -161,11 +162,12 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   }
   const start = (action: SendMode | 'runInAll') => void act(action).catch(notifyError)
   const acts = (action: SendMode | 'runInAll') => once(() => start(action))
+  const use = () => start(isNote(snippet) ? 'paste' : 'run')
   const edit = () => openSnippetEditor({ snippetId, ...(pane && { returnPaneId: pane.paneId }) })
 
   return (
     <div role="group" aria-label={name} className="group/row relative rounded-lg px-1.5 pb-1 hover:bg-hover">
-      <div onDoubleClick={() => start(isNote(snippet) ? 'paste' : 'run')} className="pt-2 pb-1">
+      <div onDoubleClick={use} className="pt-2 pb-1">
         <div className="flex items-center gap-2">
           <p className="truncate font-semibold">{name}</p>
           <VaultBadge vaultId={vaultId} />
@@ -175,9 +177,11 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
         </p>
       </div>
       {values && (
-        <div className="py-1.5">
+        <Form className="py-1.5" onSubmit={use}>
           <VariableFields script={script} values={values} onChange={setValues} />
-        </div>
+          {/* With several fields, Enter submits only a form that has one. */}
+          <button type="submit" hidden />
+        </Form>
       )}
       <div className="-ml-1.5 flex flex-wrap *:h-6 *:px-1.5">
         {isMacro(snippet) ? (

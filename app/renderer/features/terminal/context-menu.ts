@@ -2,7 +2,8 @@ import type { TerminalMenuMark } from '#contract/ipc/views/menu'
 import type { ActionId } from '#core-model/settings/shortcuts'
 import { TERMINAL_MENU_AI, TERMINAL_MENU_MARK_ATTR, TERMINAL_MENU_PASTE_ID } from '#core-model/terminal/terminal-menu'
 import { on } from '../../bridge.ts'
-import { shortcutHintOf } from '../../commands/shortcuts.ts'
+import { formatAccelerator } from '../../commands/accelerators.ts'
+import { shortcutHintOf, shortcutPlatform } from '../../commands/shortcuts.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { isAppBlocked } from '../../state/lock.ts'
@@ -30,6 +31,8 @@ type Entry =
       label: string
       /** The action whose shortcut is shown. */
       action?: ActionId
+      /** For an entry that is no such action. */
+      keys?: string
       disabled?: boolean
       checked?: boolean
       onSelect?: () => unknown
@@ -49,7 +52,8 @@ export function markMenu(paneId: string, { button, ctrlKey }: Pick<MouseEvent, '
   const items = entriesOf(paneId).map((entry) => {
     if (!('id' in entry)) return entry
     const { id, label, action, disabled, checked } = entry
-    return { id, label, keys: action && shortcutHintOf(currentSettings(), action), disabled, checked }
+    const keys = action ? shortcutHintOf(currentSettings(), action) : entry.keys
+    return { id, label, keys, disabled, checked }
   })
   const mark: TerminalMenuMark = { paneId, at: Date.now(), isMenuWanted: ctrlKey || button < 0, items }
   document.documentElement.setAttribute(TERMINAL_MENU_MARK_ATTR, JSON.stringify(mark))
@@ -67,8 +71,13 @@ function entriesOf(paneId: string): Entry[] {
   const terminal = getController(paneId)
   const separator = { type: 'separator' } as const
   return [
-    { id: 'copy', label: i18n.t('terminal:menu.copy'), onSelect: () => selected && copyText(selected) },
-    { id: TERMINAL_MENU_PASTE_ID, label: i18n.t('terminal:menu.paste') },
+    {
+      id: 'copy',
+      label: i18n.t('terminal:menu.copy'),
+      keys: clipboardKeys('C'),
+      onSelect: () => selected && copyText(selected),
+    },
+    { id: TERMINAL_MENU_PASTE_ID, label: i18n.t('terminal:menu.paste'), keys: clipboardKeys('V') },
     { id: 'selectAll', label: i18n.t('terminal:menu.selectAll'), onSelect: () => terminal?.raw.selectAll() },
     separator,
     { id: 'find', label: i18n.t('terminal:menu.find'), action: 'terminal.find', onSelect: () => setFindPane(paneId) },
@@ -118,6 +127,12 @@ function entriesOf(paneId: string): Entry[] {
       onSelect: () => requestClosePane(paneId),
     },
   ]
+}
+
+/** A terminal has its own keys for the clipboard, except on macOS. */
+function clipboardKeys(letter: string): string {
+  const platform = shortcutPlatform()
+  return formatAccelerator(`${platform === 'darwin' ? 'Cmd' : 'Ctrl+Shift'}+${letter}`, platform)
 }
 
 /** The main process removes those that its settings forbid. */

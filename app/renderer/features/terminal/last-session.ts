@@ -9,7 +9,6 @@ import { entitiesQuery, queryClient } from '../../state/queries.ts'
 import { loadSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { useUiStore } from '../../state/ui.ts'
-import { getRememberedPath, setRememberedPath } from '../../workspace/files/targets.ts'
 import { hostTitle } from '../../workspace/host-titles.ts'
 import { leafIds } from '../../workspace/layout.ts'
 import { sftpTitle } from '../../workspace/open-sftp.ts'
@@ -147,21 +146,13 @@ function followHosts(): () => void {
     syncHostTitles(panes).catch(warn('could not follow a host change in the open tabs'))
   }
   return stopAll(
-    on('entities.changed', ({ moved }) => moved && followMoves(moved)),
+    on('entities.changed', ({ moved }) => moved && tabs.followHosts(moved)),
     // Notifies after each change, and after an unlock.
     new QueryObserver(queryClient, entitiesQuery('host')).subscribe(({ isSuccess }) => isSuccess && sync()),
     useTabsStore.subscribe(({ panes }, before) => {
       if (panes !== before.panes) sync(Object.values(panes).filter(({ paneId }) => !(paneId in before.panes)))
     }),
   )
-}
-
-function followMoves(newIds: Readonly<Record<string, string>>): void {
-  for (const [from, to] of Object.entries(newIds)) {
-    const path = getRememberedPath(from)
-    if (path !== undefined) setRememberedPath(to, path)
-  }
-  tabs.followHosts(newIds)
 }
 
 /** For a deleted host, only file panes that never connected are closed. */
@@ -176,7 +167,7 @@ async function syncHostTitles(panes: Iterable<Pane>): Promise<void> {
       continue
     }
     // It has moved while the application was locked or closed.
-    if (host.id !== id) followMoves({ [id]: host.id })
+    if (host.id !== id) tabs.followHosts({ [id]: host.id })
     const title = await hostTitle(host)
     tabs.retitleHost(host.id, title, sftpTitle(title))
   }

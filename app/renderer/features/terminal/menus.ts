@@ -92,7 +92,7 @@ export function tabMenuEntries(t: TFunction<'terminal'>, tab: Tab): MenuEntry[] 
     separator('s3'),
     entryWithKey('tab.close', 'close', t('tabs.close'), () => requestCloseTab(id)),
     entry('closeOthers', t('tabs.closeOthers'), () => requestCloseTabs(strip.toSpliced(index, 1)), strip.length > 1),
-    entry('closeRight', t('tabs.closeRight'), () => requestCloseTabs(strip.slice(index + 1))),
+    entry('closeRight', t('tabs.closeRight'), () => requestCloseTabs(strip.slice(index + 1)), index < strip.length - 1),
   ]
 }
 

@@ -74,8 +74,8 @@ test('the menu of a pane opens the snippets, found by any words, which run only 
   expect(typed()).toEqual(['uptime⏎'])
 })
 
-test('values typed for a snippet outlive a look at another section, until it has run', async () => {
-  const greet = viewOf(snippetIn(vaultWith('owner'), { name: 'Greet', script: 'echo {{who}}' }))
+test('values typed for a snippet outlive a look at another section, until Enter runs it', async () => {
+  const greet = viewOf(snippetIn(vaultWith('owner'), { name: 'Greet', script: 'echo {{who}} {{how}}' }))
   const { typed, open } = await openWorkspace({
     'entities.list': ({ type }) => (type === 'snippet' ? [greet] : []),
     'snippets.render': ({ values }) => ({ script: `echo ${values['who']}` }),
@@ -90,7 +90,7 @@ test('values typed for a snippet outlive a look at another section, until it has
   await expect.element(who).not.toBeInTheDocument()
   openSidePanel('snippets')
   await expect.element(who).toHaveValue('ada')
-  await run.click()
+  await userEvent.type(who, '{Enter}')
   await expect.element(who).not.toBeInTheDocument()
   expect(typed()).toEqual(['echo ada⏎'])
 })

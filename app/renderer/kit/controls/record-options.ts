@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { hostKeywords } from '#core-model/hosts/host-search'
+import { groupPathOf, hostKeywords } from '#core-model/hosts/host-search'
 import type { Host } from '#core-model/hosts/hosts'
 import { findIn } from '#core-model/records/vault-records'
 import { byLabel } from '../../format/collate.ts'
@@ -32,7 +32,7 @@ export function useHostOptions(hosts: readonly Host[] | undefined): Option[] {
     const vaultsById = byId(vaults)
     const options = toldApart(hosts ?? [], (host) => [
       vaultsById.get(host.vaultId)?.name,
-      findIn(host.vaultId, context.groups, host.parentGroupId)?.name,
+      groupPathOf(host, context.groups),
       context.targetOf(host),
       wayText(host, byId(all)),
     ])

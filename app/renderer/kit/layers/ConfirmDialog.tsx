@@ -17,13 +17,25 @@ export interface ConfirmDialogProps {
   busy?: boolean
   /** For a question in the middle of typing: the next key then presses no button. */
   startsOnContainer?: boolean
+  /** For what the person has just asked for, and can undo: Enter then does it. */
+  startsOnConfirm?: boolean
   onConfirm: () => void
   /** Called when the dialog is closed in any other way. */
   onCancel: () => void
 }
 
 export function ConfirmDialog(props: ConfirmDialogProps) {
-  const { open, confirmLabel, cancelLabel, destructive, confirmDisabled, busy, onConfirm, onCancel, ...texts } = props
+  const {
+    open,
+    startsOnConfirm = false,
+    confirmLabel,
+    cancelLabel,
+    destructive,
+    confirmDisabled,
+    busy,
+    ...rest
+  } = props
+  const { onConfirm, onCancel, ...texts } = rest
   const { t } = useTranslation()
   if (!open) return null
   return (
@@ -32,10 +44,11 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
       onDismiss={onCancel}
       footer={
         <>
-          <Button {...takesKeys} onClick={() => onCancel()}>
+          <Button {...(!startsOnConfirm && takesKeys)} onClick={() => onCancel()}>
             {cancelLabel ?? t('actions.cancel')}
           </Button>
           <Button
+            {...(startsOnConfirm && takesKeys)}
             variant={destructive ? 'danger' : 'primary'}
             disabled={confirmDisabled}
             busy={busy}

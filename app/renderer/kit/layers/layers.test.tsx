@@ -254,6 +254,15 @@ describe('a dialog', () => {
     await expect.element(page.getByText('New rule, Port')).toHaveAttribute('role', 'status')
   })
 
+  test('leaves the focus on the window itself, for a screen reader, until something else takes it', async () => {
+    useScreenReader.setState(true)
+    onTestFinished(() => useScreenReader.setState(false))
+    onTestFinished(sayNextFocus())
+    const { rerender } = await draw(<input autoFocus />)
+    await rerender(<p>Loading</p>)
+    await expect.poll(() => document.body.matches(':focus')).toBe(true)
+  })
+
   test('whose opener is gone gives the keyboard to the dialog beneath it', async () => {
     await draw(
       <Owner initial="">

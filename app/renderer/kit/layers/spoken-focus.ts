@@ -1,4 +1,5 @@
 import { useScreenReader } from '../../state/screen-reader.ts'
+import { focusPlace } from './lost-focus.ts'
 
 /** Until then, whatever has opened moves the focus on. */
 const SETTLED_MS = 200
@@ -8,11 +9,7 @@ const SETTLED_MS = 200
  * Until the returned function is called, a status line then says where that is.
  */
 export function sayNextFocus(): () => void {
-  const status = document.createElement('p')
-  status.role = 'status'
-  // Keeps it from being hidden behind dialogs.
-  status.ariaLive = 'polite'
-  status.className = 'sr-only'
+  let status = emptyStatus()
   let last: Element | undefined
   /** Those that have had the focus since something was said. */
   const left = new Set<Element>()
@@ -22,11 +19,19 @@ export function sayNextFocus(): () => void {
     if (!useScreenReader.getState()) return
     if (last) left.add(last)
     last = target as Element
-    // Only what changes in it later is read aloud.
-    if (!status.isConnected) document.body.append(status)
-    status.textContent = ''
+    status.remove()
+    status = emptyStatus()
+    // The lock screen hides everything beside it. Only what changes later is read aloud.
+    ;(last.closest('[data-lock-root]') ?? document.body).append(status)
     clearTimeout(timer)
     timer = setTimeout(settle, SETTLED_MS)
+  }
+
+  /** If nothing has the focus, a screen reader takes the window for a document, where letters are commands. */
+  function onFocusOut({ relatedTarget }: FocusEvent): void {
+    if (relatedTarget || !useScreenReader.getState()) return
+    // Whatever has opened or closed moves the focus on before the next frame, which is when the reader is told.
+    requestAnimationFrame(() => document.activeElement === document.body && focusPlace(document.body))
   }
 
   function settle(): void {
@@ -35,12 +40,24 @@ export function sayNextFocus(): () => void {
     left.clear()
   }
 
-  addEventListener('focusin', onFocusIn)
+  // The lock screen stops these events on their way back.
+  addEventListener('focusin', onFocusIn, true)
+  addEventListener('focusout', onFocusOut, true)
   return () => {
     clearTimeout(timer)
-    removeEventListener('focusin', onFocusIn)
+    removeEventListener('focusin', onFocusIn, true)
+    removeEventListener('focusout', onFocusOut, true)
     status.remove()
   }
+}
+
+function emptyStatus(): HTMLElement {
+  const status = document.createElement('p')
+  status.role = 'status'
+  // Keeps it from being hidden behind dialogs.
+  status.ariaLive = 'polite'
+  status.className = 'sr-only'
+  return status
 }
 
 function nameOf(focused: Element | null): string {

@@ -70,7 +70,6 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
   }
   runtimes.set(paneId, runtime)
   if (el.isConnected) {
-    parkStyles(el)
     ctl.fit()
   } else {
     // Its programs start before it is shown, and mostly it will be as large as the one in view.
@@ -97,13 +96,8 @@ function createRuntime(paneId: string, create: typeof createTerminal): TerminalR
 function place(paneId: string): void {
   const el = runtimes.get(paneId)?.el
   const mount = mountOf(paneId)
-  if (!el || el.parentElement === mount) return
-  parkStyles(el)
-  mount.append(el)
+  if (el && el.parentElement !== mount) mount.append(el)
 }
-
-/** The widget's style sheets are not moved with it: they would be parsed again and restyle every terminal. */
-const parkStyles = (el: HTMLElement): void => parkingLot().append(...el.querySelectorAll('style'))
 
 const mountOf = (paneId: string): HTMLElement => containers.get(paneId) ?? parkingLot()
 

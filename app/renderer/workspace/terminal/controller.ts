@@ -31,6 +31,7 @@ import { trimNarrowerScreen } from './narrower-screen.ts'
 import { leaveClicksToProgram, scrollProgramByNotches } from './mouse.ts'
 import { forgetOldSelection } from './old-selection.ts'
 import { printPlainTextFast } from './plain-text.ts'
+import { shareStyles } from './shared-styles.ts'
 import { showInvalidBytes } from './utf8-decoder.ts'
 import './terminal.css'
 
@@ -203,6 +204,7 @@ export function createTerminal(
   leaveClicksToProgram(terminal, element)
   scrollProgramByNotches(terminal)
   const stopBlinking = blinkByTimer(terminal, element)
+  const stopSharing = shareStyles(terminal)
   const unsubscribe = useScreenReader.subscribe((isRunning) => (terminal.options.screenReaderMode = isRunning))
   const writer = createFloodWriter(terminal)
   setLigatures(options.ligatures)
@@ -323,6 +325,7 @@ export function createTerminal(
     dispose() {
       sight.disconnect()
       stopBlinking()
+      stopSharing()
       unsubscribe()
       wantedFont = undefined
       writer.dispose()

@@ -141,7 +141,6 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
         open
         onOpenChange={onClose}
         title={t('signup.title')}
-        description={t('signup.description')}
         submitLabel={t('signup.submit')}
         {...form.dialog}
       >

@@ -2,7 +2,6 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import { invoke } from '../../../bridge.ts'
-import { DATE_AND_TIME, formatDate } from '../../../format/dates.ts'
 import { syncReason } from '../../../format/sync-reason.ts'
 import { i18n } from '../../../i18n/i18n.ts'
 import { Button } from '../../../kit/controls/Button.tsx'
@@ -72,8 +71,7 @@ function statusText(state: SyncState | undefined): string {
   if (state.status === 'offline') return i18n.t('account:sync.offline')
   if (state.status === 'error') return i18n.t('account:sync.error', { error: syncReason(state.error ?? '') })
   if (state.pending > 0) return i18n.t('account:sync.pending', { count: state.pending })
-  if (!state.lastSyncAt) return i18n.t('account:sync.never')
-  return i18n.t('account:sync.idle', { time: formatDate(state.lastSyncAt, DATE_AND_TIME) })
+  return i18n.t(state.lastSyncAt ? 'account:sync.idle' : 'account:sync.never')
 }
 
 function reportText({ pulled, pushed, conflicts, quarantined, errors }: SyncReport, hadProblems: boolean): string {

@@ -35,11 +35,11 @@ const CloudIcon = icon(Cloud)
 /** The cells of the list view, for both header and rows. The later ones show only if the list is wide enough. */
 export const CELL = {
   name: 'flex min-w-0 flex-4 items-center gap-2',
-  address: 'min-w-0 flex-5 truncate @max-xl:hidden',
+  address: 'min-w-0 flex-4 truncate @max-xl:hidden',
   system: 'w-32 shrink-0 truncate @max-3xl:hidden',
-  where: 'min-w-0 flex-4 truncate @max-5xl:hidden',
+  where: 'flex min-w-0 flex-4 @max-5xl:hidden',
   /** Among hosts from all folders, the folder tells those of the same name apart. */
-  path: 'min-w-0 flex-4 truncate',
+  path: 'flex min-w-0 flex-5 items-center gap-1.5',
   status: 'flex w-34 shrink-0',
 }
 
@@ -123,7 +123,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
           <span className={CELL.name}>
             <HostGlyph host={host} size="sm" />
             {name}
-            {vault}
+            {!props.showsPath && vault}
             {readOnly}
             {presence}
           </span>
@@ -132,8 +132,11 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
           </span>
           {props.hasSystem && <span className={`${CELL.system} text-sm text-muted`}>{system}</span>}
           {props.hasWhere && (
-            <span title={where} className={`${props.showsPath ? CELL.path : CELL.where} text-sm text-muted`}>
-              {where}
+            <span className={`${props.showsPath ? CELL.path : CELL.where} text-sm text-muted`}>
+              {props.showsPath && vault}
+              <span title={where} className="truncate">
+                {where}
+              </span>
             </span>
           )}
           <span aria-hidden className={CELL.status}>

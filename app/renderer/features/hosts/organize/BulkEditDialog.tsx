@@ -164,7 +164,7 @@ function TagsField({ hosts, vaultId, choices, choose }: FieldsProps) {
       label={t('bulk.tags')}
       htmlFor="bulk-tags"
       help="hostBulk.tags"
-      hint={t(tags.length > 0 ? 'bulk.tagsHint' : 'bulk.noTags')}
+      hint={`${t(tags.length > 0 ? 'bulk.tagsHint' : 'bulk.noTags')} ${t('bulk.newTags')}`}
     >
       <div id="bulk-tags" role="group" aria-label={t('bulk.tags')} className="flex flex-wrap gap-1.5 empty:hidden">
         {tags.map(({ id, name }) => (

@@ -71,9 +71,13 @@ export function ConfirmConnectMany({ hosts, onClose }: HostsDialogProps<'connect
 export function ConfirmSharing(props: Omit<HostsDialogProps<'confirmSharing'>, 'library'>) {
   const { count, hosts, vaultName, ...move } = props
   const { t } = useTranslation('hosts')
-  const { keys, resolve } = useHostResolver()
+  const { identities, keys, resolve } = useHostResolver()
   // One of them may open many other machines.
-  const names = new Set(hosts.flatMap((host) => keys.get(resolve(host).effectiveKeyId.value ?? '')?.label ?? []))
+  const logins = hosts.flatMap((host) => {
+    const { identityId, effectiveKeyId } = resolve(host)
+    return [identities.get(identityId.value ?? ''), keys.get(effectiveKeyId.value ?? '')]
+  })
+  const names = new Set(logins.flatMap((login) => login?.label ?? []))
   return (
     <ConfirmLeaving
       {...move}
@@ -82,7 +86,7 @@ export function ConfirmSharing(props: Omit<HostsDialogProps<'confirmSharing'>, '
       confirmLabel={t('confirm.share')}
     >
       {names.size > 0 && (
-        <Notice>{t('confirm.shareKeys', { names: new Intl.ListFormat(i18n.language).format(names) })}</Notice>
+        <Notice>{t('confirm.shareLogins', { names: new Intl.ListFormat(i18n.language).format(names) })}</Notice>
       )}
     </ConfirmLeaving>
   )

@@ -4,7 +4,7 @@ import type { InverseOp } from '#contract/ipc/views/entities'
 import { internalError } from '#core-model/errors'
 import type { Host } from '#core-model/hosts/hosts'
 import { newId } from '#core-model/ids'
-import { groupIn, hostIn, keyIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
+import { groupIn, hostIn, identityIn, keyIn, tagIn, viewOf } from '../../../../../test/profile/records.ts'
 import {
   PERSONAL,
   TEAM,
@@ -20,10 +20,11 @@ const [web, db] = [tagIn(PERSONAL, 'web'), tagIn(PERSONAL, 'db')]
 const own = groupIn(PERSONAL, { name: 'Own' })
 const shared = groupIn(TEAM, { name: 'Shared' })
 const key = keyIn(PERSONAL, { label: 'id_all' })
-const a = hostIn(PERSONAL, { label: 'a', tagIds: [web.id, db.id], config: { keyId: key.id } })
+const identity = identityIn(PERSONAL, { label: 'Network admin', keyId: key.id })
+const a = hostIn(PERSONAL, { label: 'a', tagIds: [web.id, db.id], config: { identityId: identity.id } })
 const b = hostIn(PERSONAL, { label: 'b', tagIds: [web.id] })
 const c = hostIn(TEAM, { label: 'c' })
-const RECORDS = [web, db, tagIn(TEAM, 'mail'), own, shared, groupIn(VIEWED, { name: 'Closed' }), key, a, b, c]
+const RECORDS = [web, db, tagIn(TEAM, 'mail'), own, shared, groupIn(VIEWED, { name: 'Closed' }), key, identity, a, b, c]
 const INVERSE: InverseOp = { kind: 'setParent', changes: [{ id: a.id, from: null, to: null, clear: [] }] }
 
 const dialog = page.getByRole('dialog').last()
@@ -63,7 +64,7 @@ test.each([
   await select('a', 'c')
   await userEvent.dragAndDrop(entry('a'), entry('Shared'))
   await expect.element(dialog).toMatchTextContent('Share with everyone in Team?')
-  await expect.element(dialog).toMatchTextContent('These keys are shared too: id_all')
+  await expect.element(dialog).toMatchTextContent('These keys and identities are shared too: Network admin and id_all')
   expect(main.asked('entities.move')).toEqual([])
   await button('Share').click()
   await expect.poll(() => [lastToast()?.title, lastToast()?.action?.label]).toEqual([title, action])

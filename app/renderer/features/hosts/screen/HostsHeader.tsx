@@ -201,6 +201,7 @@ const HostFilter = memo(function HostFilter(props: FilterProps) {
       </div>
       {props.library.tags.length > 0 && (
         <SearchField
+          autoFocus
           aria-label={t('filter.search')}
           placeholder={t('filter.search')}
           value={search}

@@ -123,8 +123,7 @@ function SnapshotList({ snapshots, busy, onAction }: SnapshotListProps) {
       <div className={cn(rowClass, 'px-3 text-sm text-muted')}>
         {ACTIONS.map((action) => (
           <span key={action} className="flex items-center justify-center gap-1 first:col-start-2">
-            {/* In columns, the buttons below say it. */}
-            <span className="@lg/settings:sr-only">{t(`backups.${action}`)}</span>
+            {t(`backups.${action}`)}
             <InfoTip help={`backups.${action}`} />
           </span>
         ))}

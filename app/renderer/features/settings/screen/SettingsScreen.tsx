@@ -91,7 +91,7 @@ function SideColumn({
   }
 
   return (
-    <div ref={column} className="flex w-[clamp(14rem,26%,19rem)] shrink-0 flex-col border-r">
+    <div ref={column} className="flex w-[clamp(15rem,26%,19rem)] shrink-0 flex-col border-r">
       <div className="flex flex-col gap-2 px-2 py-2">
         <h1 className={`${screenTitleClass} flex min-h-10 items-center px-2`}>{t('title')}</h1>
         <SearchField

@@ -10,7 +10,7 @@ import { CATEGORIES, type CategoryId, CATEGORY_IDS } from '../categories.ts'
 import type { SearchHit } from './search.ts'
 import { summaries } from './summaries.ts'
 
-const listClass = 'flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto px-2 pb-2'
+const listClass = 'flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto pr-1 pb-2 pl-2'
 
 export function CategoryList({ chosen, onChoose }: { chosen: CategoryId; onChoose: (id: CategoryId) => void }) {
   const { t } = useTranslation('settings')
@@ -78,7 +78,7 @@ function Entry({ category, title, detail, isCurrent = false, onSelect }: EntryPr
       type="button"
       aria-current={isCurrent ? 'page' : undefined}
       className={cn(
-        'flex min-h-row w-full shrink-0 items-center gap-2 rounded-md px-2 py-1 text-left -outline-offset-2',
+        'flex min-h-row w-full shrink-0 items-center gap-2 rounded-md py-1 pr-1 pl-2 text-left -outline-offset-2',
         isCurrent ? 'bg-primary-surface' : 'hover:bg-hover',
       )}
       onClick={onSelect}

@@ -14,7 +14,8 @@ const LABELS: Record<ImportKind, string> = {
 }
 export const IMPORT_KINDS = ImportKind.options.map((value) => ({ value, label: LABELS[value] }))
 
-export const CSV_FIELDS = [...CSV_COLUMNS, 'notes']
+/** An import reads no vault: that is chosen for the whole file. */
+export const CSV_FIELDS = [...CSV_COLUMNS.filter((column) => column !== 'vault'), 'jump', 'notes']
 
 export interface Source {
   kind: ImportKind
