@@ -32,6 +32,7 @@ test('whoever was removed can start anew with the same address, which nobody els
   const again = await invite(ada)
   await expect(signUp(server, 'ben', again)).rejects.toMatchObject(REPLACEABLE)
   const second = await signUp(server, 'ben', again, true)
+  expect(await second.api['account.get']()).toMatchObject({ emailVerified: false })
   await leave(second)
   expect(await codeOf(ben.api['account.get']())).toBe('ACCOUNT_DELETED')
 
@@ -44,7 +45,8 @@ test('whoever was removed can start anew with the same address, which nobody els
   await expect(signUp(server, 'ben', await mailedToken(6), true)).rejects.toEqual(expect.objectContaining(TAKEN))
   await leave(second)
   await invite(ada)
-  await signUp(server, 'ben', await mailedToken(7), true)
+  const third = await signUp(server, 'ben', await mailedToken(7), true)
+  expect(await third.api['account.get']()).toMatchObject({ emailVerified: true })
   // Its device must not delete what it has.
   expect(await codeOf(second.api['account.get']())).toBe('UNAUTHORIZED')
 })

@@ -3,7 +3,7 @@ import { auditAccount, nameNow } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { refuseClient, refuseWithText } from '../refusal.ts'
 import { proveOwnKey } from './sign-in.ts'
-import { emailKey, viewUser } from './users.ts'
+import { emailKey, markEmailVerified, viewUser } from './users.ts'
 
 export function updateProfile(
   context: ServerContext,
@@ -67,6 +67,6 @@ export function checkEmail(
   { session: { userId }, body: { code } }: ServerRequest<'account.email.verify'>,
 ): UserView {
   if (!context.mailedCodes.take(userId, viewUser(context, userId).email, code)) refuseWithText('VALIDATION_emailCode')
-  context.database.run('UPDATE users SET email_verified = 1 WHERE id = ?', userId)
+  markEmailVerified(context, userId)
   return viewUser(context, userId)
 }

@@ -7,7 +7,7 @@ import { openSession } from '../sessions.ts'
 import { isProvenMember, joinTeam } from '../teams/membership.ts'
 import { deleteLostAccount } from './deletion.ts'
 import { createPersonalVault } from './personal-vault.ts'
-import { emailKey, viewUser } from './users.ts'
+import { emailKey, markEmailVerified, viewUser } from './users.ts'
 
 export function signUp(
   context: ServerContext,
@@ -32,12 +32,13 @@ export function signUp(
   if (body.inviteToken !== undefined && !invite) refuseWithText('FORBIDDEN_invitation')
   if (invite) replaceLostAccount(context, body, invite)
   const proof = { factor: 'password', hasSecondFactor: false, provider: null } as const
-  const created = createAccount(context, body, proof, client, teamId)
-  if (teamId !== undefined) {
-    joinTeam(context, teamId, body.userId)
-    notifyTeam(context, teamId)
+  const { token } = createAccount(context, body, proof, client, teamId)
+  if (invite) {
+    joinTeam(context, invite.teamId, body.userId)
+    if (invite.isMailed) markEmailVerified(context, body.userId)
+    notifyTeam(context, invite.teamId)
   }
-  return created
+  return { token, user: viewUser(context, body.userId) }
 }
 
 /** Whether the server had the account before it was restored from a backup. */

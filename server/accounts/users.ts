@@ -26,6 +26,11 @@ export function viewUser({ database, config }: ServerContext, userId: string): U
   return { ...rest, totpEnabled: hasTotp === 1, emailVerified: isVerified === 1, canVerifyEmail: config.mail !== null }
 }
 
+/** The person has read mail that was sent to the account's address. */
+export function markEmailVerified({ database }: Pick<ServerContext, 'database'>, userId: string): void {
+  database.run('UPDATE users SET email_verified = 1 WHERE id = ?', userId)
+}
+
 /** The parameters that turn the account's password into its keys. */
 export function kdfOf({ database }: ServerContext, userId: string): KdfParams {
   const user = database.get<{ kdf: string }>('SELECT kdf FROM users WHERE id = ?', userId)

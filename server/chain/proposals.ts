@@ -4,7 +4,7 @@ import type { TeamProposalWire } from '#contract/api/team-chain'
 import { decodeProposal, openTeamProposal, PROPOSAL_MAX_AGE_MS, type TeamProposal } from '#crypto/statements/proposal'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
-import { notifyVaults } from '../live/notify.ts'
+import { notifyTeam, notifyVaults } from '../live/notify.ts'
 import { refuseClient, refuseWithText } from '../refusal.ts'
 import { ownerOf } from '../teams/membership.ts'
 import { openSigned } from './signed-documents.ts'
@@ -77,6 +77,7 @@ export function resolveProposal(
   )
   if (!isResolved) refuseWithText('CONFLICT_proposal')
   audit(context, id, { type: 'team.proposal.resolved', actorId: session.userId, meta: { outcome } })
+  notifyTeam(context, id, session)
   return {}
 }
 

@@ -24,8 +24,14 @@ const CeremonyAnswer = z.object({ credential: z.unknown().optional() })
 
 const WORKS = noticePage('The account server works', 'Enter the address of this page as the server URL in Velmarch.')
 const EXPIRED = noticePage('This page has expired', 'Return to Velmarch and start again.')
-const INVITATION = linkPage('You are invited to a team')
-const SHARED_SESSION = linkPage('A terminal is shared with you')
+const INVITATION = linkPage(
+  'You are invited to a team',
+  'In Velmarch, open Settings › Account & Sync, choose “Create account”, and paste it as the server URL. If you already have an account on this server, choose “Teams” and “Join a team” instead.',
+)
+const SHARED_SESSION = linkPage(
+  'A terminal is shared with you',
+  'In Velmarch, open Settings › Account & Sync, choose “Join a shared session”, and paste it there.',
+)
 
 /** The pages that people see in a browser. None of them needs a session. */
 export function addPages(http: FastifyInstance, context: ServerContext): void {

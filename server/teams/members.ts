@@ -4,7 +4,7 @@ import { messageOf } from '#core-model/errors'
 import { DAY_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import { markDeleted } from '../accounts/deletion.ts'
-import { emailKey } from '../accounts/users.ts'
+import { emailKey, markEmailVerified } from '../accounts/users.ts'
 import { audit } from '../audit.ts'
 import type { ServerContext, ServerRequest } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
@@ -120,8 +120,8 @@ export function acceptInvite(
 ): TeamView {
   const { database, now } = context
   const { userId } = session
-  const invite = database.get<{ teamId: string; expiresAt: number }>(
-    `SELECT team_id AS teamId, expires_at AS expiresAt
+  const invite = database.get<{ teamId: string; expiresAt: number; isMailed: number }>(
+    `SELECT team_id AS teamId, expires_at AS expiresAt, is_mailed AS isMailed
      FROM invites JOIN users ON users.email_key = invites.email_key
      WHERE token_digest = ? AND users.id = ? AND expires_at > ?`,
     digestOf(token),
@@ -129,8 +129,9 @@ export function acceptInvite(
     now(),
   )
   if (!invite) refuseWithText('NOT_FOUND_invite')
-  const { teamId, expiresAt } = invite
+  const { teamId, expiresAt, isMailed } = invite
   joinTeam(context, teamId, userId)
+  if (isMailed) markEmailVerified(context, userId)
   // Where everybody may sign up, nobody is asked for the link while doing so.
   database.run(
     'UPDATE users SET invited_by = ? WHERE id = ? AND invited_by IS NULL AND created_at >= ?',

@@ -45,6 +45,8 @@ test('members propose changes to the owner, and devices report what they apply',
   const resolve = () =>
     ada.api['teams.proposals.resolve']({ params: { id: teamId, proposalId }, body: { outcome: 'declined' } })
   expect([await codeOf(resolve()), await codeOf(resolve())]).toEqual(['ok', 'CONFLICT'])
+  const declined = async ({ api }: Person) => (await api['teams.get'](at)).declinedProposals
+  expect([await declined(ben), await declined(ada)]).toEqual([[proposalId], []])
   const share = { vaultId: vault.id, userId: ben.userId }
   await propose(ben, { kind: 'vaults.share', op: { ...share, permission: 'view' } })
   const latest = await propose(ben, { kind: 'vaults.share', op: { ...share, permission: 'edit' } })

@@ -18,7 +18,12 @@ export const getTeam = (context: ServerContext, { params, session }: ServerReque
 function viewTeamFor(context: ServerContext, session: Session, id: string): TeamView {
   const team = viewTeam(context, id)
   const closedBy = team.ownerId === session.userId ? undefined : unmetPolicy(context, session, id)
-  return { ...team, closedBy }
+  const declined = context.database.all<{ id: string }>(
+    "SELECT id FROM proposals WHERE team_id = ? AND proposer_id = ? AND outcome = 'declined'",
+    id,
+    session.userId,
+  )
+  return { ...team, closedBy, declinedProposals: declined.map((proposal) => proposal.id) }
 }
 
 export function viewTeam(context: ServerContext, id: string): TeamView {

@@ -134,7 +134,10 @@ test.each([
   await joinTeam(ada, teamId, eve)
   await ada.invoke('teams.setVaultMember', { vaultId: vault.id, userId: eve.userId, permission: 'edit' })
   await ben.invoke('sync.now')
+  await ada.container.app.entities.save(hostIn(vault, { label: 'web', config: { password: 'secret' } }))
   await eve.invoke('teams.removeMember', { teamId, userId: eve.userId, mode: 'convert' })
+  const known = await ada.invoke('teams.knownCredentials', { teamId, userId: eve.userId })
+  expect(known).toEqual([{ vault: 'Ops', name: 'web', isKey: false }])
 
   const invited = joinTeam(ben, teamId, eve)
   if (authz === 1) await expect(invited).rejects.toThrow('still gives them access')

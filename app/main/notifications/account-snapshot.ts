@@ -22,11 +22,12 @@ export async function accountSnapshot({
   return {
     userId: user.id,
     devices,
-    teams: teams.map(({ id, name, ownerId, pendingOwnerId, members }) => ({
+    teams: teams.map(({ id, name, ownerId, pendingOwnerId, members, declinedProposals }) => ({
       id,
       name,
       role: ownerId === user.id ? 'owner' : 'member',
       offeredOwnership: pendingOwnerId === user.id,
+      declinedProposals,
       members: members.flatMap(({ userId }) =>
         userId === user.id ? [] : { id: userId, name: memberName(members, userId) ?? '' },
       ),

@@ -35,6 +35,8 @@ export const TeamView = z.object({
   newestStatement: NewestStatement.nullable().optional(),
   /** The error code of the policy that closes the team's vaults to the session that asks. */
   closedBy: z.string().optional(),
+  /** Recent proposals of the account that asks. An older server does not say. */
+  declinedProposals: z.array(z.string()).optional(),
 })
 export type TeamView = z.infer<typeof TeamView>
 

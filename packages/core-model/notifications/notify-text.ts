@@ -100,6 +100,7 @@ export const NOTIFY_TEXT = {
   'team.memberWaiting.title': '{{name}} has joined {{detail}}',
   'team.memberWaiting.body': 'Compare their safety number, then confirm them. Until then, they get no vault.',
   'team.accessChanged.title': 'Your access in {{name}} changed',
+  'team.accessChanged.declined': 'Your proposal in {{name}} was declined',
   'team.accessChanged.offered': 'You were offered ownership of the team. Accept it in Teams.',
   'team.accessChanged.owner': 'You are now its owner.',
   'team.accessChanged.member': 'You are now a member.',
@@ -392,7 +393,10 @@ export function notificationText(
     case 'sync.rejected':
       return text(tr(`${kind}.title`, { name: name ?? '' }), detail)
     case 'team.accessChanged':
-      return text(tr(`${kind}.title`, { name: name ?? tr('fallback.team') }), detail)
+      return text(
+        tr(reason === 'declined' ? `${kind}.declined` : `${kind}.title`, { name: name ?? tr('fallback.team') }),
+        detail,
+      )
     case 'team.removed':
       return detail === 'deleted'
         ? text(tr(`${kind}.deletedTitle`, { name: name ?? tr('fallback.teamStart') }), tr(`${kind}.deletedBody`))

@@ -6,7 +6,7 @@ import type { EntityService } from '../context.ts'
 
 interface Ports {
   entities: EntityService
-  account: Pick<AccountPort, 'vaults.members.list'>
+  account: Pick<AccountPort, 'vaults.members.list' | 'teamTrust'>
 }
 
 const HOLDERS = ['host', 'group', 'identity', 'key'] as const
@@ -18,10 +18,13 @@ export async function knownCredentials(
   userId: string,
 ): Promise<KnownCredential[]> {
   const { store } = entities.context
+  // Whoever left by themselves is no longer on the server's list, but still on the signed one.
+  const signed = (await account.teamTrust()).find((team) => team.teamId === teamId)?.vaults ?? []
   const vaults = (await store.listVaults()).filter((vault) => vault.teamId === teamId && !vault.held)
   const known = vaults.map(async ({ id: vaultId, name: vault }) => {
-    const members = await account['vaults.members.list']({ id: vaultId })
-    if (!members.some((member) => member.userId === userId)) return []
+    const listed = await account['vaults.members.list']({ id: vaultId })
+    const access = signed.find((one) => one.vaultId === vaultId)?.access ?? []
+    if (![...listed, ...access].some((member) => member.userId === userId)) return []
     const records = (await Promise.all(HOLDERS.map((type) => store.listItems({ type, vaultId })))).flat()
     return records
       .filter((record) => !record.localOnly && entitySecretValues(record).length > 0)

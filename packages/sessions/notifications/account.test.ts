@@ -6,7 +6,7 @@ const BEFORE: AccountSnapshot = {
   userId: 'me',
   devices: [{ id: 'd1', name: 'Desk', platform: 'linux', current: true }],
   teams: [
-    { id: 't1', name: 'Ops', role: 'member', offeredOwnership: false, members: [] },
+    { id: 't1', name: 'Ops', role: 'member', offeredOwnership: false, declinedProposals: ['p1'], members: [] },
     { id: 't2', name: 'Left', role: 'member', offeredOwnership: false, members: [] },
     { id: 't3', name: 'Deleted', role: 'member', offeredOwnership: false, members: [] },
     { id: 't4', name: 'Mine', role: 'owner', offeredOwnership: false, members: [] },
@@ -26,7 +26,7 @@ const AFTER: AccountSnapshot = {
   ...BEFORE,
   devices: [...BEFORE.devices, { id: 'd2', name: 'Phone', platform: 'android', current: false }],
   teams: [
-    { id: 't1', name: 'Ops', role: 'owner', offeredOwnership: false, members: [] },
+    { id: 't1', name: 'Ops', role: 'owner', offeredOwnership: false, declinedProposals: ['p1', 'p2'], members: [] },
     { id: 't5', name: 'New', role: 'member', offeredOwnership: false, members: [] },
     { id: 't6', name: 'Just made', role: 'owner', offeredOwnership: false, members: [{ id: 'fay', name: 'Fay' }] },
     {
@@ -93,6 +93,7 @@ test('changes by others in the account are reported once, and the first check re
     'Deleted was deleted|Its owner deleted the team. Its vaults are closed on this device.',
     expect.stringMatching(/^Fay has joined Just made\|/),
     expect.stringMatching(/^Eve has joined Own\|/),
+    'Your proposal in Ops was declined|',
     'Your access in Ops changed|Prod: you can now only view.',
     'Your access in Ops changed|You were given access to Lab.',
     'Your access in Ops changed|You no longer have access to Gone.',

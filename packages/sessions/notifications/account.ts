@@ -20,6 +20,8 @@ export interface AccountSnapshot {
     name: string
     role: 'owner' | 'member'
     offeredOwnership: boolean
+    /** The account's own. Undefined if the server does not say. */
+    declinedProposals?: string[] | undefined
     /** Other people who are in the account's own team. */
     members: { id: string; name: string }[]
   }[]
@@ -46,6 +48,7 @@ const Baseline = z.object({
       role: z.enum(['owner', 'member']),
       offered: z.boolean(),
       members: z.array(z.string()).optional(),
+      declinedProposals: z.array(z.string()).optional(),
     }),
   ),
   vaults: z.record(
@@ -104,6 +107,7 @@ export class AccountWatcher {
       ...accessChanges(known, now),
       ...teamChanges(known, now, deletedTeams),
       ...newMembers(known, now),
+      ...refusals(known, now),
       ...vaultChanges(known, now, deletedVaults),
     ])
       notify(change)
@@ -126,9 +130,9 @@ function baselineOf({ userId, devices, teams, vaults, passkeys }: AccountSnapsho
     userId,
     devices: devices.map(({ id }) => id),
     teams: Object.fromEntries(
-      teams.map(({ id, name, role, offeredOwnership, members }) => [
+      teams.map(({ id, name, role, offeredOwnership, members, declinedProposals }) => [
         id,
-        { name, role, offered: offeredOwnership, members: members.map((member) => member.id) },
+        { name, role, offered: offeredOwnership, members: members.map((member) => member.id), declinedProposals },
       ]),
     ),
     vaults: Object.fromEntries(
@@ -184,6 +188,15 @@ function newMembers(before: Baseline, now: AccountSnapshot): NotificationInput[]
     const known = old ? old.members : []
     const joined = role === 'owner' && known ? members.filter((member) => !known.includes(member.id)) : []
     return joined.map(({ name }) => ofTeam(id, 'team.memberWaiting', { name, detail }))
+  })
+}
+
+/** What the person has asked of a team's owner in vain. */
+function refusals(before: Baseline, now: AccountSnapshot): NotificationInput[] {
+  return now.teams.flatMap(({ id, name, declinedProposals = [] }) => {
+    const known = before.teams[id]?.declinedProposals
+    const isNew = known && declinedProposals.some((proposal) => !known.includes(proposal))
+    return isNew ? [ofTeam(id, 'team.accessChanged', { name, reason: 'declined' })] : []
   })
 }
 

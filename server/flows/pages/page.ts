@@ -23,11 +23,11 @@ export function ceremonyPage(ceremony: { creates: boolean; options: object }): P
   return makePage(title, body, 'ceremony')
 }
 
-/** Shown when a link that belongs into the application is opened in a browser. */
-export const linkPage = (title: string): Page =>
+/** Shown when a link that belongs into the application is opened in a browser. `where` says where to paste it. */
+export const linkPage = (title: string, where: string): Page =>
   makePage(
     title,
-    `<p>Copy this link, and paste it into Velmarch.</p>
+    `<p>Copy this link. ${where}</p>
 <input id="link" aria-label="Link" readonly>
 <button id="copy" class="primary">Copy the link</button>`,
     'link',

@@ -88,10 +88,15 @@ test('a server for invited people asks for the link of the invitation', async ()
   await says('This server is for invited people only. Paste your invite link.')
   await userEvent.keyboard(`${URL}/invite/used{Enter}`)
   await says(/has been used or has expired. Ask for a new one.$/)
-  await field('Invite link').fill(`${URL}/invite/proof`)
+  // The link also names the server.
+  await field('Server URL').fill(`${URL}/invite/proof`)
   await userEvent.keyboard('{Enter}')
   await says('Signed in as ada@example.com')
-  expect(main.asked('account.signup').map(({ inviteToken }) => inviteToken)).toEqual([undefined, 'used', 'proof'])
+  expect(main.asked('account.signup')).toMatchObject([
+    { serverUrl: URL },
+    { serverUrl: URL, inviteToken: 'used' },
+    { serverUrl: URL, inviteToken: 'proof' },
+  ])
 })
 
 test('whoever has lost the password of an address starts anew with it, after a question', async () => {

@@ -144,7 +144,16 @@ function SignupDialog({ shared, onShared, onClose, onConnected }: SignInDialogPr
         submitLabel={t('signup.submit')}
         {...form.dialog}
       >
-        <ServerUrlField {...account.bind('serverUrl')} {...form.check('serverUrl')} />
+        <ServerUrlField
+          {...account.bind('serverUrl')}
+          {...form.check('serverUrl')}
+          onValueChange={(text) => {
+            // People who were invited only have a link, which also names the server.
+            const [serverUrl = '', token] = text.split('/invite/')
+            onShared({ serverUrl })
+            if (token) form.change({ inviteLink: text })
+          }}
+        />
         <EmailField {...account.bind('email')} {...form.check('email')} />
         <DisplayNameField autoFocus={account.isFilled} {...form.field('name')} />
         <NewPasswordField {...form.field('password')} />

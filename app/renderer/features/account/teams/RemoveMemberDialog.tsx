@@ -43,11 +43,7 @@ export function RemoveMemberDialog({ team, view, member, isOwner, rotatesKeys, o
   /** After the removal: what the member could read before it. The server can no longer say that. */
   const [left, setLeft] = useState<readonly KnownCredential[]>()
   const stepUp = useStepUp()
-  const known = useQuery({
-    queryKey: ['teams', 'knownCredentials', team.id, userId],
-    queryFn: () => invoke('teams.knownCredentials', { teamId: team.id, userId }),
-    gcTime: 0,
-  })
+  const known = useKnownCredentials(team.id, userId)
   const { submit, isBusy, error } = useSubmit(!known.isPending, async () => {
     const credentials = known.data ?? []
     let isProposed = true
@@ -78,8 +74,7 @@ export function RemoveMemberDialog({ team, view, member, isOwner, rotatesKeys, o
         <p className="wrap-anywhere">
           <span className="font-semibold">{member.name || email}</span> <span className="text-muted">{email}</span>
         </p>
-        {known.data && known.data.length > 0 && <KnownCredentials credentials={known.data} isComplete={isOwner} />}
-        {known.error && <ErrorText>{messageOf(known.error)}</ErrorText>}
+        <KnownToMember teamId={team.id} userId={userId} isComplete={isOwner} />
         {/* Older servers do not say which accounts the owner may delete. */}
         {isOwner && member.isDeletable !== false && (
           <Field label={t('teams.removeMode')} help="teams.removeMode" htmlFor={id}>
@@ -99,6 +94,25 @@ export function RemoveMemberDialog({ team, view, member, isOwner, rotatesKeys, o
       {stepUp.dialog}
     </>
   )
+}
+
+const useKnownCredentials = (teamId: string, userId: string) =>
+  useQuery({
+    queryKey: ['teams', 'knownCredentials', teamId, userId],
+    queryFn: () => invoke('teams.knownCredentials', { teamId, userId }),
+    gcTime: 0,
+  })
+
+interface KnownToMemberProps extends Pick<KnownCredentialsProps, 'isComplete'> {
+  teamId: string
+  userId: string
+}
+
+/** Lists what to change when the member is removed. */
+export function KnownToMember({ teamId, userId, isComplete }: KnownToMemberProps) {
+  const { data = [], error } = useKnownCredentials(teamId, userId)
+  if (error) return <ErrorText>{messageOf(error)}</ErrorText>
+  return data.length > 0 && <KnownCredentials credentials={data} isComplete={isComplete} />
 }
 
 /** Lists what to change now that the member is removed. */

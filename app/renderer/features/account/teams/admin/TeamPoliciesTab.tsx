@@ -41,7 +41,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
   const { t } = useTranslation('teamPolicy')
   const now = useNow(MINUTE_MS)
   const stepUp = useStepUp()
-  const { edits, edit, markSent, discard } = usePolicyEdits(view?.epoch)
+  const { edits, edit, markSent, drop, discard } = usePolicyEdits(view?.epoch)
   const [isProposed, setProposed] = useState(false)
   /** Why the changes would close the vaults on this device. Saved only after the person has confirmed that. */
   const [closing, setClosing] = useState<string[]>()
@@ -65,7 +65,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
       problem: problemOf(entry, item, draft, isOwner),
     }
   })
-  // A change that waits for the owner's approval still differs from the team's state, and must not be sent twice.
+  // Until the signed change arrives, it still differs from the team's state, and must not be sent twice.
   const changes = rows.flatMap(({ entry, change }) =>
     change && change !== 'invalid' && edits.get(entry.key)?.isUnsent ? [change] : [],
   )
@@ -91,6 +91,8 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
     }
     await stepUp.run(() => invoke('teams.proposals.propose', { teamId, op: proposalOf(change) }))
     setProposed(true)
+    // The row shows what applies until the owner accepts.
+    drop(change.key)
   }
 
   const request = (channel: 'teams.policy.cancelRelaxation' | 'teams.policy.revert', key: PolicyKey) => () =>
@@ -98,7 +100,6 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
 
   return (
     <section aria-label={t('editor.title')} className="flex flex-col gap-5">
-      {isProposed && <Notice>{t('proposals.sent', { owner: nameOf(team, view?.ownerId ?? team.ownerId) })}</Notice>}
       <SectionHeader
         title={
           <span className="flex items-center gap-1.5">
@@ -141,6 +142,7 @@ export function TeamPoliciesTab({ team, view }: { team: TeamView; view: TeamTrus
       {(canManage || error) && (
         <div className="sticky -bottom-4 z-1 -mx-1 -mb-4 flex low:static flex-col gap-2 border-t bg-background px-1 py-3">
           {error && <ErrorText>{error}</ErrorText>}
+          {isProposed && <Notice>{t('proposals.sent', { owner: nameOf(team, view?.ownerId ?? team.ownerId) })}</Notice>}
           <div className="flex flex-wrap gap-2">
             <Button variant="primary" busy={isBusy} disabled={!canSave} onClick={() => submit(save)}>
               {t('editor.save')}
@@ -196,6 +198,7 @@ function usePolicyEdits(epoch: number | null | undefined) {
       setEdits(
         (now) => new Map([...now].map(([other, edit]) => [other, other === key ? { ...edit, isUnsent: false } : edit])),
       ),
+    drop: (key: string): void => setEdits((now) => new Map([...now].filter(([other]) => other !== key))),
     discard: (): void => setEdits(new Map()),
   }))
   return { edits, ...actions }

@@ -109,6 +109,7 @@ test('an admin relaxes a policy through a proposal to the owner, and can edit on
   await choose('Require the app lock', 'No policy')
   await button('Save policies').click()
   await says('Sent to Ada as a proposal. It applies once they accept it.')
+  await expect.element(row('Require the app lock').getByRole('combobox')).toHaveTextContent('Locked')
   expect(main.asked('teams.proposals.propose')).toEqual([
     { teamId: TEAM_ID, op: { kind: 'policies.remove', op: { key: 'lock.required' } } },
   ])

@@ -84,15 +84,17 @@ interface PendingVaultProps extends PendingTeamProps {
 
 function PendingVault({ team, view, vault: { vaultId, name } }: PendingVaultProps) {
   const { t } = useTranslation('account')
-  // The owner is asked about vaults that others created.
+  // The owner is asked about vaults that others created. A member's device does not know which signer gave access.
   const maker = view.mine ? view.vaults?.find((vault) => vault.vaultId === vaultId)?.createdBy : undefined
-  const owner = nameOf(team, maker ?? view.ownerId)
+  const title = () => {
+    if (name === null) return t('trust.pendingVaultUnnamed')
+    if (maker === undefined) return t('trust.pendingVaultShared', { vault: name })
+    return t('trust.pendingVaultTitle', { owner: nameOf(team, maker), vault: name })
+  }
   return (
     <TrustNotice
       tone="warning"
-      title={
-        name === null ? t('trust.pendingVaultUnnamed', { owner }) : t('trust.pendingVaultTitle', { owner, vault: name })
-      }
+      title={title()}
       actions={
         <TrustButton
           variant="primary"

@@ -5,6 +5,7 @@ import type { TeamTrustView } from '#core-model/account/team-views'
 import { invoke } from '../../../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../../../format/dates.ts'
 import { Button } from '../../../../kit/controls/Button.tsx'
+import { KnownToMember } from '../RemoveMemberDialog.tsx'
 import { nameOf } from '../team.ts'
 import { KeepOldKeyButton, TrustButton, TrustNotice, RemovalButton } from './trust-controls.tsx'
 import { type Comparison, VerifyDialog } from './VerifyDialog.tsx'
@@ -277,7 +278,9 @@ function MissingMembers({ teamId, members }: { teamId: string; members: OwnersLi
                   }}
                   done={t('trust.memberSignedOut')}
                   request={() => invoke('teams.signMemberOut', { teamId, userId })}
-                />
+                >
+                  <KnownToMember teamId={teamId} userId={userId} isComplete />
+                </RemovalButton>
               )}
             </Row>
           )

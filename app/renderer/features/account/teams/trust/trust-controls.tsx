@@ -61,6 +61,8 @@ interface RemovalButtonProps extends TrustAction {
   question: { title: string; description: string }
   /** The vaults that can be saved first, and the name of the file. */
   backup?: { name: string; vaultIds: readonly string[] }
+  /** Shown below the question. */
+  children?: ReactNode
   'aria-describedby'?: string
 }
 
@@ -112,7 +114,14 @@ export function KeyConfirmedBy({ team, view, userId }: KeyConfirmedByProps) {
   return <p className="text-sm text-warning">{t('gates.confirmedBy', { admin: nameOf(team, member.confirmedBy) })}</p>
 }
 
-function RemovalDialog({ label, question, backup, onClose, ...action }: RemovalButtonProps & { onClose: () => void }) {
+function RemovalDialog({
+  label,
+  question,
+  backup,
+  children,
+  onClose,
+  ...action
+}: RemovalButtonProps & { onClose: () => void }) {
   const { t } = useTranslation('account')
   const { section, isBusy: isSaving } = useBackup({
     name: backup?.name ?? '',
@@ -141,6 +150,7 @@ function RemovalDialog({ label, question, backup, onClose, ...action }: RemovalB
         onConfirm={submit}
         onCancel={() => !isBusy && onClose()}
       >
+        {children}
         {section && (
           <Fields busy={isBusy} className="contents">
             {section}

@@ -88,7 +88,7 @@ const NOTICES: [name: string, view: TeamTrustView, title: string, text: string |
   [
     'a shared vault',
     foreign({ pendingVaults: [{ vaultId: production.id, name: 'Production' }] }),
-    'Ada shared the vault “Production” with you',
+    'The vault “Production” was shared with you',
     /^It belongs to the team Platform/,
     ['Accept vault'],
   ],
