@@ -28,6 +28,7 @@ test.each<[what: string, steps: string[], arrived: string]>([
   ['what is typed there without a pause', ['cd ', DROP, 'x', RETURN, PROMPT, PAUSE, 'y', PAUSE, 'z'], 'cd '],
   ['nothing in tmux', ['cd /tm', DROP, RETURN, PROMPT, TMUX, 'p\r'], 'cd /tmp\r'],
   ['a line of tmux with a gap', ['rm a', DROP, 'b', RETURN, PROMPT, TMUX, 'c\r'], 'rm a'],
+  ['such a line after another drop', ['rm a', DROP, 'b', RETURN, DROP, RETURN, PROMPT, TMUX, 'c\r'], 'rm a'],
   ['reports of the terminal are no keys', ['vi', DROP, RETURN, '\x1b[I', PAUSE, '\r', 'ls'], 'vi\x1b[Ils'],
 ])('%s is dropped', (_, steps, arrived) => {
   const told: boolean[] = []

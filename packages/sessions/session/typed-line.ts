@@ -25,7 +25,7 @@ export class TypedLine {
   #flow: NodeJS.Timeout | undefined
   /** Runs while the line is cut and the new shell is at its prompt. */
   #atPrompt: NodeJS.Timeout | undefined
-  /** Keys were dropped since the stream ended. */
+  /** Keys of the cut line were dropped, perhaps some streams ago. */
   #hasLost = false
   #typedAt = -Infinity
   #isShared = false
@@ -70,7 +70,7 @@ export class TypedLine {
   cut(isEmpty: boolean): void {
     clearTimeout(this.#atPrompt)
     this.#atPrompt = undefined
-    this.#hasLost = false
+    this.#hasLost &&= this.isCut
     this.#change(() => {
       this.#isCut ||= this.#isStarted && !isEmpty
       const left = this.#typedAt + TYPING_PAUSE_MS - performance.now()
