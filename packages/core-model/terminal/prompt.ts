@@ -38,9 +38,10 @@ const QUESTION = /[:：?？)\]…]\s*$|\.{3}\s*$|\b(?:press|enter|return|more|co
 const MENU = /\b(?:choices?|choose|select(?:ion)?|options?|answer|menu|yes|no)\b/i
 /** Many menus have no other prompt, and a progress in percent may pause at any figure. */
 const LONE_SIGN = /^\s*>\s*$|\d\s*%\s*$/
-const PROMPT_END = /(?:(?<![$#%>❯›»➜])[$#%>❯›»➜]+|\S)\s*$/
-/** Some prompts begin in the same way and end in the state of the folder, as in "➜  app git:(main) ✗". */
-const PROMPT_SIGN = /^[❯›»➜λ]+/
+/** PostgreSQL ends its prompt in "=#". */
+const PROMPT_END = /(?:(?<![$#%>❯›»➜])=?[$#%>❯›»➜]+|\S)\s*$/
+/** Some prompts begin in the same way and end in the state of the folder, as in "(venv) ➜  app git:(main) ✗". */
+const PROMPT_SIGN = /^(?:\([^)]*\) )*([❯›»➜λ]+)/
 /** Devices end a prompt in their mode, as in "switch1>", "switch1#" and "switch1(config)#". */
 const NAME = /^[\w.-]+/
 /** An account's shells end their prompts in one of these, and those of the administrator in the last. */
@@ -103,8 +104,8 @@ function isLike(line: string, first: string): boolean {
   // Many interpreters have a prompt like "mysql>".
   if (lineEnd === firstEnd) return lineEnd !== '>' || !name
   if (POSIX_ENDS.includes(lineEnd) && POSIX_ENDS.includes(firstEnd)) return true
-  const sign = PROMPT_SIGN.exec(line)?.[0]
-  return sign !== undefined && sign === PROMPT_SIGN.exec(first)?.[0]
+  const sign = PROMPT_SIGN.exec(line)?.[1]
+  return sign !== undefined && sign === PROMPT_SIGN.exec(first)?.[1]
 }
 
 const endOf = (prompt: string): string => PROMPT_END.exec(prompt)?.[0].trim() ?? ''

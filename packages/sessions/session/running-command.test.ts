@@ -74,6 +74,7 @@ test.each([
   ['➜  ~ ', 'ssh db', 'root@db:~# ', false],
   ['ann@web:~$ ', 'docker exec -it app sh', '/ # ', false],
   ['ann@web:~$ ', 'python3', '>>> ', true],
+  ['ann@web:~$ ', 'psql', 'db=# ', true],
   ['$ ', 'sudo apt upgrade', '[sudo] password for ann: ', true],
   ['login: ', 'ann', 'Password: ', false],
   ['login: ', 'ann', 'Login incorrect\r\nlogin: ', false],

@@ -126,6 +126,21 @@ test.each([
   expect(line.problem()).toBe(problem)
 })
 
+test.each([
+  ['sudo -i', 'root@web:~# ', false],
+  ['su - app', '-bash-4.2$ ', false],
+  ['ssh switch1', 'switch1>', false],
+  ['psql', 'db=# ', true],
+  ['cat', '', true],
+])('after %j, a line that was begun before the prompt %j came is for a program: %s', (entered, prompt, expected) => {
+  const line = new ShellLine(new TypedLine(() => {}))
+  const show = (text: string) => line.output(Buffer.from(text), text)
+  show('ann@web:~$ ')
+  for (const key of `${entered}\rl`) line.take(key, { hasStream: true, isShared: false })
+  show(`${entered}\r\n${prompt}l`)
+  expect(line.isForProgram).toBe(expected)
+})
+
 /** What bash has shown after "$ " and "echo old". */
 const [TO_START, TO_END] = ['\r\x1b[C\x1b[C', '\x1b[C'.repeat(8)]
 test.each<[keys: [key: string, shown: string][], problem: string | undefined]>([
@@ -208,18 +223,25 @@ test.each([
   expect(line.startedAt).toBe('ann@web:~$ ')
 })
 
-test('the password of another machine is not asked for by this one, even if a late prompt hides the command', () => {
+test.each([
+  [
+    'ssh, even if a late prompt hides it',
+    ['\r', '\r\n$ ', 'ssh ada@db\r', "\r\n$ ssh ada@db\r\nada@db's password: "],
+    { isChosen: true, isOwn: false },
+  ],
+  [
+    'sudo, even if a key has ended a pager before it',
+    ['man id\r', 'man id\r\n:', 'q', '\r\x1b[K$ ', 'sudo id', 'sudo id', '\r', '\r\n[sudo] password for ada: '],
+    { isChosen: false, isOwn: true },
+  ],
+])('after %s, this machine asks for its own password: %j', (_, turns, { isChosen, isOwn }) => {
   const line = new ShellLine(new TypedLine(() => {}))
   const show = (text: string) => line.output(Buffer.from(text), text)
-  const type = (text: string) => {
-    for (const key of text) line.take(key, { hasStream: true, isShared: false })
-  }
   show('$ ')
-  type('\r')
-  show('\r\n$ ')
-  type('ssh ada@db\r')
-  show("\r\n$ ssh ada@db\r\nada@db's password: ")
-  expect(line.asksForPasswordOf('ada', { isChosen: true })).toBe(false)
+  for (const [at, turn] of turns.entries())
+    if (at % 2 === 1) show(turn)
+    else for (const key of turn) line.take(key, { hasStream: true, isShared: false })
+  expect(line.asksForPasswordOf('ada', { isChosen })).toBe(isOwn)
 })
 
 test('a line that is typed into several sessions goes on only where it was begun', () => {

@@ -154,9 +154,7 @@ export class ShellLine {
     const line = this.#typed.isStarted ? this.#line.prompt : shown
     const isPrompt = isShellPrompt(line)
     const isKnown = line !== '' && (line === this.#prompt || (isPrompt && namesSameOwner(line, first)))
-    // Any shell's prompt will do, but not that of an interpreter.
-    const isShell = isPrompt && [first, '$ '].some((prompt) => problemAtPrompt(line, prompt) !== 'program')
-    const isRunning = !isKnown && !asksForLogin(line) && !isShell
+    const isRunning = !isKnown && !asksForLogin(line) && !(isPrompt && mayBeShell(line, first))
     return { isRunning, isCertain: isKnown }
   }
 
@@ -273,7 +271,7 @@ export class ShellLine {
   /** Whether the line that is being typed seems to be for a program, such as a database client. */
   get isForProgram(): boolean {
     // The shell of another machine or a container may have any prompt.
-    return this.#first !== undefined && this.#distance === 0 && !this.isPrompt(this.#line.prompt)
+    return this.#first !== undefined && !mayBeShell(this.#promptInView, this.#first) && this.#distanceNow === 0
   }
 
   /** What stood before the line that is being typed. Undefined in a full-screen program that shows a shell. */
@@ -291,6 +289,13 @@ export class ShellLine {
 
   get #shown(): string {
     return promptBeforeCursor(this.#line.output)
+  }
+
+  /** What stands before the line now. Its first key may have ended a pager, or have come before the prompt. */
+  get #promptInView(): string {
+    const [shown, keys, known] = [this.#shown, this.#line.keys.trimEnd(), this.#prompt]
+    if (keys !== '' && shown.trimEnd().endsWith(keys)) return shown.slice(0, shown.lastIndexOf(keys))
+    return known !== undefined && shown.startsWith(known) ? known : this.#line.prompt
   }
 
   /** The entered line as the host has shown it, in part after the Enter. */
@@ -336,8 +341,8 @@ export class ShellLine {
   }
 
   #enter(): void {
-    const { prompt, keys } = this.#line
-    const interrupted = keys.endsWith(CTRL_C) && { output: '', keys: CTRL_C }
+    const prompt = this.#promptInView
+    const interrupted = this.#line.keys.endsWith(CTRL_C) && { output: '', keys: CTRL_C }
     if (isSecretPromptLine(this.#shown)) {
       // The answer belongs to the command that asks, unless it ends that command.
       this.#entered = { ...this.#entered, output: this.#enteredOutput, ...interrupted }
@@ -346,9 +351,9 @@ export class ShellLine {
       if (this.#distance === 0) this.#leftAt = prompt || undefined
       else if (prompt === this.#leftAt) this.#leftAt = undefined
       this.#isCommand = this.#first !== undefined
-      this.#entered = { ...this.#line, ...interrupted }
+      this.#entered = { ...this.#line, prompt, ...interrupted }
     }
-    this.#line = { prompt, output: '', keys: '' }
+    this.#line = { ...this.#line, output: '', keys: '' }
   }
 
   #learnPrompt(): void {
@@ -382,3 +387,7 @@ export class ShellLine {
     return keys === '' || !shown.trimEnd().endsWith(keys)
   }
 }
+
+/** Any shell's prompt will do, such as that of another account, but not that of an interpreter. */
+const mayBeShell = (line: string, first: string): boolean =>
+  [first, '$ '].some((prompt) => problemAtPrompt(line, prompt) !== 'program')
