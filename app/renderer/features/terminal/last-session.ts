@@ -147,8 +147,10 @@ function followHosts(): () => void {
   }
   return stopAll(
     on('entities.changed', ({ moved }) => moved && tabs.followHosts(moved)),
-    // Notifies after each change, and after an unlock.
-    new QueryObserver(queryClient, entitiesQuery('host')).subscribe(({ isSuccess }) => isSuccess && sync()),
+    // Notify after each change, and after an unlock. The groups tell hosts of one label apart.
+    ...(['host', 'group'] as const).map((type) =>
+      new QueryObserver(queryClient, entitiesQuery(type)).subscribe(({ isSuccess }) => isSuccess && sync()),
+    ),
     useTabsStore.subscribe(({ panes }, before) => {
       if (panes !== before.panes) sync(Object.values(panes).filter(({ paneId }) => !(paneId in before.panes)))
     }),

@@ -4,7 +4,7 @@ import type { EntityView } from '#contract/ipc/views/entities'
 import { newId } from '#core-model/ids'
 import type { LayoutNode, PaneSpec, WorkspaceTab } from '#core-model/records/workspace'
 import type { OpenTabs } from '#core-model/settings/settings-records'
-import { hostIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
+import { groupIn, hostIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { LOCKED, UNLOCKED, forThisTest } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, QUICK, openWorkspace } from '../../../../test/window/workspace.ts'
@@ -220,19 +220,23 @@ test('the tabs of a host that was renamed and moved to another vault under the l
   expect(Object.values(useTabsStore.getState().panes)).toMatchObject([{ spec: { target: { hostId: moved.id } } }])
 })
 
-test('terminals of hosts that only their jump hosts tell apart name these', async () => {
+test('a terminal is named after the group and the jump host that tell its host from others, and follows them', async () => {
   const vault = vaultWith('owner')
+  let group = viewOf(groupIn(vault, { name: 'north' }))
   const gates = ['192.0.2.1', '192.0.2.2'].map((address) => viewOf(hostIn(vault, { label: 'gate', address })))
-  const hosts = gates.map(({ id }) => viewOf(hostIn(vault, { config: { hostChain: [id] } })))
-  const { open } = await openWorkspace({
+  const [web, other] = gates.map(({ id }) => viewOf(hostIn(vault, { config: { hostChain: [id] } })))
+  const hosts = [...gates, { ...web!, parentGroupId: group.id }, other!]
+  const { main, open } = await openWorkspace({
     'workspace.loadLastSession': () => null,
-    'entities.get': ({ id }) => hosts.find((host) => host.id === id) ?? null,
-    'entities.list': ({ type }) => (type === 'host' ? [...gates, ...hosts] : []),
+    'entities.list': ({ type }) => (type === 'host' ? hosts : type === 'group' ? [group] : []),
     'vaults.list': () => [vault],
   })
   forThisTest(bootTerminalFeature())
-  await open({ protocol: 'ssh', target: { hostId: hosts[1]!.id }, title: 'web' })
-  await expect.element(page.getByRole('tab', { name: 'web · via 192.0.2.2' })).toBeVisible()
+  await open({ protocol: 'ssh', target: { hostId: web!.id }, title: 'web' })
+  await expect.element(page.getByRole('tab', { name: 'web · north · via 192.0.2.1' })).toBeVisible()
+  group = { ...group, name: 'south' }
+  main.emit('entities.changed', { types: ['group'], ids: [] })
+  await expect.element(page.getByRole('tab', { name: 'web · south · via 192.0.2.1' })).toBeVisible()
 })
 
 test('several panes of one host, and its files, connect after its first one, whose password then serves them all', async () => {
