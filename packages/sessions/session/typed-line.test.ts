@@ -63,3 +63,19 @@ test('a line of several sessions goes on after one of them was reconnected by ha
   line.beginAnew()
   expect([line.take('rm *', shared), line.take('\r', shared), line.take('ls', shared)]).toEqual([false, false, true])
 })
+
+test('however long the person has paused, the end of a line of several sessions does not reach one that has lost it', () => {
+  const [source, other] = [new TypedLine(() => {}), new TypedLine(() => {})]
+  const shared = { hasStream: true, isShared: true }
+  const reachesOther = (keys: string) => {
+    const isTaken = other.follow(keys, source, source.isStarted) && other.take(keys, shared)
+    source.take(keys, shared)
+    return isTaken
+  }
+  expect(reachesOther('echo ')).toBe(true)
+  vi.advanceTimersByTime(TYPING_PAUSE_MS)
+  other.cut(false)
+  other.beginAtPrompt()
+  vi.advanceTimersByTime(NEW_LINE_PAUSE_MS)
+  expect([reachesOther('reboot'), reachesOther('\r'), reachesOther('ls')]).toEqual([false, false, true])
+})

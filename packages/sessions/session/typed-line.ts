@@ -62,6 +62,8 @@ export class TypedLine {
     if (!this.isCut) return void (this.#atPrompt = undefined)
     this.#atPrompt = setTimeout(() => {
       this.#atPrompt = undefined
+      // Other sessions may still have the old line, whose end must not come here.
+      this.#id = Symbol('line')
       this.#change(() => (this.#isCut = false))
     }, NEW_LINE_PAUSE_MS)
   }
