@@ -38,15 +38,15 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
   let floodedUntil = 0
   let picture: number | undefined
   /**
-   * Those that are not parsed yet. What nobody sees is passed on one by one, whenever the window has nothing else to do:
-   * the widget would take turns of 12 ms, and a key typed elsewhere waits for one at each step of its way.
+   * Those that are not parsed yet. What nobody sees is passed on one by one, so that the window does other things between
+   * them: the widget would take turns of 12 ms, and a key typed elsewhere waits for one at each step of its way.
    */
   const chunks: (() => void)[] = []
 
   function passNext(): void {
     chunks.shift()
     const [next] = chunks
-    if (next && isOffScreen()) void scheduler.postTask(next, { priority: 'background' })
+    if (next && isOffScreen()) void scheduler.postTask(next)
     else next?.()
   }
 
