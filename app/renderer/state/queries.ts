@@ -1,4 +1,12 @@
-import { type Query, QueryClient, type QueryKey, queryOptions, skipToken, useQuery } from '@tanstack/react-query'
+import {
+  type Query,
+  QueryClient,
+  type QueryKey,
+  queryOptions,
+  replaceEqualDeep,
+  skipToken,
+  useQuery,
+} from '@tanstack/react-query'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import type { EntityView } from '#contract/ipc/views/entities'
 import type { EntityType } from '#core-model/base'
@@ -55,8 +63,16 @@ export function entitiesQuery<Type extends EntityType>(type: Type, vaultId?: str
     queryFn: async () => (await invoke('entities.list', { type, ...(vaultId && { vaultId }) })) as EntityView<Type>[],
     // The main process reports every change.
     staleTime: Infinity,
+    structuralSharing: (old, next) => keepEqual(old as EntityView[] | undefined, next as EntityView[]),
     meta: RECORDS,
   })
+}
+
+/** Comparing all members of 20,000 hosts that have moved, and so have new ids, would take several frames. */
+function keepEqual(old: readonly EntityView[] | undefined, next: EntityView[]): readonly EntityView[] {
+  if (!old) return next
+  const kept = next.map((record, at) => (old[at]?.id === record.id ? replaceEqualDeep(old[at], record) : record))
+  return kept.length === old.length && kept.every((record, at) => record === old[at]) ? old : kept
 }
 
 /** The records of all vaults, or of the given one. */

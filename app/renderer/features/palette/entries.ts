@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { parseConnectInput, quickConnectLabel } from '#core-model/connect/connect-input'
@@ -42,9 +42,14 @@ export function ListsAhead() {
   const context = useHostContext()
   // The window reads them ahead in their turn.
   const { data: snippets } = useQuery({ ...entitiesQuery('snippet'), enabled: false })
+  const isDone = useRef(false)
   useEffect(() => {
-    if (!hosts) return undefined
-    const idle = requestIdleCallback(() => hostEntries(hosts, '', context, false))
+    // Only once: after a change of many hosts, this would hold up whoever is typing.
+    if (!hosts || isDone.current) return undefined
+    const idle = requestIdleCallback(() => {
+      hostEntries(hosts, '', context, false)
+      isDone.current = true
+    })
     return () => cancelIdleCallback(idle)
   }, [hosts, context])
   useEffect(() => {

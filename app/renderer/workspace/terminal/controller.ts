@@ -299,11 +299,11 @@ export function createTerminal(
       search.clearDecorations()
       terminal.clearSelection()
     },
-    clear: () => terminal.write(clearAboveCursor(terminal)),
+    clear: () => writer.write(clearAboveCursor(terminal)),
     reset: () => terminal.reset(),
     startOver(isCleared = false) {
       // Only once the output of the last shell is parsed is it known where that has left the cursor.
-      terminal.write('', () => {
+      writer.write('', () => {
         const { type, cursorX } = terminal.buffer.active
         const isFullScreen = type === 'alternate'
         // An editor that was lost with its connection may have shown text that was not saved.

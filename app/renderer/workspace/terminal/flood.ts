@@ -37,6 +37,18 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
   /** Drawing whenever a flood pauses for a moment would delay the rest of it. */
   let floodedUntil = 0
   let picture: number | undefined
+  /**
+   * Those that are not parsed yet. What nobody sees is passed on one by one, so that the window does other things between
+   * them: the widget would take turns of 12 ms, and a key typed elsewhere waits for one at each step of its way.
+   */
+  const chunks: (() => void)[] = []
+
+  function passNext(): void {
+    chunks.shift()
+    const [next] = chunks
+    if (next && isOffScreen()) void scheduler.postTask(next)
+    else next?.()
+  }
 
   function drawPicture(): void {
     picture = undefined
@@ -60,14 +72,21 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
       if (unparsed > BEHIND_BYTES) floodedUntil = performance.now() + REDRAW_MS
       const slice = (from: number) =>
         typeof data === 'string' ? data.slice(from, from + SLICE_LENGTH) : data.subarray(from, from + SLICE_LENGTH)
-      let at = 0
-      for (; at + SLICE_LENGTH < data.length; at += SLICE_LENGTH) terminal.write(slice(at))
-      terminal.write(slice(at), () => {
-        unparsed -= data.length
-        done?.()
+      chunks.push(() => {
+        let at = 0
+        for (; at + SLICE_LENGTH < data.length; at += SLICE_LENGTH) terminal.write(slice(at))
+        terminal.write(slice(at), () => {
+          unparsed -= data.length
+          done?.()
+          passNext()
+        })
       })
+      if (chunks.length === 1) chunks[0]!()
     },
     isBehind,
-    dispose: () => clearTimeout(picture),
+    dispose() {
+      clearTimeout(picture)
+      chunks.length = 0
+    },
   }
 }

@@ -11,8 +11,8 @@ const SCREEN_WORK = [
 ]
 /** Titles, folders and prompt marks are shown in tabs and panels: with sixty tabs, each takes 0.3 ms. */
 const REPORTS = [0, 2, 7, PROMPT_MARK]
-/** A frame has 16 ms. */
-const MAX_TURN_MS = 12
+/** A key that is typed in another terminal waits for one of these at each step of its way. */
+const MAX_TURN_MS = 4
 /** In UTF-16 units, including combining marks. The longest in use, a region's flag, has 14. */
 const MAX_CHARACTER_LENGTH = 16
 
