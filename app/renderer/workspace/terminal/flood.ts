@@ -43,12 +43,7 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
    */
   const chunks: (() => void)[] = []
 
-  function passNext(): void {
-    chunks.shift()
-    const [next] = chunks
-    if (next && isOffScreen()) void scheduler.postTask(next)
-    else next?.()
-  }
+  const passNext = () => chunks[0]?.()
 
   function drawPicture(): void {
     picture = undefined
@@ -78,10 +73,13 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
         terminal.write(slice(at), () => {
           unparsed -= data.length
           done?.()
-          passNext()
+          chunks.shift()
+          // If none waits, `write` passes on the next one itself.
+          if (chunks.length > 0 && isOffScreen()) void scheduler.postTask(passNext)
+          else passNext()
         })
       })
-      if (chunks.length === 1) chunks[0]!()
+      if (chunks.length === 1) passNext()
     },
     isBehind,
     dispose() {
