@@ -12,7 +12,7 @@ import type { ChangeEvent, SqlDriver } from '#store/types'
 import { AccountLink } from './account/account-link.ts'
 import { CertificateAuthorityService, type CertSigner } from './credentials/certificate-authority.ts'
 import { ClipboardService, type PlatformClipboard, scopeOfSecret } from './device/clipboard.ts'
-import { forgetDeleted } from './approvals/approvals.ts'
+import { forgetDeletedApprovals } from './approvals/approvals.ts'
 import { takeOverApprovals } from './approvals/earlier.ts'
 import type { EntityService, ImporterPort, ServiceContext } from './context.ts'
 import { applyCredentialPolicy, finishCredentialPolicy } from './credentials/credential-policy.ts'
@@ -207,13 +207,13 @@ export class VelmarchApp {
   }
 
   /**
-   * Finishes what was interrupted, and removes what earlier versions have left. Reads the whole library, so it should
+   * Finishes what was interrupted, and removes what is no longer needed. Reads the whole library, so it should
    * wait for the first window.
    */
   tidy(): Promise<void> {
     const run = async () => {
       await finishCredentialPolicy(this.entities.by('device'))
-      await forgetDeleted(this.store)
+      await forgetDeletedApprovals(this.store)
       await forgetDeletedSecrets(this.entities.context)
       await this.#dropRetiredSettings()
       void this.history.thinSlowly(this.#closed.signal)

@@ -42,7 +42,7 @@ export async function unfinishedWork(container: AppContainer, closing?: Closing)
   })
   const found: Unfinished[] = [
     { kind: 'terminals', names: sessions.filter((_, at) => running[at]).map(({ label }) => label) },
-    { kind: 'macros', names: labelsOf((id) => snippets.macros.names.has(id)) },
+    { kind: 'macros', names: labelsOf((id) => snippets.macros.running.has(id)) },
     { kind: 'snippets', names: labelsOf((id) => snippets.waitingIn.has(id)) },
     { kind: 'transfers', names: copies.map(({ src }) => baseNameOf(src.paths[0]!)) },
     { kind: 'shares', names: labelsOf((id) => watched.includes(id)) },

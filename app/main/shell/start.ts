@@ -58,6 +58,7 @@ async function startIn(desktop: DesktopShell, launch: Launch): Promise<void> {
     desktop.on('secondInstance', (args) => starts.push(args)),
     desktop.on('openLink', (url) => starts.push([url])),
   ]
+  // Whoever leaves the profile to the other computer is not told that Velmarch is open on this one.
   const mayTakeFrom = async (computer: string) =>
     (await (await withoutWindow()).askToTake(desktop, computer)) || desktop.exit(0)
   const claim = () => desktop.claimInstance([...launch.args], mayTakeFrom)

@@ -63,7 +63,7 @@ export class SnippetService {
   }
 
   #unendedMacros(): UnendedRun[] {
-    return [...this.macros.names].map(([sessionId, name]) => {
+    return [...this.macros.running].map(([sessionId, name]) => {
       return { name, begun: [this.#context.liveSessions?.find(sessionId)?.label ?? ''], waiting: [] }
     })
   }

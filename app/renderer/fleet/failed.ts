@@ -1,5 +1,6 @@
 import { i18n } from '../i18n/i18n.ts'
 
+/** What still reads as one sentence. The rows have them all. */
 const MOST_NAMED = 5
 
 /** Names the hosts, since their rows may be further down. Empty if none failed. */

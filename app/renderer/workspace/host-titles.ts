@@ -6,12 +6,12 @@ import { byId, vaultName, vaultsQuery } from '../state/entities.ts'
 import { oncePerList } from '../state/once-per-list.ts'
 import { entitiesQuery, queryClient } from '../state/queries.ts'
 
-const byLabel = oncePerList((hosts: readonly EntityView<'host'>[]) => Map.groupBy(hosts, ({ label }) => label))
+const hostsByLabel = oncePerList((hosts: readonly EntityView<'host'>[]) => Map.groupBy(hosts, ({ label }) => label))
 
 /** The host's label, and what tells it from other hosts of that label, as in pickers. */
 export async function hostTitle({ id, label }: { id: string; label: string }): Promise<string> {
   const hosts = await queryClient.ensureQueryData(entitiesQuery('host'))
-  const namesakes = byLabel(hosts).get(label) ?? []
+  const namesakes = hostsByLabel(hosts).get(label) ?? []
   if (namesakes.length < 2) return label
   const [groups, vaults] = await Promise.all([
     queryClient.ensureQueryData(entitiesQuery('group')),

@@ -35,7 +35,7 @@ export const TeamView = z.object({
   newestStatement: NewestStatement.nullable().optional(),
   /** The error code of the policy that closes the team's vaults to the session that asks. */
   closedBy: z.string().optional(),
-  /** Recent proposals of the account that asks. An older server does not say. */
+  /** The ids of the asking account's own proposals. Older servers do not say. */
   declinedProposals: z.array(z.string()).optional(),
 })
 export type TeamView = z.infer<typeof TeamView>

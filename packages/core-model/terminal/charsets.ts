@@ -1,3 +1,4 @@
+// In a window, the packages "buffer" and "string_decoder" take the place of the modules of Node.js that this needs.
 import iconv from 'iconv-lite'
 import { errorWithText } from '../error-text.ts'
 import { utf8 } from '../bytes.ts'

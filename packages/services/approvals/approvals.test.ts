@@ -5,7 +5,7 @@ import type { Entity } from '#core-model/records/entities'
 import { entityStamp } from '#core-model/records/stamps'
 import { openProfile } from '../../../test/profile/profile.ts'
 import { groupIn, hostIn, ruleFor, snippetIn } from '../../../test/profile/records.ts'
-import { approvalOf, approve, deviceMeta, forgetDeleted, MADE_HERE, originOf } from './approvals.ts'
+import { approvalOf, approve, deviceMeta, forgetDeletedApprovals, MADE_HERE, originOf } from './approvals.ts'
 import { takeOverApprovals } from './earlier.ts'
 import { approveForward, mayStartByItself, pendingForward } from './forwards.ts'
 import { forwardPorts } from './own-edits.ts'
@@ -127,7 +127,7 @@ test('approvals of deleted records are forgotten, except for hosts, which may co
   }
   await approve(meta, newId(), { profile: {}, origins: {} })
   await entities.delete([records[1]!.id, records[2]!.id])
-  await forgetDeleted(store)
+  await forgetDeletedApprovals(store)
   const kept = await Promise.all(records.map(async ({ id }) => (await approvalOf(meta, id)) !== undefined))
   expect(kept).toEqual([true, false, true])
 })

@@ -71,7 +71,7 @@ export const approvalKey = (id: string) => `approval.${id}` as const
 const ownEditsKey = (id: string) => `ownEdits.${id}` as const
 
 /** Those of deleted hosts stay: one that comes back with another address must not count as new. */
-export async function forgetDeleted({ meta }: Pick<Store, 'meta'>): Promise<void> {
+export async function forgetDeletedApprovals({ meta }: Pick<Store, 'meta'>): Promise<void> {
   for (const prefix of [approvalKey(''), ownEditsKey('')]) await meta.deleteOrphans(`device.${prefix}`, 'host')
 }
 

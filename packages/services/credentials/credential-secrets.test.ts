@@ -32,10 +32,10 @@ test('passwords that stay on the device are stored separately from their record,
 })
 
 test('a password that is not synced is forgotten a month after others have deleted its host', async () => {
-  const { store, personal } = await openProfile()
-  const hosts = [hostIn(personal), hostIn(personal)]
-  await store.putItems(hosts.map((entity) => ({ entity })))
-  for (const { id } of hosts) await store.secrets.set(`cred:${id}:password`, 'horse')
+  const { entities, personal, settings, store } = await openProfile()
+  await settings.set({ 'sync.syncCredentials': false })
+  const hosts = [hostIn(personal, { config }), hostIn(personal, { config })]
+  for (const host of hosts) await entities.save(host)
   await store.deleteItem(hosts[0]!.id, { fromSync: { revision: 2 } })
   let now = Date.now()
   const settled = new SettledTime(store.meta, () => now)
@@ -47,6 +47,10 @@ test('a password that is not synced is forgotten a month after others have delet
   }
   const both = ['horse', 'horse']
   expect(known).toEqual([both, both, both, [null, 'horse']])
+
+  // From a snapshot, before the next start.
+  await entities.save(hosts[0]!)
+  expect(await store.secrets.get(`cred:${hosts[0]!.id}:password`)).toBe('horse')
 })
 
 test('a change of the setting that was interrupted is finished later', async () => {

@@ -74,9 +74,9 @@ export class CredentialSecrets {
     if (isEmpty(kept) && isEmpty(secrets)) return
     for (const { name } of SETTING_SECRETS) {
       const text = secrets[name]
-      if (text === kept[name]) continue
-      if (text === undefined) await store.secrets.delete(secretName(itemId, name))
-      else await store.secrets.set(secretName(itemId, name), text)
+      // Also if it is the same: of a record that was deleted long ago, the store may have forgotten it.
+      if (text !== undefined) await store.secrets.set(secretName(itemId, name), text)
+      else if (kept[name] !== undefined) await store.secrets.delete(secretName(itemId, name))
     }
     this.#byItem.set(itemId, secrets)
   }

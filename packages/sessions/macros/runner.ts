@@ -31,8 +31,8 @@ export class MacroRunner {
   readonly #runs = new Map<string, Run>()
   readonly #states = new Emitter<[MacroView]>(logger.warn, 'macro listener threw')
 
-  /** The names of those that run, by session id. */
-  get names(): ReadonlyMap<string, string> {
+  /** The names of the running macros, by session id. */
+  get running(): ReadonlyMap<string, string> {
     return new Map([...this.#runs].map(([sessionId, { name }]) => [sessionId, name]))
   }
 

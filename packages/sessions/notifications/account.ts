@@ -191,7 +191,7 @@ function newMembers(before: Baseline, now: AccountSnapshot): NotificationInput[]
   })
 }
 
-/** What the person has asked of a team's owner in vain. */
+/** The account's own proposals that a team's owner has declined. */
 function refusals(before: Baseline, now: AccountSnapshot): NotificationInput[] {
   return now.teams.flatMap(({ id, name, declinedProposals = [] }) => {
     const known = before.teams[id]?.declinedProposals

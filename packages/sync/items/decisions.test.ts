@@ -60,8 +60,8 @@ test('of two changes of one record, both survive if people wrote them, and neith
     ['a deleted tag', { ours: tag }, ['report conflict', 'settle', 'plan deletion']],
     ['kept by the person', { ours, relation: 'same' }, ['rebase', 'send']],
     ['kept before it was deleted again', { ours, isKept: true }, ['note deletion', 'rebase', 'send']],
-    ['edited before an answer', { ours, isHeld: true }, ['note deletion', 'rebase', 'send']],
-    ['noted before an answer', { ours, base: ours, isHeld: true }, ['settle', 'plan deletion']],
+    ['edited before an answer', { ours, isHolding: true }, ['note deletion', 'rebase', 'send']],
+    ['noted before an answer', { ours, base: ours, isHolding: true }, ['settle', 'plan deletion']],
     ['restored since', { ours, relation: 'older' }, ['rebase', 'send']],
 
     // Deleted here, edited there.
@@ -94,7 +94,7 @@ test('of two changes of one record, both survive if people wrote them, and neith
     isSeen: false,
     isUnreadable: false,
     isKept: false,
-    isHeld: false,
+    isHolding: false,
     isNumberedInOrder: true,
   } as const
   for (const [story, facts, steps] of cases) {

@@ -129,8 +129,8 @@ export interface Conflict {
   isUnreadable: boolean
   /** The person has kept or restored ours after an earlier deletion. */
   isKept: boolean
-  /** The person has been asked about the deletion, and has not answered. */
-  isHeld: boolean
+  /** The person has been asked about deletions, and has not answered. Until then, none is carried out. */
+  isHolding: boolean
   isNumberedInOrder: boolean
   now: number
 }
@@ -145,8 +145,8 @@ export interface Conflict {
  *
  * Edited here, deleted there. Our edit outlives the deletion as a copy, unless its author had seen that edit, or only
  * the device has noted something. What is never copied is deleted, but by the rules for deletions, so that a person is
- * asked if there are many. Whoever keeps, restores or edits a record although they know of a deletion has it back
- * under its own id.
+ * asked if there are many. Whoever keeps or restores a record, or has edited it when they are asked about deletions, has
+ * it back under its own id.
  *
  * Deleted here, edited there. The edit wins, and the record returns. Only of records that are never copied, the deletion
  * is repeated.
@@ -173,7 +173,7 @@ export function decideConflict(conflict: Conflict): Step[] {
   if (ours && theirs) return mergeOrCopy(ours, theirs, isSeen ? ours : base, now)
   if (ours) {
     const isEdited = !isSeen && !(base && isSameWriting(ours, base))
-    if (conflict.isKept || (conflict.isHeld && isEdited)) return ['note deletion', 'rebase', 'send']
+    if (conflict.isKept || (conflict.isHolding && isEdited)) return ['note deletion', 'rebase', 'send']
     if (!isEdited) return ['settle', 'plan deletion']
     return isCopiedInConflict(ours)
       ? ['report conflict', 'copy ours', 'delete']

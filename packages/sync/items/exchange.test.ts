@@ -725,10 +725,12 @@ test('who may only view a vault is not asked about what others delete there, but
 
 test('a deletion that waits for a person does not delete what was restored or edited meanwhile', async () => {
   const { first, second, vault } = await twoDevices()
-  const hosts = Array.from({ length: 5 }, () => hostIn(vault))
+  const hosts = Array.from({ length: 6 }, () => hostIn(vault))
   await first.store.putItems(hosts.map((entity) => ({ entity })))
   await sync(first, second)
   await first.store.deleteItems(hosts)
+  // Before this device hears of the deletions.
+  await edit(second, { ...hosts[2]!, notes: 'edited' })
   await sync(first, second)
   await first.store.putItem(hosts[0]!)
   await sync(first)
@@ -736,7 +738,7 @@ test('a deletion that waits for a person does not delete what was restored or ed
   await sync(second, second)
   await second.engine.resolveHeld('apply')
   await sync(second, first)
-  const ids = hosts.slice(0, 2).map(({ id }) => id)
+  const ids = hosts.slice(0, 3).map(({ id }) => id)
   for (const device of [first, second])
     expect((await hostsOf(device)).map(({ id }) => id).toSorted()).toEqual(ids.toSorted())
 })

@@ -202,12 +202,12 @@ async function resolveConflicts(
 ): Promise<Decided[]> {
   if (refused.length === 0) return []
   const { store } = write
-  const held = new Set((await heldDeletions(store)).map(({ id }) => id))
+  const isHolding = (await heldDeletions(store)).length > 0
   const decided: Decided[] = []
   for (const settling of refused) {
     const { answer, change, item: ours } = settling
     const { itemId: id, revision, served } = answer
-    const steps = decideConflict(await readConflict(write, settling, held.has(id)))
+    const steps = decideConflict(await readConflict(write, settling, isHolding))
     decided.push({ ...served, id, vaultId: change.vaultId, revision, ours, steps })
   }
   await store.outbox.ack(refused.flatMap(({ row }) => row?.seq ?? []))
@@ -215,7 +215,11 @@ async function resolveConflicts(
   return decided
 }
 
-async function readConflict(write: ItemWrite, { answer, change, row }: Settling, isHeld: boolean): Promise<Conflict> {
+async function readConflict(
+  write: ItemWrite,
+  { answer, change, row }: Settling,
+  isHolding: boolean,
+): Promise<Conflict> {
   const { context, store, marks } = write
   const { itemId: id, served } = answer
   const theirs = entityOf(answer)
@@ -238,7 +242,7 @@ async function readConflict(write: ItemWrite, { answer, change, row }: Settling,
     base: change.base ?? lastSynced,
     isUnreadable: served !== undefined && 'failure' in served,
     isKept: mark?.deleted === true,
-    isHeld,
+    isHolding,
     isNumberedInOrder: context.isNumberedInOrder,
     now: context.clock(),
   }

@@ -44,7 +44,7 @@ export function ListsAhead() {
   const { data: snippets } = useQuery({ ...entitiesQuery('snippet'), enabled: false })
   const isDone = useRef(false)
   useEffect(() => {
-    // After a change of many hosts, it would hold up who types.
+    // Only once: after a change of many hosts, this would hold up whoever is typing.
     if (!hosts || isDone.current) return undefined
     const idle = requestIdleCallback(() => {
       hostEntries(hosts, '', context, false)

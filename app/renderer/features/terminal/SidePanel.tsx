@@ -179,7 +179,7 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
       {values && (
         <Form className="py-1.5" onSubmit={use}>
           <VariableFields script={script} values={values} onChange={setValues} />
-          {/* With several fields, Enter submits only a form that has one. */}
+          {/* Without a submit button, Enter submits only a form with a single field. */}
           <button type="submit" hidden />
         </Form>
       )}

@@ -24,18 +24,18 @@ export interface ConfirmDialogProps {
   onCancel: () => void
 }
 
-export function ConfirmDialog(props: ConfirmDialogProps) {
-  const {
-    open,
-    startsOnConfirm = false,
-    confirmLabel,
-    cancelLabel,
-    destructive,
-    confirmDisabled,
-    busy,
-    ...rest
-  } = props
-  const { onConfirm, onCancel, ...texts } = rest
+export function ConfirmDialog({
+  open,
+  confirmLabel,
+  cancelLabel,
+  destructive,
+  confirmDisabled,
+  busy,
+  startsOnConfirm,
+  onConfirm,
+  onCancel,
+  ...texts
+}: ConfirmDialogProps) {
   const { t } = useTranslation()
   if (!open) return null
   return (

@@ -328,7 +328,7 @@ describe('field help', () => {
 
   test('is opened and read aloud by F1 without moving the focus, and Escape closes only the tip', async () => {
     await open()
-    await expect.element(dialog()).toMatchTextContent('F1orCtrl+/explains the focused field')
+    await expect.element(dialog()).toMatchTextContent('F1 or Ctrl+/ explains the focused field')
     await expect.element(page.getByRole('textbox')).toHaveAttribute('aria-keyshortcuts', 'F1')
     await userEvent.keyboard('{Shift>}{F1}{/Shift}{F1}')
     await expect.element(tip).toBeVisible()

@@ -95,7 +95,7 @@ test('a program that changes colours or titles, or resets the screen, thousands 
   await write(
     Array.from({ length: 2000 }, (_, i) => `\x1b]4;1;#${(i + 0x1000).toString(16).padStart(6, '0')}\x07`).join(''),
   )
-  await expect.poll(() => renderer._themeStyleElement.textContent).toContain('color: #0017cf')
+  await expect.poll(() => element.textContent).toContain('color: #0017cf')
   expect(rebuilds.mock.calls.length).toBeLessThan(200)
 
   // Whenever somebody reads the clock, the time of this turn is used up.

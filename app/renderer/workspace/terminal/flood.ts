@@ -38,17 +38,12 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
   let floodedUntil = 0
   let picture: number | undefined
   /**
-   * Those that are not parsed yet. What nobody sees is passed on one by one, whenever the window has nothing else to do:
-   * the widget would take turns of 12 ms, and a key typed elsewhere waits for one at each step of its way.
+   * Those that are not parsed yet. What nobody sees is passed on one by one, so that the window does other things between
+   * them: the widget would take turns of 12 ms, and a key typed elsewhere waits for one at each step of its way.
    */
   const chunks: (() => void)[] = []
 
-  function passNext(): void {
-    chunks.shift()
-    const [next] = chunks
-    if (next && isOffScreen()) void scheduler.postTask(next, { priority: 'background' })
-    else next?.()
-  }
+  const passNext = () => chunks[0]?.()
 
   function drawPicture(): void {
     picture = undefined
@@ -78,10 +73,13 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
         terminal.write(slice(at), () => {
           unparsed -= data.length
           done?.()
-          passNext()
+          chunks.shift()
+          // If none waits, `write` passes on the next one itself.
+          if (chunks.length > 0 && isOffScreen()) void scheduler.postTask(passNext)
+          else passNext()
         })
       })
-      if (chunks.length === 1) chunks[0]!()
+      if (chunks.length === 1) passNext()
     },
     isBehind,
     dispose() {

@@ -35,7 +35,6 @@ test('the widget still has all internal members that we use', async () => {
               handleSelectionChanged: 'function',
               _selectionRenderModel: { clear: 'function' },
               _injectCss: 'function',
-              _themeStyleElement: 'object',
               _rowContainer: 'object',
               _rowFactory: { createRow: 'function' },
             },

@@ -71,7 +71,6 @@ interface Renderer {
   handleSelectionChanged(start: Cell | undefined, end: Cell | undefined, isColumn: boolean): void
   _selectionRenderModel: { clear(): void }
   _injectCss(colours: unknown): void
-  _themeStyleElement: HTMLStyleElement
   _rowContainer: HTMLElement
   _rowFactory: { createRow(line: InnerLine, row: number, ...rest: unknown[]): HTMLElement[] }
 }

@@ -170,7 +170,7 @@ export const settingsSsh = section(
   },
 )
 
-export const settingsLinks = section('Settings: links', 'Settings › SSH', {
+export const settingsLinks = section('Settings: links', 'Settings › Connections & SSH', {
   'settings.links.handleSsh': {
     summary:
       'Makes Velmarch the program your system opens for an ssh:// link in a browser, a wiki or a chat. A link never connects by itself: the app shows its host, user and port and waits for you to choose Connect. A password in a link is never used, and nothing in it is run. Off, the app is not registered for such links, and shows one only if you start the app with it yourself.',
