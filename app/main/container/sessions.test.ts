@@ -140,10 +140,10 @@ test.each(['while unlocked', 'while locked'])(
     const asking = await main.invoke('session.open', openRequest(await addHost({ keyId: null })))
     await main.until('prompt.request', ({ kind }) => kind === 'auth')
 
-    if (when !== 'in sight') await lock()
+    if (when === 'while locked') await lock()
     killCore()
     await eventually(() => !main.container.liveSessions)
-    if (when !== 'in sight') await unlock()
+    if (when === 'while locked') await unlock()
     await open(SH)
     expect(main.heard('session.state').filter(({ error }) => error)).toMatchObject(
       [live, asking].map(({ sessionId }) => ({ sessionId, state: 'error', error: CORE_CRASHED })),

@@ -44,21 +44,24 @@ test('what an earlier run of the application left unfinished goes on, or is dele
   const [remote, local] = [makeFolder(server), temporaryFolder()]
   const { hostId, line } = await first.addSlowHost(server)
   const { sftpId } = await first.invoke('sftp.open', { hostId })
-  for (const name of ['one', 'two']) {
-    writeFileSync(join(local, name), 'content\n'.repeat(1_000_000))
+  for (const [index, name] of ['one', 'two', 'three'].entries()) {
+    writeFileSync(join(local, name), 'content\n'.repeat(1_000_000 * (index + 1)))
     const src = { target: { kind: 'local' as const }, paths: [join(local, name)] }
     const dst = { target: { kind: 'sftp' as const, sftpId }, dir: remote }
     const { xferId } = await first.invoke('xfer.start', { src, dst, conflict: 'replace' })
     await first.until('xfer.progress', (note) => note.xferId === xferId && note.bytesDone > 0)
   }
   await first.close()
-  line.open()
 
   const { invoke } = await containerWithHosts({ dir })
-  const [one, two] = await invoke('xfer.unfinished.list')
+  const [one, two, three] = await invoke('xfer.unfinished.list')
   await invoke('xfer.unfinished.discard', { id: two!.id, connect: true })
-  const { xferId } = await invoke('xfer.unfinished.resume', { id: one!.id, connect: true })
-  await eventually(async () => (await invoke('xfer.get', { xferId }))?.status === 'ok')
-  expect([readdirSync(remote), await invoke('xfer.unfinished.list')]).toEqual([['one'], []])
+  const resume = (id: string) => invoke('xfer.unfinished.resume', { id, connect: true })
+  // The second one uses the channel of the first, and needs it for longer.
+  const resumed = [await resume(one!.id), await resume(three!.id)]
+  line.open()
+  for (const { xferId } of resumed)
+    await eventually(async () => (await invoke('xfer.get', { xferId }))?.status === 'ok')
+  expect([readdirSync(remote).toSorted(), await invoke('xfer.unfinished.list')]).toEqual([['one', 'three'], []])
   await eventually(() => server.children().length === 0)
 })

@@ -168,6 +168,8 @@ test.each([
   `psql -c "delete from t /* don't */ where id={{x}} and a='b'"`,
   `psql -c "delete from t where a='b' -- don't\nand id={{x}} and a='b'"`,
   `sh -c "psql -c 'select {{x}}'"`,
+  `psql -c "COPY t TO PROGRAM 'tar cf /backup/{{x}}'"`,
+  `mariadb -e "EXECUTE IMMEDIATE 'delete from t where id={{x}}'"`,
 ])('not even plain words are inserted where %j has no quotes around them', (script) => {
   expect(() => renderGiven(script, '1 or 1')).toThrow(/might run part of the value of x for web/)
 })

@@ -18,8 +18,8 @@ export const RUN_ALL = oneOf(
 export const isReader = (program: string): boolean =>
   [RUN_SCRIPT, RUN_INPUT, RUN_FIRST, RUN_ALL].some((programs) => programs.test(program))
 
-/** A query without comments, with all values between its own quotes. */
-const QUOTING_QUERY = /^"(?:(?!--|\/\*)[^"'$`\\#\ufdd0]|'[^"'$`\\]*')*"$/
+/** A query without comments, with all values between its own quotes. Some quoted texts are themselves run. */
+const QUOTING_QUERY = /^"(?!.*\b(?:program|immediate)\s*')(?:(?!--|\/\*)[^"'$`\\#\ufdd0]|'[^"'$`\\]*')*"$/is
 const WORDS = /^[\p{L}\p{M}\p{N} @.,:_-]+$/u
 
 /** Plain words cannot end the quotes around them in a query. */

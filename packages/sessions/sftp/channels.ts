@@ -162,7 +162,7 @@ export class SftpChannels {
   }
 
   /** Where a channel leads, or led before it closed. */
-  originOf(sftpId: string): Pick<SftpChannelInfo, 'hostId' | 'route' | 'asRoot'> | undefined {
+  originOf(sftpId: string): Omit<SftpChannelInfo, 'sftpId' | 'connId'> | undefined {
     return this.#origins.get(sftpId)
   }
 

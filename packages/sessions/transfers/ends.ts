@@ -1,10 +1,10 @@
 import paths, { basename, sep } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import { errorWithText } from '#core-model/error-text'
 import type { Params } from '#rpc/methods'
 import type { FsTarget } from '#rpc/types'
+import { isSameMachine, type MachineMarks } from '../connect/machine.ts'
 import type { SftpChannels } from '../sftp/channels.ts'
-import { isSamePlace, type Place } from './unfinished.ts'
+import type { Place } from './unfinished.ts'
 
 // Transfers refer to channels, which can close. These functions find the host of a channel, and an open channel to a
 // host.
@@ -59,15 +59,14 @@ export function rebind(channels: ChannelLookups, params: Params<'xfer.start'>): 
   return { ...params, src: open(params.src), dst: open(params.dst) }
 }
 
-/** Also detects this between two channels to the same host. */
+/** Also detects this between two channels to the same host, one of which may have root's rights. */
 export function refuseCopyIntoItself(
   channels: ChannelLookups,
   { src, dst }: Pick<Params<'xfer.start'>, 'src' | 'dst'>,
 ): void {
-  const from = placeOf(channels, src.target)
-  const isOneSystem = from
-    ? isSamePlace(from, placeOf(channels, dst.target))
-    : isDeepStrictEqual(src.target, dst.target)
+  const machineAt = ({ target }: { target: FsTarget }): MachineMarks =>
+    target.kind === 'local' ? ['local'] : (channels.originOf(target.sftpId)?.machine ?? [])
+  const isOneSystem = isSameMachine(machineAt(src), machineAt(dst))
   const separator = src.target.kind === 'local' ? sep : '/'
   const asFolder = (path: string) => (path.endsWith(separator) ? path : path + separator)
   const path = isOneSystem && src.paths.find((source) => asFolder(dst.dir).startsWith(asFolder(source)))

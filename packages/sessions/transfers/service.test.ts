@@ -444,3 +444,10 @@ test('a folder is not copied into itself, even through different channels', asyn
   await expect(copy(one, there, other, `${there}/below`)).rejects.toThrow('into itself')
   await reaches((await copy(LOCAL, join(here, 'big'), LOCAL, join(here, 'bigger'))).xferId, 'ok')
 })
+
+asRoot('nor is it copied into itself between an administrator and the login', async () => {
+  const { transfers, there, openFiles } = await setUp()
+  const src = { target: await openFiles({ asRoot: true }), paths: [there] }
+  const copying = transfers.start({ src, dst: { target: await openFiles(), dir: `${there}/below` } })
+  await expect(copying).rejects.toThrow('into itself')
+})

@@ -185,6 +185,13 @@ export class TransferService {
     return structuredClone(this.#queue.get(xferId)?.view)
   }
 
+  /** Whether a transfer that has not ended copies through this channel. */
+  isUsing(sftpId: string): boolean {
+    return this.#live().some(({ params: { src, dst } }) =>
+      [src, dst].some(({ target }) => target.kind === 'sftp' && target.sftpId === sftpId),
+    )
+  }
+
   onSwept(listener: (count: number) => void): () => void {
     return this.#swept.on(listener)
   }
