@@ -9,8 +9,11 @@ const SCREEN_WORK = [
   ...['J', 'L', 'M', 'S', 'T'].map((final) => ({ final })),
   ...['h', 'l'].map((final) => ({ prefix: '?', final })),
 ]
-/** Titles, folders and prompt marks are shown in tabs and panels: with sixty tabs, each takes 0.3 ms. */
-const REPORTS = [0, 2, 7, PROMPT_MARK]
+/**
+ * Titles, folders, notifications, clipboard requests and prompt marks are shown in tabs, panels and questions: with sixty
+ * tabs, each takes 0.3 ms.
+ */
+const REPORTS = [0, 2, 7, 9, 52, 777, PROMPT_MARK]
 /** A key that is typed in another terminal waits for one of these at each step of its way. */
 const MAX_TURN_MS = 4
 /** In UTF-16 units, including combining marks. The longest in use, a region's flag, has 14. */
