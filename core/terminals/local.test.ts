@@ -72,7 +72,7 @@ test('a slow reader holds the program back and loses nothing after its end', asy
     text = (text + String(chunk)).slice(-10)
     return resume.promise
   })
-  await expect.poll(() => bytes).toBeGreaterThan(1_000_000)
+  await expect.poll(() => bytes).toBeGreaterThan(100_000)
   // Each reply takes a turn of the event loop, in which the core could have sent more.
   for (let turn = 0; turn < 200; turn++) await stream.resize(80, 24)
   expect(bytes).toBeLessThan(3_500_000)

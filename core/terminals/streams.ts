@@ -23,11 +23,13 @@ const MEASURE_MS = 100
 /** A message of this size costs little more than one of a tenth of it. */
 const CHUNK_BYTES = 64 * 1024
 /**
- * A local program's output arrives in reads of 4 KB, and small messages cost a window more than their text. While the
- * reader is at least one chunk behind, output waits this long for more. A typed echo is never delayed, since the reader
- * is not behind then.
+ * What a flood may have under way to the window while other terminals print; the rest waits here. All share one way, and
+ * the echo of a key would queue behind megabytes for a tenth of a second. It costs the flood half its speed, which is 23 MB
+ * a second then.
  */
-const GATHER_MS = 4
+const SHARED_BYTES = 192 * 1024
+/** People who type rarely pause for longer. */
+const COMPANY_MS = 5000
 /** A closed terminal ends after this time, even if its program or host does not respond. */
 const CLOSE_MS = 1000
 
@@ -46,6 +48,10 @@ export interface Source {
 export class Streams {
   readonly #app: JsonRpcPeer
   readonly #open = new Map<string, TerminalStream>()
+  #lastPrinted: TerminalStream | undefined
+  #printedAt = -Infinity
+  /** When a terminal other than the last one printed. */
+  #othersPrintedAt = -Infinity
 
   constructor(app: JsonRpcPeer) {
     this.#app = app
@@ -54,9 +60,20 @@ export class Streams {
   }
 
   open(source: Source, sid = newId()): TerminalStream {
-    const stream = new TerminalStream(this.#app, sid, source, () => this.#open.delete(sid))
+    const stream = new TerminalStream(this.#app, sid, source, {
+      hasCompany: () => this.#hasCompany(stream),
+      onEnd: () => this.#open.delete(sid),
+    })
     this.#open.set(sid, stream)
     return stream
+  }
+
+  /** Called when a terminal prints. Returns whether another one has printed lately. */
+  #hasCompany(stream: TerminalStream): boolean {
+    if (stream !== this.#lastPrinted) this.#othersPrintedAt = this.#printedAt
+    this.#lastPrinted = stream
+    this.#printedAt = performance.now()
+    return this.#printedAt - this.#othersPrintedAt < COMPANY_MS
   }
 
   readonly methods: Area['methods'] = {
@@ -71,50 +88,52 @@ export class Streams {
   }
 }
 
+interface StreamContext {
+  hasCompany: () => boolean
+  onEnd: () => void
+}
+
 export class TerminalStream {
   readonly sid: string
   readonly source: Source
   readonly #app: JsonRpcPeer
-  readonly #onEnd: () => void
-  #gathered: Buffer[] = []
-  #gatheredBytes = 0
-  #gatherTimer: NodeJS.Timeout | undefined
+  readonly #context: StreamContext
+  #waiting: Buffer[] = []
+  #waitingBytes = 0
   #unacknowledged = 0
   #windowBytes = WINDOW_BYTES
   /** Since when the reader has had output to show, and how much of it it has acknowledged. */
   #measured = { since: 0, bytes: 0 }
   #seq = 0
+  #hasCompany = false
   #isPaused = false
   #isClosing = false
   #hasEnded = false
 
-  constructor(app: JsonRpcPeer, sid: string, source: Source, onEnd: () => void) {
+  constructor(app: JsonRpcPeer, sid: string, source: Source, context: StreamContext) {
     this.#app = app
     this.sid = sid
     this.source = source
-    this.#onEnd = onEnd
+    this.#context = context
   }
 
   output(bytes: Buffer): void {
     if (this.#isClosing) return
-    if (this.#gatheredBytes === 0) this.#flushSoon()
-    this.#gathered.push(bytes)
-    this.#gatheredBytes += bytes.length
-    if (this.#gatheredBytes >= CHUNK_BYTES) this.#flush()
+    if (this.#waitingBytes === 0) setImmediate(() => this.#sendDue())
+    this.#waiting.push(bytes)
+    this.#waitingBytes += bytes.length
+    if (this.#waitingBytes >= CHUNK_BYTES) this.#sendDue()
   }
 
   acknowledge(bytes: number): void {
     this.#unacknowledged -= bytes
     this.#fitWindow(bytes)
-    this.#allow()
-    if (!this.#isPaused || this.#unacknowledged >= this.#windowBytes) return
-    this.#isPaused = false
-    this.source.resume?.()
+    this.#sendDue()
   }
 
   /** Drops further output: a paused source would not end before somebody had read everything. */
   close(): void {
-    this.#flush()
+    this.#sendAll()
     this.#isClosing = true
     this.acknowledge(this.#unacknowledged)
     this.source.close()
@@ -124,14 +143,10 @@ export class TerminalStream {
   /** Only the first end is reported. */
   end(info: ExitInfo): void {
     if (this.#hasEnded) return
-    this.#flush()
+    this.#sendAll()
     this.#hasEnded = true
-    this.#onEnd()
+    this.#context.onEnd()
     this.#app.notify('stream.exit', { sid: this.sid, info })
-  }
-
-  #allow(): void {
-    this.source.allow?.(this.#windowBytes - this.#unacknowledged - this.#gatheredBytes)
   }
 
   #fitWindow(acknowledged: number): void {
@@ -148,23 +163,44 @@ export class TerminalStream {
     this.#measured = { since: now, bytes: 0 }
   }
 
-  #flushSoon(): void {
-    if (this.#unacknowledged < CHUNK_BYTES) setImmediate(() => this.#flush())
-    else this.#gatherTimer = setTimeout(() => this.#flush(), GATHER_MS)
+  #sendDue(): void {
+    while (this.#isDue()) this.#sendChunk()
+    const room = this.#windowBytes - this.#unacknowledged - this.#waitingBytes
+    this.source.allow?.(room)
+    const isFull = room <= 0
+    if (isFull === this.#isPaused) return
+    this.#isPaused = isFull
+    if (isFull) this.source.pause?.()
+    else this.source.resume?.()
   }
 
-  #flush(): void {
-    clearTimeout(this.#gatherTimer)
-    if (this.#gatheredBytes === 0 || this.#hasEnded) return
-    const bytes = this.#gathered.length === 1 ? this.#gathered[0]! : Buffer.concat(this.#gathered)
-    this.#gathered = []
-    this.#gatheredBytes = 0
-    this.#app.notify('stream.data', { sid: this.sid, seq: ++this.#seq, data: encodeBase64(bytes) })
+  /**
+   * An echo is sent at once. While the reader is behind, output waits until it fills a chunk: a local program's arrives in
+   * reads of 4 KB, and small messages cost a window more than their text.
+   */
+  #isDue(): boolean {
+    if (this.#waitingBytes === 0) return false
+    if (this.#unacknowledged < CHUNK_BYTES) return true
+    return this.#waitingBytes >= CHUNK_BYTES && (this.#unacknowledged < SHARED_BYTES || !this.#hasCompany)
+  }
+
+  #sendAll(): void {
+    while (this.#waitingBytes > 0 && !this.#hasEnded) this.#sendChunk()
+  }
+
+  #sendChunk(): void {
+    const parts: Buffer[] = []
+    let size = 0
+    while (size < CHUNK_BYTES && this.#waiting.length > 0) {
+      const part = this.#waiting.shift()!
+      parts.push(part)
+      size += part.length
+    }
+    const bytes = parts.length === 1 ? parts[0]! : Buffer.concat(parts, size)
+    this.#waitingBytes -= size
     if (this.#unacknowledged === 0) this.#measured = { since: performance.now(), bytes: 0 }
-    this.#unacknowledged += bytes.length
-    this.#allow()
-    if (this.#isPaused || this.#unacknowledged < this.#windowBytes) return
-    this.#isPaused = true
-    this.source.pause?.()
+    this.#unacknowledged += size
+    this.#hasCompany = this.#context.hasCompany()
+    this.#app.notify('stream.data', { sid: this.sid, seq: ++this.#seq, data: encodeBase64(bytes) })
   }
 }

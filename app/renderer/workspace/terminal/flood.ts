@@ -37,13 +37,6 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
   /** Drawing whenever a flood pauses for a moment would delay the rest of it. */
   let floodedUntil = 0
   let picture: number | undefined
-  /**
-   * Those that are not parsed yet. What nobody sees is passed on one by one, so that the window does other things between
-   * them: the widget would take turns of 12 ms, and a key typed elsewhere waits for one at each step of its way.
-   */
-  const chunks: (() => void)[] = []
-
-  const passNext = () => chunks[0]?.()
 
   function drawPicture(): void {
     picture = undefined
@@ -67,24 +60,14 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
       if (unparsed > BEHIND_BYTES) floodedUntil = performance.now() + REDRAW_MS
       const slice = (from: number) =>
         typeof data === 'string' ? data.slice(from, from + SLICE_LENGTH) : data.subarray(from, from + SLICE_LENGTH)
-      chunks.push(() => {
-        let at = 0
-        for (; at + SLICE_LENGTH < data.length; at += SLICE_LENGTH) terminal.write(slice(at))
-        terminal.write(slice(at), () => {
-          unparsed -= data.length
-          done?.()
-          chunks.shift()
-          // If none waits, `write` passes on the next one itself.
-          if (chunks.length > 0 && isOffScreen()) void scheduler.postTask(passNext)
-          else passNext()
-        })
+      let at = 0
+      for (; at + SLICE_LENGTH < data.length; at += SLICE_LENGTH) terminal.write(slice(at))
+      terminal.write(slice(at), () => {
+        unparsed -= data.length
+        done?.()
       })
-      if (chunks.length === 1) passNext()
     },
     isBehind,
-    dispose() {
-      clearTimeout(picture)
-      chunks.length = 0
-    },
+    dispose: () => clearTimeout(picture),
   }
 }
