@@ -108,21 +108,23 @@ function bySftp({ program, untilReady }: ServerProgram, rootShell: CommandProgra
       const { client, hops } = connection
       await untilReady?.(channel)
       closed.throwIfAborted()
-      const isTypedBeside = (): boolean => performance.now() - (connection.typedAt ?? -Infinity) < TYPING_PAUSE_MS
+      const isDirect = hops.length === 1
+      // A jump host would hold back the end of a small backlog for 40 ms, and the echo of the next key with it.
+      const isTypedBeside = (): boolean =>
+        isDirect && performance.now() - (connection.typedAt ?? -Infinity) < TYPING_PAUSE_MS
       const sftp = new SftpClient({
         write: (bytes) => void channel.write(bytes),
         close: () => abandon(channel),
         isTypedBeside,
       })
       // The system acknowledges a small packet only after 40 ms, unless it has something to send. Until then, a jump host
-      // or relay with Nagle's algorithm would hold back the next echo.
+      // or relay with Nagle's algorithm would hold back the next echo, and the rest of a copy.
       const acknowledge = (bytes: Buffer): void => {
-        if (bytes.length < PACKET_BYTES && sftp.isBusy && isTypedBeside()) widenWindow(client, channel, 0)
+        if (bytes.length < PACKET_BYTES && sftp.isBusy) widenWindow(client, channel, 0)
       }
       socketOf(client).on('data', acknowledge)
       channel.once('close', () => socketOf(client).off('data', acknowledge))
       channel.on('data', (chunk: Buffer) => sftp.receive(chunk))
-      const isDirect = hops.length === 1
       widenWindow(client, channel, isDirect ? EXTRA_WINDOW_BYTES.direct : EXTRA_WINDOW_BYTES.throughJump)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))
       const files = await RemoteFiles.open(sftp, new HostShell(client, closed))
