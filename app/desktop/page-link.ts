@@ -31,9 +31,10 @@ const MAX_IN_FLIGHT = 8
 
 /**
  * Each script is garbage once it has run, in a worker whose heap holds nothing else: the engine would let it grow by
- * gigabytes. Collecting this much takes milliseconds, and none of the page's own time.
+ * gigabytes. Collecting this much takes 15 ms, and none of the page's own time. What comes next has to wait, so the echo
+ * of a key would notice a larger amount.
  */
-const GARBAGE_BYTES = 32 * 2 ** 20
+const GARBAGE_BYTES = 8 * 2 ** 20
 
 export interface PageCalls {
   received(channel: string, args: unknown[]): void

@@ -5,6 +5,9 @@ const MAX_PAYLOAD = Math.ceil(OSC52_MAX_BYTES / 3) * 4
 /** The selections that are copied to the clipboard. tmux leaves the name empty, which means the clipboard too. */
 const SELECTIONS = ['', 'c', 'p']
 
+const decoder = new TextDecoder()
+const encoder = new TextEncoder()
+
 export type ClipboardWrite = { text: string } | { problem: string; length?: number } | undefined
 
 /** Parses an OSC 52 sequence after its number. Programs can never read the clipboard. */
@@ -15,12 +18,13 @@ export function parseClipboardWrite(sequence: string): ClipboardWrite {
   if (at < 0 || !SELECTIONS.includes(selection) || payload === '?') return undefined
   const tooLong = { problem: 'Discarding an OSC 52 payload over the size limit', length: payload.length }
   if (payload.length > MAX_PAYLOAD) return tooLong
-  let bytes: string
+  let text: string
   try {
-    bytes = atob(payload)
+    text = decoder.decode(Uint8Array.from(atob(payload), (byte) => byte.charCodeAt(0)))
   } catch {
     return { problem: 'Discarding malformed OSC 52 payload' }
   }
-  const text = new TextDecoder().decode(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0)))
-  return new TextEncoder().encode(text).length > OSC52_MAX_BYTES ? tooLong : { text }
+  // A unit takes three bytes at most. Encoding each of a flood of short texts would cost more than all the rest.
+  const mayBeTooLong = 3 * text.length > OSC52_MAX_BYTES
+  return mayBeTooLong && encoder.encode(text).length > OSC52_MAX_BYTES ? tooLong : { text }
 }
