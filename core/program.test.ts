@@ -1,10 +1,12 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { RpcError } from '#rpc/errors'
 import { REQUEST_METHODS } from '#rpc/methods'
-import { readStream, startCore } from '../test/core/core.ts'
+import { CORE_BINARY, readStream, startCore } from '../test/core/core.ts'
 import { isAlive } from '../test/system/processes.ts'
 
 test('everything that the core started ends with it', async () => {
@@ -33,6 +35,18 @@ test('everything that the core started ends with it', async () => {
   const pids = [shell!, readFileSync(file, 'utf8')].map(Number)
   await expect.poll(() => pids.filter(isAlive)).toEqual([])
   rmSync(folder, { recursive: true })
+})
+
+test('the core ends with an application that dies during a flood', async () => {
+  const core = spawn(CORE_BINARY, { stdio: ['pipe', 'pipe', 'ignore'] })
+  onTestFinished(() => void core.kill('SIGKILL'))
+  const params = { cols: 80, rows: 24, termType: 'xterm', shell: '/bin/sh', args: ['-c', 'while :; do echo x; done'] }
+  core.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'pty.open', params })}\n`)
+  await expect.poll(() => core.stdout.readableLength).toBeGreaterThan(10_000)
+  const exit = once(core, 'exit')
+  core.stdout.destroy()
+  core.stdin.destroy()
+  await exit
 })
 
 test('every request of the protocol has a handler', async () => {

@@ -59,8 +59,8 @@ export function run(): void {
     if (isEnding) return
     isEnding = true
     await Promise.allSettled(areas.map(async (area) => area.dispose?.()))
-    // `process.exit` would drop pending output.
-    process.stdout.end(() => process.exit())
+    // `process.exit` would drop pending output. Unlike that of `end`, this callback also comes if nobody reads any more.
+    process.stdout.write('', () => process.exit())
   }
   app.onClose(() => void end())
   process.on('SIGTERM', () => void end())
