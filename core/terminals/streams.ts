@@ -98,7 +98,10 @@ export class TerminalStream {
   readonly source: Source
   readonly #app: JsonRpcPeer
   readonly #context: StreamContext
-  #waiting: Buffer[] = []
+  /** Output that waits: whole chunks, and the pieces of the next one. Thousands of pieces would cost more than their text. */
+  #chunks: Buffer[] = []
+  #pieces: Buffer[] = []
+  #pieceBytes = 0
   #waitingBytes = 0
   #unacknowledged = 0
   #windowBytes = WINDOW_BYTES
@@ -120,9 +123,12 @@ export class TerminalStream {
   output(bytes: Buffer): void {
     if (this.#isClosing) return
     if (this.#waitingBytes === 0) setImmediate(() => this.#sendDue())
-    this.#waiting.push(bytes)
+    this.#pieces.push(bytes)
+    this.#pieceBytes += bytes.length
     this.#waitingBytes += bytes.length
-    if (this.#waitingBytes >= CHUNK_BYTES) this.#sendDue()
+    if (this.#pieceBytes < CHUNK_BYTES) return
+    this.#chunks.push(this.#joinPieces())
+    this.#sendDue()
   }
 
   acknowledge(bytes: number): void {
@@ -181,7 +187,7 @@ export class TerminalStream {
   #isDue(): boolean {
     if (this.#waitingBytes === 0) return false
     if (this.#unacknowledged < CHUNK_BYTES) return true
-    return this.#waitingBytes >= CHUNK_BYTES && (this.#unacknowledged < SHARED_BYTES || !this.#hasCompany)
+    return this.#chunks.length > 0 && (this.#unacknowledged < SHARED_BYTES || !this.#hasCompany)
   }
 
   #sendAll(): void {
@@ -189,18 +195,17 @@ export class TerminalStream {
   }
 
   #sendChunk(): void {
-    const parts: Buffer[] = []
-    let size = 0
-    while (size < CHUNK_BYTES && this.#waiting.length > 0) {
-      const part = this.#waiting.shift()!
-      parts.push(part)
-      size += part.length
-    }
-    const bytes = parts.length === 1 ? parts[0]! : Buffer.concat(parts, size)
-    this.#waitingBytes -= size
+    const bytes = this.#chunks.shift() ?? this.#joinPieces()
+    this.#waitingBytes -= bytes.length
     if (this.#unacknowledged === 0) this.#measured = { since: performance.now(), bytes: 0 }
-    this.#unacknowledged += size
+    this.#unacknowledged += bytes.length
     this.#hasCompany = this.#context.hasCompany()
     this.#app.notify('stream.data', { sid: this.sid, seq: ++this.#seq, data: encodeBase64(bytes) })
+  }
+  #joinPieces(): Buffer {
+    const bytes = this.#pieces.length === 1 ? this.#pieces[0]! : Buffer.concat(this.#pieces, this.#pieceBytes)
+    this.#pieces = []
+    this.#pieceBytes = 0
+    return bytes
   }
 }
