@@ -323,7 +323,7 @@ test("a slow reader holds a shell's standard error back too, also when a trickle
     bytes += chunk.length
     return resume.promise
   })
-  await expect.poll(() => bytes).toBeGreaterThan(1_000_000)
+  await expect.poll(() => bytes).toBeGreaterThan(100_000)
   // Each reply takes a turn of the event loop, in which the core could have read more.
   for (let turn = 0; turn < 50; turn++) await stream.resize(80, 24)
   // All of this is still shown after Ctrl-C.

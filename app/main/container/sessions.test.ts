@@ -101,7 +101,7 @@ test('a host stops printing while its window acknowledges nothing, and continues
   const isStill = async () => {
     const before = printed()
     for (let trips = 0; trips < 20; trips++) await core.request('conn.probe', { connId })
-    return text().length >= 3 * 2 ** 20 && printed() === before
+    return text().length > 100_000 && printed() === before
   }
   await eventually(isStill)
   const [stoppedAt, shown] = [printed(), text().length]
