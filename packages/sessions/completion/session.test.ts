@@ -215,6 +215,8 @@ asRoot('no file is offered to another account or machine, whatever its prompt lo
 
 asRoot('a program that asks like a shell is offered nothing, and a shell that asks like a program is', async () => {
   const { terminal, complete, completion } = await openHost({ shell: '/bin/bash' })
+  // What is typed ahead of the first prompt hides which one that was.
+  await terminal.until('[$] ')
   const isHelpedAfter = async (line: string, prompt: string) => {
     terminal.text = ''
     await terminal.type(`${line}\r`)
