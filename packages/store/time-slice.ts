@@ -4,7 +4,7 @@ import { setImmediate as onNextTurn } from 'node:timers'
  * While the library is being read, each file request of the first window waits for at most one slice, and so does the
  * echo of a key press. A turn of the event loop takes only some hundredths of a millisecond.
  */
-const SLICE_MS = 3
+const SLICE_MS = 1
 let sliceStart: number | undefined
 const waiting: (() => void)[] = []
 

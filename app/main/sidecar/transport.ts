@@ -2,11 +2,15 @@ import { spawn } from 'node:child_process'
 import { RpcError } from '#rpc/errors'
 import { checkMessage, lineSplitter, MAX_LINE_BYTES } from '#rpc/lines'
 import type { LineTransport } from '#rpc/peer'
-import { yieldIfOverdue } from '#store/time-slice'
 import { coreEnvironment } from './environment.ts'
 
 /** How long the core may run on after its input has ended. */
 const KILL_GRACE_MS = 3000
+/**
+ * How long output is read in one turn of the event loop. Node.js would take up to 2 MB from a pipe, and a flood of that
+ * size holds up a key press for 50 ms.
+ */
+const READ_MS = 3
 
 export interface SpawnOptions {
   env?: NodeJS.ProcessEnv
@@ -48,13 +52,18 @@ export function spawnStdioTransport(
     lastErrorLine = line
     onStderr?.(line)
   })
+  let turnStart: number | undefined
+  const startTurn = (): number => {
+    setImmediate(() => {
+      turnStart = undefined
+      child.stdout.resume()
+    })
+    return performance.now()
+  }
   child.stdout.on('data', (chunk: Buffer) => {
+    turnStart ??= startTurn()
     readMessages(chunk)
-    // Node.js would take up to 2 MB from a pipe in one turn, and a flood of that size holds up a key press for 50 ms.
-    const pause = yieldIfOverdue()
-    if (!pause) return
-    child.stdout.pause()
-    void pause.then(() => child.stdout.resume())
+    if (performance.now() - turnStart > READ_MS) child.stdout.pause()
   })
   child.stderr.on('data', readDiagnostics)
   // If the core has ended, its exit event reports that.
