@@ -21,7 +21,8 @@ test.each([
     const write = packetSplitter((request) => request[0] !== Request.INIT && unanswered.push(request))
     const client = new SftpClient({ write, close: () => {}, isTypedBeside: () => isTyped })
     const answerAll = async (): Promise<number[]> => {
-      await nextTurn()
+      // One turn sends only a part of them.
+      for (let sent = -1; sent < unanswered.length; await nextTurn()) sent = unanswered.length
       now += roundTripMs
       const requests = unanswered.splice(0)
       for (const request of requests) client.receive(packet(ResponseType.STATUS, [request.readUInt32BE(1), Status.OK]))

@@ -16,6 +16,8 @@ const BACKLOG_BYTES = 2 * 1024 * 1024
  * each time that grows by 32 KB, and echoes nothing meanwhile.
  */
 const TYPING_BACKLOG_BYTES = 256 * 1024
+/** File content that is sent in one turn of the event loop. With the whole backlog, a turn takes over 20 ms. */
+const TURN_BYTES = 512 * 1024
 /** What OpenSSH's server accepts on a channel in one round trip. At this distance, that is 100 MB a second. */
 const WINDOW = { bytes: 2 * 1024 * 1024, ms: 20 }
 /** What a connection of two gigabits holds per millisecond of round-trip time. */
@@ -58,6 +60,7 @@ export class SftpClient {
   #gathered: Buffer[] = []
   #nextId = 0
   #bytesUnderWay = 0
+  #sentInTurn = 0
   #fastestMs = Number.POSITIVE_INFINITY
   #endedBy: RpcError | undefined
 
@@ -81,9 +84,9 @@ export class SftpClient {
     return asking.promise
   }
 
-  /** Whether file content is under way. */
+  /** Whether requests are under way. */
   get isBusy(): boolean {
-    return this.#bytesUnderWay > 0
+    return this.#waiting.size > 0
   }
 
   /** Whether requests wait because the server is distant, and accepts only so much on a channel. */
@@ -128,12 +131,26 @@ export class SftpClient {
   #sendWhatFits(): void {
     const backlog = this.#channel.isTypedBeside() ? TYPING_BACKLOG_BYTES : BACKLOG_BYTES
     const most = backlog + this.#fastestMs * LINE_BYTES_PER_MS
-    while (this.#unsent[0] && this.#bytesUnderWay + this.#unsent[0].contentBytes <= most) {
+    while (
+      this.#unsent[0] &&
+      this.#sentInTurn < TURN_BYTES &&
+      this.#bytesUnderWay + this.#unsent[0].contentBytes <= most
+    ) {
       const asking = this.#unsent.shift()!
+      this.#countInTurn(asking.contentBytes)
       this.#bytesUnderWay += asking.contentBytes
       asking.sentAt = performance.now()
       for (const bytes of asking.packets) this.#send(bytes)
     }
+  }
+
+  #countInTurn(bytes: number): void {
+    if (this.#sentInTurn === 0 && bytes > 0)
+      setImmediate(() => {
+        this.#sentInTurn = 0
+        this.#sendWhatFits()
+      })
+    this.#sentInTurn += bytes
   }
 
   /** Small requests of one turn of the event loop are sent together: each write is a packet to encrypt and send. */

@@ -118,12 +118,16 @@ function bySftp({ program, untilReady }: ServerProgram, rootShell: CommandProgra
         isTypedBeside,
       })
       // The system acknowledges a small packet only after 40 ms, unless it has something to send. Until then, a jump host
-      // or relay with Nagle's algorithm would hold back the next echo, and the rest of a copy.
+      // or relay with Nagle's algorithm would hold back the next echo, and the rest of a copy. While idle, this would hold
+      // back the next key instead, and go on forever with a jump host that answers each packet.
+      const line = socketOf(hops[0]!.client)
       const acknowledge = (bytes: Buffer): void => {
-        if (bytes.length < PACKET_BYTES && sftp.isBusy) widenWindow(client, channel, 0)
+        if (bytes.length >= PACKET_BYTES || !sftp.isBusy) return
+        const sent = line.bytesWritten
+        setImmediate(() => line.bytesWritten === sent && widenWindow(client, channel, 0))
       }
-      socketOf(client).on('data', acknowledge)
-      channel.once('close', () => socketOf(client).off('data', acknowledge))
+      line.on('data', acknowledge)
+      channel.once('close', () => line.off('data', acknowledge))
       channel.on('data', (chunk: Buffer) => sftp.receive(chunk))
       widenWindow(client, channel, isDirect ? EXTRA_WINDOW_BYTES.direct : EXTRA_WINDOW_BYTES.throughJump)
       closed.addEventListener('abort', () => sftp.end(closed.reason as RpcError))

@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs'
+import { connect } from 'node:net'
 import { join } from 'node:path'
 import type { Connection } from 'ssh2'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { CoreClient } from '#rpc/client'
 import type { HopSpec } from '#rpc/types'
-import { connectTo, hopTo, startCore } from '../../test/core/core.ts'
+import { connectTo, filesOf, hopTo, startCore } from '../../test/core/core.ts'
 import { startScriptedServer } from '../../test/servers/scripted-ssh.ts'
 import { type Login, makeKey, type SshServer, startSshServer } from '../../test/servers/sshd.ts'
 
@@ -265,4 +266,29 @@ test.each([
   const stream = core.stream(sid)
   stream.write('exit\r')
   expect(await stream.exited).toEqual({ reason: 'exited' })
+})
+
+test('open files cause no traffic while idle, even if a jump host answers each packet', async () => {
+  const WINDOW_ADJUST = 93
+  let packets = 0
+  const jumpHost = await startScriptedServer(sshd, (client) => {
+    client.on('tcpip', (accept, _reject, { destIP, destPort }) => {
+      const channel = accept()
+      const onward = connect(destPort, destIP).on('error', () => {})
+      channel.pipe(onward).pipe(channel)
+      channel.on('data', () => {
+        packets++
+        send(client, WINDOW_ADJUST, 0, 0, 0, 0, 0, 0, 0, 0)
+      })
+    })
+  })
+  const { connId } = await core.methods['conn.open']({ hops: [hopTo(jumpHost), hopTo(sshd)] })
+  await core.methods['sftp.open']({ connId })
+  const elsewhere = await filesOf(core, sshd)
+  const packetsMeanwhile = async (): Promise<number> => {
+    const before = packets
+    for (let round = 0; round < 20; round++) await core.methods['fs.stat']({ target: elsewhere, path: '/' })
+    return packets - before
+  }
+  await expect.poll(packetsMeanwhile).toBe(0)
 })

@@ -105,7 +105,7 @@ export interface Client extends Omit<Ssh2Client, 'connect'>, InnerClient {
 
 interface InnerClient {
   _protocol: Protocol
-  _sock: Duplex & { remoteAddress?: string }
+  _sock: Duplex & { remoteAddress?: string; bytesWritten?: number }
   _resetKA: () => void
   /** For the replies to global requests, in their order. */
   _callbacks: (() => void)[]
@@ -325,6 +325,8 @@ export function connectClient(client: Client, config: ClientConfig, events: Logi
     // Any received data shows that the server is alive, but the library counts only replies to its keepalives.
     config.sock.on('data', client._resetKA)
   })
+  // Every SFTP channel on the connection adds a listener.
+  config.sock.setMaxListeners(0)
   sockets.set(client._protocol, config.sock)
   const handlers = client._protocol._handlers
   holdBack(config.sock, handlers)

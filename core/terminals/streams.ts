@@ -202,6 +202,7 @@ export class TerminalStream {
     this.#hasCompany = this.#context.hasCompany()
     this.#app.notify('stream.data', { sid: this.sid, seq: ++this.#seq, data: encodeBase64(bytes) })
   }
+
   #joinPieces(): Buffer {
     const bytes = this.#pieces.length === 1 ? this.#pieces[0]! : Buffer.concat(this.#pieces, this.#pieceBytes)
     this.#pieces = []
