@@ -5,7 +5,7 @@ import { saveEdit } from '#services/records/edits'
 import { bulkEditHosts, moveToGroup, undo } from '#services/hosts/host-edits'
 import { saveJumpHosts } from '#services/hosts/jump-hosts'
 import { checkCopyOut, checkKeysOnly } from '#services/account/team-rules'
-import { mapInSlices } from '#store/time-slice'
+import { filterInSlices, mapInSlices } from '#store/time-slice'
 import type { AppContainer } from '../container/container.ts'
 import type { Router } from '../ipc/router.ts'
 import { maskResolved, openedVersion, redactEntity, restoreSecrets } from '../ipc/secret-mask.ts'
@@ -27,7 +27,8 @@ export function registerEntityHandlers(router: Router, container: AppContainer):
   /** The hosts of ~/.ssh/config that are chosen, or are in a chosen group. */
   async function linkedAmong(ids: readonly string[]) {
     const { hosts, groupId } = await container.sshConfig.state()
-    const chosen = new Set<string | null>(ids)
+    const linked = new Set([groupId, ...hosts.map(({ hostId }) => hostId)])
+    const chosen = new Set<string | null>(await filterInSlices(ids, (id) => linked.has(id)))
     return hosts.filter(({ hostId }) => chosen.has(hostId) || chosen.has(groupId))
   }
 

@@ -261,8 +261,10 @@ test('the deletion of a moved host waits for its copy to be sent, that of its hi
   const { entities, team, personal, store, save } = profile
   const host = hostIn(personal)
   await save(host, connectionTo(host))
-  await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
-  expect((await waitingMoves(store, new Set([team.id]))).map(([from]) => from)).toEqual([host.id])
+  const { newIds } = await moveEntities(entities, { ids: [host.id], targetVaultId: team.id })
+  expect(await waitingMoves(store, new Set([team.id]))).toEqual([[host.id, newIds.get(host.id)]])
+  // Earlier versions, which can open the same profile, read only this form. Without it they lose a refused move.
+  expect(await store.meta.get('moves.unsent')).toMatchObject(Object.fromEntries(newIds))
 })
 
 test('an undone move leaves everything as it was, unless somebody has changed what was moved', async () => {

@@ -1,7 +1,7 @@
 import { isHistoryType } from '#core-model/records/history'
 import { isRecord } from '#crypto/envelope'
 import type { Store } from '#store/store'
-import { yieldIfOverdue } from '#store/time-slice'
+import { filterInSlices, mapInSlices } from '#store/time-slice'
 import { stripRowMeta } from '../vaults/vault-rules.ts'
 import { remap } from './remap.ts'
 
@@ -11,14 +11,12 @@ const UNSENT_MOVES = 'moves.unsent'
 export async function noteMove(store: Store, newIds: ReadonlyMap<string, string>): Promise<void> {
   const known = await unsentMoves(store)
   const waiting = await store.outbox.find([...known.map(([from]) => from), ...newIds.keys()])
-  const before = known.filter(([from]) => waiting.has(from))
+  const before = await filterInSlices(known, ([from]) => waiting.has(from))
   // A copy that moves on before it is sent leaves the first original as the one to go back to.
   const passed = new Set(before.map(([, to]) => to))
-  const moves = Object.fromEntries(before.map(([from, to]) => [from, newIds.get(to) ?? to]))
-  for (const [from, to] of newIds) {
-    await yieldIfOverdue()
-    if (waiting.has(from) && !passed.has(from)) moves[from] = to
-  }
+  const moves: Record<string, string> = {}
+  await mapInSlices(before, ([from, to]) => (moves[from] = newIds.get(to) ?? to))
+  await mapInSlices(newIds, ([from, to]) => waiting.has(from) && !passed.has(from) && (moves[from] = to))
   await store.meta.set(UNSENT_MOVES, moves)
 }
 
@@ -59,7 +57,6 @@ export async function waitingMoves(
 
 async function unsentMoves(store: Store): Promise<[from: string, to: string][]> {
   const stored = await store.meta.get(UNSENT_MOVES)
-  return Object.entries(isRecord(stored) ? stored : {}).filter(
-    (move): move is [string, string] => typeof move[1] === 'string',
-  )
+  const moves = isRecord(stored) ? stored : {}
+  return mapInSlices(Object.keys(moves), (from) => [from, String(moves[from])])
 }
