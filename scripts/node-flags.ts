@@ -3,11 +3,6 @@ export const MAIN_FLAGS = [
   // New objects are collected in pieces of 4 MB, not 16, so that no collection holds up a key press for 50 ms. The
   // process also takes 20 MB less.
   '--max-semi-space-size=4',
-  // So little survives in such a piece that waking helper threads takes longer than the work. Beside a copy, they also
-  // wait for a free core, and the key press for them.
-  '--no-parallel-scavenge',
-  // Left to itself V8 answers each few megabytes of received output with a full collection.
-  '--external-memory-accounted-in-global-limit',
   // A company's own certificate authority is known to the computer, not to Node.js.
   '--use-system-ca',
   // Freed memory is returned through an interface that Node.js calls experimental.
