@@ -22,6 +22,8 @@ import type { TypedLine } from './typed-line.ts'
 /** How much output is kept to read the cursor's line. Colours can make a prompt of forty characters this long. */
 export const SHOWN_TAIL = 4096
 const CONTINUATION_PROMPT = '> '
+/** Names what is unfinished, as in "for heredoc> ". */
+const ZSH_CONTINUATION_PROMPT = /^[a-z ]+> $/
 const ENDS_LINE = /[\r\n\x03\x04]/
 const BACKSPACE = ['\x7f', '\b']
 /** To the left or the beginning of a line that has one: Ctrl-A, Ctrl-B, cursor keys, Escape b, and the keys of vi. */
@@ -170,7 +172,8 @@ export class ShellLine {
 
   /** Whether a POSIX shell waits for the rest of a command, such as a here-document. */
   get isContinued(): boolean {
-    return this.#shown === CONTINUATION_PROMPT
+    const shown = this.#shown
+    return shown === CONTINUATION_PROMPT || (this.isZsh && ZSH_CONTINUATION_PROMPT.test(shown))
   }
 
   get isZsh(): boolean {

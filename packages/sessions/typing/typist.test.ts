@@ -36,6 +36,15 @@ test.each(['/bin/bash', '/bin/zsh', '/bin/dash'])('%s keeps the tabs of a here-d
   await eventually(() => read(file) === 'all:\n\techo\tbuilt\n')
 })
 
+test('zsh runs a script of several lines even if it takes no paste', async () => {
+  const { run, type, session } = await openShell('/bin/zsh')
+  const file = join(temporaryFolder(), 'out')
+  await type('unset zle_bracketed_paste\r')
+  await eventually(() => !session.line.takesPaste && !session.keyboard.typingProblem())
+  await run(`# don't stop\nfor a in 1 2\ndo cat >> ${file} <<END\n\tall $a\nEND\ndone`)
+  await eventually(() => read(file) === '\tall 1\n\tall 2\n')
+})
+
 test.each(SHELLS)('%s gets nothing into a started line, a program or a secret', async (shell) => {
   const { id, type, run, isFree, sessions, until: shows } = await openShell(shell)
   const until = (problem: string) => eventually(() => sessions.session(id).keyboard.typingProblem() === problem)

@@ -129,8 +129,9 @@ export class Typist {
     let lines: string[] = []
     const problem = this.session.keyboard.type(
       ({ takesPaste, isZsh }) => {
-        if (takesPaste) return `${keysOf(isZsh ? withoutComments(script) : script, true)}\r`
-        lines = scriptLines(script)
+        const text = isZsh ? withoutComments(script) : script
+        if (takesPaste) return `${keysOf(text, true)}\r`
+        lines = scriptLines(text)
         return plainLine(lines.shift() ?? '')
       },
       { ...place, isWhole: true },
