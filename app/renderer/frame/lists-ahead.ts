@@ -17,8 +17,8 @@ export const readAhead =
     client.prefetchQuery({ ...query, gcTime: Infinity })
 
 /**
- * Reads the lists of all destinations while the window is idle: nobody who opens a screen should wait the half second
- * that 20,000 rows take.
+ * Reads the lists of all destinations while the window is idle, and again once they are outdated: nobody who opens a screen
+ * should wait the half second that 20,000 rows take, and neither should the next key.
  */
 export function useListsAhead(items: readonly NavItem[]): void {
   const client = useQueryClient()
@@ -27,21 +27,31 @@ export function useListsAhead(items: readonly NavItem[]): void {
     if (isAppBlocked) return undefined
     const end = new AbortController()
     const lists = items.flatMap((item) => item.lists ?? [])
-    void readInTurn(lists, client, end.signal)
+    void keepRead(lists, client, end.signal)
     return () => end.abort()
   }, [client, items, isAppBlocked])
 }
 
 /** Begins none while the person clicks or types, so that whatever they open waits for one at most. */
-async function readInTurn(lists: readonly ReadList[], client: QueryClient, signal: AbortSignal): Promise<void> {
+async function keepRead(lists: readonly ReadList[], client: QueryClient, signal: AbortSignal): Promise<void> {
   let restsAt = 0
   const noteInput = (): void => void (restsAt = performance.now() + REST_MS)
   for (const type of ['keydown', 'click']) addEventListener(type, noteInput, { capture: true, signal })
-  for (const read of lists) {
-    do await new Promise((resolve) => setTimeout(resolve, restsAt - performance.now()))
-    while (performance.now() < restsAt)
-    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: BUSY_MS }))
-    if (signal.aborted) return
-    await read(client)
+  let change = Promise.withResolvers<void>()
+  const stop = client.getQueryCache().subscribe((event) => {
+    const isOutdated = event.type === 'updated' && event.action.type === 'invalidate'
+    if (isOutdated && event.query.queryKey[0] === 'entities') change.resolve()
+  })
+  signal.addEventListener('abort', () => [stop(), change.resolve()], { once: true })
+
+  for (; !signal.aborted; await change.promise) {
+    change = Promise.withResolvers()
+    for (const read of lists) {
+      do await new Promise((resolve) => setTimeout(resolve, restsAt - performance.now()))
+      while (performance.now() < restsAt)
+      await new Promise((resolve) => requestIdleCallback(resolve, { timeout: BUSY_MS }))
+      if (signal.aborted) return
+      await read(client)
+    }
   }
 }

@@ -11,6 +11,7 @@ import type { InvokeAnswer } from '#contract/ipc/invoke'
 import type { EntityView } from '#contract/ipc/views/entities'
 import type { EntityType } from '#core-model/base'
 import type { Host } from '#core-model/hosts/hosts'
+import { TaskQueue } from '#core-model/task-queue'
 import { invoke, on } from '../bridge.ts'
 import { stopAll } from './subscriptions.ts'
 import { onAppUnblocked } from './lock.ts'
@@ -88,13 +89,18 @@ export const refreshAccountStatus = (): void => void queryClient.invalidateQueri
 export const useTeams = (staleTime = TEAMS_STALE_MS) =>
   useQuery({ queryKey: TEAMS_KEY, queryFn: () => invoke('teams.list'), staleTime })
 
-/** The inherited and own settings of a host. Disabled without an id. */
-export const useResolvedHost = (hostId: string | null) =>
-  useQuery({
+/** Sixty tabs may ask for their hosts at once, and the next key would wait for all of the answers. */
+const resolving = new TaskQueue()
+
+export const resolvedHostQuery = (hostId: string | null) =>
+  queryOptions({
     queryKey: ['hosts.resolve', hostId],
-    queryFn: hostId ? () => invoke('hosts.resolve', { hostId }) : skipToken,
+    queryFn: hostId ? () => resolving.run(() => invoke('hosts.resolve', { hostId })) : skipToken,
     staleTime: Infinity,
   })
+
+/** The inherited and own settings of a host. Disabled without an id. */
+export const useResolvedHost = (hostId: string | null) => useQuery(resolvedHostQuery(hostId))
 
 /** The address is part of the key because a changed host arrives only after its route was fetched again. */
 export const useSshRoute = (host: Pick<Host, 'id' | 'address'> | undefined) =>

@@ -14,7 +14,7 @@ import { openSetting } from '../../frame/navigation.ts'
 import { getNav } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { otherNames } from '../../i18n/other-names.ts'
-import { useGroups, useHosts, useVaults } from '../../state/entities.ts'
+import { useGroups, useVaults } from '../../state/entities.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
 import { oncePerList } from '../../state/once-per-list.ts'
 import { entitiesQuery, useEntities } from '../../state/queries.ts'
@@ -38,9 +38,9 @@ export type PaletteMode = 'all' | 'new-tab'
 
 /** Does in advance what the first opening and the first letter need: reading, sorting, and building the search index. */
 export function ListsAhead() {
-  const { data: hosts } = useHosts()
   const context = useHostContext()
   // The window reads them ahead in their turn.
+  const { data: hosts } = useQuery({ ...entitiesQuery('host'), enabled: false })
   const { data: snippets } = useQuery({ ...entitiesQuery('snippet'), enabled: false })
   const isDone = useRef(false)
   useEffect(() => {

@@ -148,9 +148,11 @@ function followHosts(): () => void {
   return stopAll(
     on('entities.changed', ({ moved }) => moved && tabs.followHosts(moved)),
     // Notify after each change, and after an unlock. The groups tell hosts of one label apart.
-    ...(['host', 'group'] as const).map((type) =>
-      new QueryObserver(queryClient, entitiesQuery(type)).subscribe(({ isSuccess }) => isSuccess && sync()),
-    ),
+    ...[
+      // The window reads these again once nobody types: there may be thousands.
+      new QueryObserver(queryClient, { ...entitiesQuery('host'), enabled: false }),
+      new QueryObserver(queryClient, entitiesQuery('group')),
+    ].map((list) => list.subscribe(({ isSuccess }) => isSuccess && sync())),
     useTabsStore.subscribe(({ panes }, before) => {
       if (panes !== before.panes) sync(Object.values(panes).filter(({ paneId }) => !(paneId in before.panes)))
     }),

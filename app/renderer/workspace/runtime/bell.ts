@@ -1,27 +1,30 @@
 import { messageOf } from '#core-model/errors'
 import { effectiveAppearanceOf } from './look.ts'
-import { logger, runtimes } from './runtimes.ts'
+import { type TerminalRuntime, logger, runtimes } from './runtimes.ts'
 
 const FLASH_MS = 180
 const TONE = { hertz: 880, gain: 0.05, seconds: 0.08 }
 
 let isSounding = false
 /** Kept here, because asking an element for its animations updates the page's styles, and a binary file rings often. */
-const flashing = new WeakSet<Element>()
+const flashing = new WeakSet<TerminalRuntime>()
 
+/** Many bells in a row ring once. */
 export function ringBell(paneId: string): void {
+  const runtime = runtimes.get(paneId)
+  if (!runtime || isSounding || flashing.has(runtime)) return
   const { bell } = effectiveAppearanceOf(paneId)
-  const element = runtimes.get(paneId)?.el
   if (bell === 'audible') sound()
-  else if (bell === 'visual' && element) flash(element)
+  else if (bell === 'visual') flash(runtime)
 }
 
-/** Many bells in a row do not overlap their flashes. */
-function flash(element: Element): void {
-  if (flashing.has(element)) return
-  flashing.add(element)
+function flash(runtime: TerminalRuntime): void {
+  flashing.add(runtime)
+  setTimeout(() => flashing.delete(runtime), FLASH_MS)
+  // Even unseen, an animation would hold up the echo of keys in the terminal that is shown.
+  if (!runtime.ctl.isOnScreen()) return
   const frame = { outline: '2px solid var(--velmarch-warning)', outlineOffset: '-2px' }
-  element.animate([frame, frame], FLASH_MS).onfinish = () => flashing.delete(element)
+  runtime.el.animate([frame, frame], FLASH_MS)
 }
 
 function sound(): void {

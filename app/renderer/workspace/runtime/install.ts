@@ -1,3 +1,4 @@
+import type { QueryCacheNotifyEvent } from '@tanstack/react-query'
 import type { EventPayload } from '#contract/ipc/messages'
 import { hasAttemptEnded } from '#core-model/connect/connect-progress'
 import { on } from '../../bridge.ts'
@@ -5,6 +6,7 @@ import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { subscribeOsScheme } from '../../theme/theme.ts'
 import { stopAll } from '../../state/subscriptions.ts'
+import { queryClient } from '../../state/queries.ts'
 import { onAppUnblocked } from '../../state/lock.ts'
 import { usePromptsStore } from '../../state/prompts.ts'
 import { useScreenReader } from '../../state/screen-reader.ts'
@@ -38,7 +40,7 @@ export function installTerminalRuntime(): () => void {
     on('session.unsent', onUnsent),
     on('window.screenReader', () => useScreenReader.setState(true)),
     followLeftBehind(),
-    on('entities.changed', reloadHosts),
+    queryClient.getQueryCache().subscribe(followHost),
     useTabsStore.subscribe(followTabs),
     useUiStore.subscribe(markVisibleSeen),
     subscribeOsScheme(applySettingsToAll),
@@ -75,12 +77,14 @@ function markVisibleSeen(): void {
   for (const paneId of runtimes.keys()) if (tabOps.isPaneVisible(paneId)) markSeen(paneId)
 }
 
-/** Only those that changed: each host is saved after its first connect, and sixty may be opened at once. */
-function reloadHosts({ types, ids }: EventPayload<'entities.changed'>): void {
-  const isAny = types.includes('group') || (types.includes('host') && ids.length === 0)
+/** Whatever shows a host asks for it again once it has changed, and its terminals take the same answer. */
+function followHost(event: QueryCacheNotifyEvent): void {
+  if (event.type !== 'updated' || event.action.type !== 'success') return
+  const [kind, hostId, address] = event.query.queryKey
+  if (kind !== 'hosts.resolve' || address !== undefined) return
   for (const runtime of runtimes.values()) {
     const pane = tabs.getPane(runtime.paneId)
-    if (isAny || ids.includes((pane && hostIdOf(pane)) ?? '')) void loadHostOverrides(runtime)
+    if (pane && hostIdOf(pane) === hostId) void loadHostOverrides(runtime)
   }
 }
 

@@ -1,7 +1,7 @@
 import { messageOf } from '#core-model/errors'
 import type { TerminalOptions } from '#core-model/settings/settings-records'
-import { invoke } from '../../bridge.ts'
 import { appScheme } from '../../theme/theme.ts'
+import { queryClient, resolvedHostQuery } from '../../state/queries.ts'
 import { currentSettings, useSettings } from '../../state/settings.ts'
 import {
   clearSessionAppearance,
@@ -71,7 +71,7 @@ export async function loadHostOverrides(runtime: TerminalRuntime): Promise<void>
   const hostId = pane && hostIdOf(pane)
   if (!hostId) return
   try {
-    const resolved = await invoke('hosts.resolve', { hostId })
+    const resolved = await queryClient.fetchQuery(resolvedHostQuery(hostId))
     const charset = resolved.charset.value ?? 'UTF-8'
     // A running session keeps the character set with which it was connected, once something of it was shown.
     if (pane.kind === 'terminal' && (paneStatus(runtime.paneId).state !== 'ready' || runtime.tail === ''))

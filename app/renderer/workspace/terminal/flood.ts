@@ -21,38 +21,63 @@ export interface FloodWriter {
 /**
  * Writes to an opened widget. By default that spends half of a flood's time on display: all rows twice a frame, the
  * scroll bar at every line, and its hidden input field at every slice. While the widget is behind, these wait for the
- * next redraw.
+ * next redraw, and while it is hidden, until it is shown again: even a frame that changes nothing holds up the echo of a
+ * key in another terminal.
  */
 export function createFloodWriter(terminal: Terminal): FloodWriter {
-  const { core, renderer, viewport, isOffScreen } = innerParts(terminal)
+  const { core, renderer, viewport, selection, isOffScreen } = innerParts(terminal)
   const renderRows = renderer.renderRows.bind(renderer)
-  // A hidden widget still rebuilds all its rows at every scroll. So a refresh is postponed until it is visible again,
-  // and then includes all rows. That would be too slow for the cursor's row, which is redrawn on focus, shortly before
-  // the widget notices that it is visible: so a single row is drawn at once.
-  const drawRows = (first: number, last: number) =>
-    first < last && isOffScreen() ? terminal.refresh(first, last) : renderRows(first, last)
   const moveScrollBar = viewport._sync.bind(viewport)
+  const queueScrollBar = viewport.queueSync.bind(viewport)
   const moveInputField = core._syncTextArea.bind(core)
+  const paintSelection = selection.refresh.bind(selection)
+  /** Something that was not drawn while the widget was hidden. */
+  let isOutdated = false
   let unparsed = 0
   /** Drawing whenever a flood pauses for a moment would delay the rest of it. */
   let floodedUntil = 0
   let picture: number | undefined
 
+  const isBehind = () => unparsed > BEHIND_BYTES || performance.now() < floodedUntil
+
+  /** The widget draws all its rows when it is shown again. */
+  function waitUntilShown(): void {
+    isOutdated = true
+    terminal.refresh(0, terminal.rows - 1)
+  }
+
+  function draw(part: () => void): void {
+    if (isOffScreen()) waitUntilShown()
+    else if (isBehind()) picture ??= window.setTimeout(drawPicture, REDRAW_MS)
+    else part()
+  }
+
   function drawPicture(): void {
     picture = undefined
+    if (isOffScreen()) return waitUntilShown()
     moveScrollBar()
     moveInputField()
     drawRows(0, terminal.rows - 1)
   }
 
-  function putOff(): void {
-    picture ??= window.setTimeout(drawPicture, REDRAW_MS)
+  function drawRows(first: number, last: number): void {
+    if (isOutdated) {
+      isOutdated = false
+      moveScrollBar()
+      moveInputField()
+      paintSelection()
+    }
+    renderRows(first, last)
   }
 
-  const isBehind = () => unparsed > BEHIND_BYTES || performance.now() < floodedUntil
-  renderer.renderRows = (first, last) => (isBehind() ? putOff() : drawRows(first, last))
-  viewport._sync = (top) => (isBehind() ? putOff() : moveScrollBar(top))
-  core._syncTextArea = () => (isBehind() ? putOff() : moveInputField())
+  // The cursor's row is redrawn on focus, shortly before the widget notices that it is shown. All of them would take too
+  // long for that.
+  renderer.renderRows = (first, last) =>
+    first === last && isOffScreen() ? renderRows(first, last) : draw(() => drawRows(first, last))
+  viewport._sync = (top) => draw(() => moveScrollBar(top))
+  core._syncTextArea = () => draw(moveInputField)
+  viewport.queueSync = (top) => (isOffScreen() ? waitUntilShown() : queueScrollBar(top))
+  selection.refresh = (isByMouse) => (isOffScreen() ? waitUntilShown() : paintSelection(isByMouse))
 
   return {
     write(data, done) {

@@ -44,7 +44,8 @@ test('the widget still has all internal members that we use', async () => {
         _oscLinkService: { registerLink: 'function', addLineToLink: 'function', getLinkData: 'function' },
         _syncTextArea: 'function',
         _compositionHelper: { _compositionPosition: { end: 'number' } },
-        _viewport: { _sync: 'function' },
+        _viewport: { _sync: 'function', queueSync: 'function' },
+        _selectionService: { refresh: 'function' },
         _inputHandler: {
           registerCsiHandler: 'function',
           parse: 'function',

@@ -20,7 +20,8 @@ interface InnerTerminal {
     _oscLinkService: Links
     _syncTextArea(): void
     _compositionHelper: { _compositionPosition: { end: number } }
-    _viewport: { _sync(top?: number): void }
+    _viewport: { _sync(top?: number): void; queueSync(top?: number): void }
+    _selectionService: { refresh(isByMouse?: boolean): void }
     _inputHandler: InputHandler
     buffer: {
       lines: { length: number; get(row: number): InnerLine }
@@ -116,6 +117,7 @@ export function innerParts(terminal: Terminal) {
     links: core._oscLinkService,
     colourChanges: core._themeService._onChangeColors,
     viewport,
+    selection: core._selectionService,
     inputHandler,
     firstLine: buffer.lines.get(0),
     /** Whether a program has set a scroll region. */
