@@ -108,6 +108,20 @@ test('what a destination lists is read before it is opened, but not under the lo
   expect(states).toEqual([false])
 })
 
+test('a list that no screen shows is read again after each change, even one that happens meanwhile', async () => {
+  const main = await openWindow({ 'entities.list': () => [] })
+  forThisTest(registerNav({ ...destination('hosts', 2), lists: [readAhead(entitiesQuery('host'))] }))
+  const isRead = (times: number) => expect.poll(() => main.asked('entities.list')).toHaveLength(times)
+  await isRead(1)
+  const second = Promise.withResolvers<[]>()
+  main.answers['entities.list'] = () => second.promise
+  main.emit('entities.changed', { types: ['host'], ids: [] })
+  await isRead(2)
+  main.emit('entities.changed', { types: ['host'], ids: [] })
+  second.resolve([])
+  await isRead(3)
+})
+
 test('a feature that fails to render does not affect the rest of the window', async () => {
   const logged = silenceLog()
   const quiet = vi.spyOn(console, 'error').mockReturnValue()

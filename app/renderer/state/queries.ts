@@ -165,13 +165,15 @@ const dependsOn =
   }
 
 /**
- * Queries that wait for their first answer. It may be from before a change, and the client does not ask again until it
- * is there; `fetch` returns the running request.
+ * Queries whose answer may be from before a change, but would pass for current: the client does not ask again before the
+ * first answer is there, nor for what nothing shows. `fetch` returns the running request.
  */
 const findUnanswered = (client: QueryClient, queryKey: QueryKey) =>
-  client
-    .getQueryCache()
-    .findAll({ queryKey, fetchStatus: 'fetching', predicate: ({ state }) => state.data === undefined })
+  client.getQueryCache().findAll({
+    queryKey,
+    fetchStatus: 'fetching',
+    predicate: (query) => query.state.data === undefined || !query.isActive(),
+  })
 
 /** Reading more of them would take as long as reading the whole list. */
 const FETCHED_ALONE = 500

@@ -22,8 +22,9 @@ import type { TypedLine } from './typed-line.ts'
 /** How much output is kept to read the cursor's line. Colours can make a prompt of forty characters this long. */
 export const SHOWN_TAIL = 4096
 const CONTINUATION_PROMPT = '> '
-/** Names what is unfinished, as in "for heredoc> ". */
-const ZSH_CONTINUATION_PROMPT = /^[a-z ]+> $/
+/** Names what is unfinished, as in "for heredoc> ". With any other word, it is a prompt like "prod> ", or a question. */
+const ZSH_CONTINUATION_PROMPT =
+  /^(?:(?:for|foreach|while|until|repeat|select|case|if|then|elif|elif-then|else|always|function|cond|math|array|subsh|cursh|pipe|errpipe|cmdand|cmdor|quote|dquote|bquote|cmdsubst|mathsubst|heredocd?|brace|braceparam)[ >])+ $/
 const ENDS_LINE = /[\r\n\x03\x04]/
 const BACKSPACE = ['\x7f', '\b']
 /** To the left or the beginning of a line that has one: Ctrl-A, Ctrl-B, cursor keys, Escape b, and the keys of vi. */

@@ -41,8 +41,13 @@ test('zsh runs a script of several lines even if it takes no paste', async () =>
   const file = join(temporaryFolder(), 'out')
   await type('unset zle_bracketed_paste\r')
   await eventually(() => !session.line.takesPaste && !session.keyboard.typingProblem())
-  await run(`# don't stop\nfor a in 1 2\ndo cat >> ${file} <<END\n\tall $a\nEND\ndone`)
+  const branch = `if false; then :; elif true; then cat >> ${file} <<END`
+  await run(`# don't stop\nfor a in 1 2\ndo ${branch}\n\tall $a\nEND\nfi; done`)
   await eventually(() => read(file) === '\tall 1\n\tall 2\n')
+
+  // Looks like the prompt for the rest of a command.
+  await type(`PS1='prod> '\r`)
+  await eventually(() => !session.keyboard.typingProblem({ goal: 'view' }))
 })
 
 test.each(SHELLS)('%s gets nothing into a started line, a program or a secret', async (shell) => {
