@@ -12,7 +12,7 @@ const flashing = new WeakSet<TerminalRuntime>()
 /** Many bells in a row ring once. */
 export function ringBell(paneId: string): void {
   const runtime = runtimes.get(paneId)
-  if (!runtime || isSounding || flashing.has(runtime)) return
+  if (!runtime || flashing.has(runtime)) return
   const { bell } = effectiveAppearanceOf(paneId)
   if (bell === 'audible') sound()
   else if (bell === 'visual') flash(runtime)

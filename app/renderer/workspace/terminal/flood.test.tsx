@@ -1,5 +1,6 @@
 import { Terminal } from '@xterm/xterm'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { showColoursPerFrame } from './colour-changes.ts'
 import { createFloodWriter } from './flood.ts'
 import { innerParts } from './inner.ts'
@@ -140,6 +141,47 @@ test('a focused terminal that is shown again keeps its rendered rows', async () 
   await expect.poll(isOffScreen).toBe(false)
   await new Promise(requestAnimationFrame)
   expect(firstText()).toBe(drawn)
+})
+
+test('a hidden terminal that prints asks for no frame, and shows its last rows and its scroll bar in place later', async () => {
+  const element = document.body.appendChild(document.createElement('div'))
+  const terminal = new Terminal({ rows: 3 })
+  terminal.open(element)
+  onTestFinished(() => {
+    terminal.dispose()
+    element.remove()
+  })
+  const { isOffScreen } = innerParts(terminal)
+  const writer = createFloodWriter(terminal)
+  const print = (text: string) => new Promise<void>((done) => writer.write(text, done))
+  const text = () => element.querySelector('.xterm-rows')!.textContent.trim()
+  const belowBar = () => {
+    const [track, slider] = ['.vertical', '.vertical > .slider'].map((part) => element.querySelector(part)!)
+    return Math.round(track!.getBoundingClientRect().bottom - slider!.getBoundingClientRect().bottom)
+  }
+  await print('\n'.repeat(50))
+  await expect.poll(belowBar).toBe(0)
+  await userEvent.wheel(element.querySelector('.xterm-screen')!, { delta: { y: -120 } })
+  const { viewportY } = terminal.buffer.active
+  expect(viewportY).toBeLessThan(terminal.buffer.active.baseY)
+  terminal.scrollToBottom()
+  await print('\x1b[H\x1b[3J$')
+  await expect.poll(text).toBe('$')
+
+  element.style.contentVisibility = 'hidden'
+  await expect.poll(isOffScreen).toBe(true)
+  const frames = vi.spyOn(window, 'requestAnimationFrame')
+  onTestFinished(() => frames.mockRestore())
+  // The screen ends at the row to which somebody scrolled before.
+  await print('\r\n'.repeat(viewportY + 2) + 'end')
+  expect(frames).not.toHaveBeenCalled()
+  terminal.scrollLines(-1)
+  expect(terminal.buffer.active.viewportY).toBe(viewportY - 1)
+  terminal.input('typed')
+
+  element.style.contentVisibility = ''
+  await expect.poll(text).toBe('end')
+  expect(belowBar()).toBe(0)
 })
 
 test('a host that echoes the answers of the terminal gets no further ones', async () => {

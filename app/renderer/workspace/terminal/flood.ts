@@ -74,9 +74,17 @@ export function createFloodWriter(terminal: Terminal): FloodWriter {
   // long for that.
   renderer.renderRows = (first, last) =>
     first === last && isOffScreen() ? renderRows(first, last) : draw(() => drawRows(first, last))
-  viewport._sync = (top) => draw(() => moveScrollBar(top))
+  viewport._sync = () => {
+    // Output has moved the bar away from there, and may come back to the same row.
+    if (viewport._latestYDisp !== terminal.buffer.active.viewportY) viewport._latestYDisp = undefined
+    draw(moveScrollBar)
+  }
+  viewport.queueSync = () => (isOffScreen() ? waitUntilShown() : queueScrollBar())
+  // The widget would scroll from where the bar is, which may be outdated.
+  const scrollText = (lines: number) => viewport._onRequestScrollLines.fire(lines)
+  viewport.scrollLines = scrollText
+  viewport.scrollToLine = (line) => scrollText(line - terminal.buffer.active.viewportY)
   core._syncTextArea = () => draw(moveInputField)
-  viewport.queueSync = (top) => (isOffScreen() ? waitUntilShown() : queueScrollBar(top))
   selection.refresh = (isByMouse) => (isOffScreen() ? waitUntilShown() : paintSelection(isByMouse))
 
   return {

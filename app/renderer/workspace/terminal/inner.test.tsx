@@ -10,8 +10,9 @@ test('the widget still has all internal members that we use', async () => {
   terminal.loadAddon(search)
   terminal.open(document.createElement('div'))
   onTestFinished(() => terminal.dispose())
-  const { firstLine, links } = innerParts(terminal)
-  // The charset exists only once a program has chosen one.
+  const { firstLine, links, viewport } = innerParts(terminal)
+  // Some exist only once somebody has scrolled, or a program has chosen a charset.
+  viewport.scrollToLine(0, true)
   await new Promise<void>((parsed) => terminal.write('\x1b(0\x1b]8;id=1;https://example.com\x07text', parsed))
 
   const words = { fg: 'number', bg: 'number' } as const
@@ -44,7 +45,14 @@ test('the widget still has all internal members that we use', async () => {
         _oscLinkService: { registerLink: 'function', addLineToLink: 'function', getLinkData: 'function' },
         _syncTextArea: 'function',
         _compositionHelper: { _compositionPosition: { end: 'number' } },
-        _viewport: { _sync: 'function', queueSync: 'function' },
+        _viewport: {
+          _sync: 'function',
+          queueSync: 'function',
+          scrollLines: 'function',
+          scrollToLine: 'function',
+          _onRequestScrollLines: { fire: 'function' },
+          _latestYDisp: 'any',
+        },
         _selectionService: { refresh: 'function' },
         _inputHandler: {
           registerCsiHandler: 'function',

@@ -20,7 +20,16 @@ interface InnerTerminal {
     _oscLinkService: Links
     _syncTextArea(): void
     _compositionHelper: { _compositionPosition: { end: number } }
-    _viewport: { _sync(top?: number): void; queueSync(top?: number): void }
+    _viewport: {
+      _sync(): void
+      queueSync(): void
+      scrollLines(lines: number): void
+      scrollToLine(line: number, isAtOnce?: boolean): void
+      /** Scrolls the text, which then moves the bar. */
+      _onRequestScrollLines: { fire(lines: number): void }
+      /** The row to which somebody last scrolled. The widget takes the bar to be there already. */
+      _latestYDisp?: number
+    }
     _selectionService: { refresh(isByMouse?: boolean): void }
     _inputHandler: InputHandler
     buffer: {
