@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from 'react'
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import type { EventPayload } from '#contract/ipc/messages'
@@ -69,6 +70,9 @@ const IDLE: PaneStatus = { state: 'idle', unread: false, awaitingInput: false }
 /** States of other windows' sessions are never used. This is more than can be open at once: 32 tabs of 16 panes. */
 const EARLY_MAX = 512
 
+/** Nobody could read more of them. */
+const REPORT_MS = 100
+
 export const useWorkspaceStatus = create<WorkspaceStatus>(() => ({
   panes: {},
   sessionToPane: {},
@@ -87,6 +91,27 @@ export const useIsAnyConnected = (): boolean =>
 export const useConnectedPanes = (): string[] =>
   useWorkspaceStatus(useShallow(({ panes }) => Object.keys(panes).filter((paneId) => panes[paneId]?.state === 'ready')))
 export const paneOfSession = (sessionId: string): string | undefined => getState().sessionToPane[sessionId]
+
+/**
+ * For titles and folders, which a program may report with each line that it prints: drawn that often, they would hold up
+ * the echo of keys in another terminal.
+ */
+export const useReported = (read: (status: WorkspaceStatus) => string | undefined): string | undefined =>
+  useSyncExternalStore(subscribeCalmly, () => read(getState()))
+
+function subscribeCalmly(notify: () => void): () => void {
+  let timer: number | undefined
+  const stop = useWorkspaceStatus.subscribe(() => {
+    timer ??= window.setTimeout(() => {
+      timer = undefined
+      notify()
+    }, REPORT_MS)
+  })
+  return () => {
+    stop()
+    clearTimeout(timer)
+  }
+}
 
 /** Does not notify subscribers if nothing changes, because this is called for every chunk of output. */
 export function patchPane(paneId: string, patch: Partial<PaneStatus>): void {

@@ -12,7 +12,7 @@ import { closedByMiddleButton } from '../../../workspace/middle-button.ts'
 import { usePaneColor } from '../../../workspace/pane-color.ts'
 import { sessionIdOf } from '../../../workspace/panes.ts'
 import { hostedShareOf, openShareDialog, useShares } from '../../../workspace/share/shares.ts'
-import { useWorkspaceStatus } from '../../../workspace/status.ts'
+import { useReported } from '../../../workspace/status.ts'
 import { StatusDot, useStatusDot } from '../../../workspace/StatusDot.tsx'
 import { tabOps } from '../../../workspace/tab-ops.ts'
 import { type Tab, findTab, useTabsStore } from '../../../workspace/tabs-store.ts'
@@ -52,10 +52,8 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
     tab,
     useTabsStore(({ panes }) => panes[focusedPaneId]),
   )
-  const cwd = useWorkspaceStatus(({ panes }) => panes[focusedPaneId]?.cwd)
-  const remoteTitle = useWorkspaceStatus(({ panes }) =>
-    paneIds.length === 1 ? panes[focusedPaneId]?.remoteTitle : undefined,
-  )
+  const cwd = useReported(({ panes }) => panes[focusedPaneId]?.cwd)
+  const remoteTitle = useReported(({ panes }) => (paneIds.length === 1 ? panes[focusedPaneId]?.remoteTitle : undefined))
   const dot = useStatusDot(paneIds)
   const sharedPaneId = useSharedPane(paneIds)
   // Screen readers skip what is inside a tab.
