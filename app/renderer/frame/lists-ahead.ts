@@ -1,6 +1,7 @@
 import { type FetchQueryOptions, type QueryClient, type QueryKey, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import { useIsAppBlocked } from '../state/lock.ts'
+import { RECORDS } from '../state/queries.ts'
 import type { NavItem } from './registry.ts'
 
 /** As long as a screen may take to open, which must not share the page's thread with this. */
@@ -10,15 +11,15 @@ const BUSY_MS = 5000
 
 type ReadList = NonNullable<NavItem['lists']>[number]
 
-/** Keeps the answer for as long as the window is open. */
+/** Keeps the answer for as long as the window is open. Once it may be old, only whoever opens the screen asks again. */
 export const readAhead =
   <Rows, Key extends QueryKey>(query: FetchQueryOptions<Rows, Error, Rows, Key>): ReadList =>
   (client) =>
-    client.prefetchQuery({ ...query, gcTime: Infinity })
+    client.prefetchQuery({ ...query, gcTime: Infinity, staleTime: Infinity })
 
 /**
- * Reads the lists of all destinations while the window is idle, and again once they are outdated: nobody who opens a screen
- * should wait the half second that 20,000 rows take, and neither should the next key.
+ * Reads the lists of all destinations while the window is idle, and records again after a change of many: nobody who opens
+ * a screen should wait the half second that 20,000 rows take, and neither should the next key.
  */
 export function useListsAhead(items: readonly NavItem[]): void {
   const client = useQueryClient()
@@ -40,9 +41,13 @@ async function keepRead(lists: readonly ReadList[], client: QueryClient, signal:
   let change = Promise.withResolvers<void>()
   const stop = client.getQueryCache().subscribe((event) => {
     const isOutdated = event.type === 'updated' && event.action.type === 'invalidate'
-    if (isOutdated && event.query.queryKey[0] === 'entities') change.resolve()
+    if (isOutdated && event.query.meta === RECORDS) change.resolve()
   })
-  signal.addEventListener('abort', () => [stop(), change.resolve()], { once: true })
+  const end = (): void => {
+    stop()
+    change.resolve()
+  }
+  signal.addEventListener('abort', end, { once: true })
 
   for (; !signal.aborted; await change.promise) {
     change = Promise.withResolvers()

@@ -56,7 +56,7 @@ export function createQueryClient(): QueryClient {
 export const queryClient = createQueryClient()
 
 /** Tells the lists of records from what else depends on records of a type. */
-const RECORDS = {}
+export const RECORDS = {}
 
 export function entitiesQuery<Type extends EntityType>(type: Type, vaultId?: string) {
   return queryOptions({

@@ -70,7 +70,7 @@ const IDLE: PaneStatus = { state: 'idle', unread: false, awaitingInput: false }
 /** States of other windows' sessions are never used. This is more than can be open at once: 32 tabs of 16 panes. */
 const EARLY_MAX = 512
 
-/** Nobody could read more of them. */
+/** Titles and folders change on the screen this often at most. */
 const REPORT_MS = 100
 
 export const useWorkspaceStatus = create<WorkspaceStatus>(() => ({
