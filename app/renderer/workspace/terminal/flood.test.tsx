@@ -118,7 +118,8 @@ test('a program that changes colours or titles, or resets the screen, thousands 
   isWriting = false
 })
 
-test('a focused terminal that is shown again keeps its rendered rows', async () => {
+/** Only a terminal in the page can be shown and hidden. */
+function openInPage() {
   const element = document.body.appendChild(document.createElement('div'))
   const terminal = new Terminal({ rows: 3 })
   terminal.open(element)
@@ -126,7 +127,11 @@ test('a focused terminal that is shown again keeps its rendered rows', async () 
     terminal.dispose()
     element.remove()
   })
-  const { isOffScreen } = innerParts(terminal)
+  return { element, terminal, isOffScreen: innerParts(terminal).isOffScreen }
+}
+
+test('a focused terminal that is shown again keeps its rendered rows', async () => {
+  const { element, terminal, isOffScreen } = openInPage()
   const firstText = () => element.querySelector('.xterm-rows span')
   terminal.focus()
   createFloodWriter(terminal).write('kept\r\n')
@@ -144,14 +149,7 @@ test('a focused terminal that is shown again keeps its rendered rows', async () 
 })
 
 test('a hidden terminal that prints asks for no frame, and shows its last rows and its scroll bar in place later', async () => {
-  const element = document.body.appendChild(document.createElement('div'))
-  const terminal = new Terminal({ rows: 3 })
-  terminal.open(element)
-  onTestFinished(() => {
-    terminal.dispose()
-    element.remove()
-  })
-  const { isOffScreen } = innerParts(terminal)
+  const { element, terminal, isOffScreen } = openInPage()
   const writer = createFloodWriter(terminal)
   const print = (text: string) => new Promise<void>((done) => writer.write(text, done))
   const text = () => element.querySelector('.xterm-rows')!.textContent.trim()
