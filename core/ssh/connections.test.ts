@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
@@ -149,25 +150,33 @@ test('a connection that breaks ends its terminals, with the reason', async () =>
   relay.close()
 })
 
-test('a sign of life is asked for: a server that gives none is lost at once', async () => {
-  const sockets: Socket[] = []
+asRoot('a connection outlasts the loss of its address, but not another one in its place', async () => {
+  const ip = (command: string) => execFileSync('ip', command.split(' '))
+  ip('link add velmarch0 type veth peer name velmarch1')
+  onTestFinished(() => void ip('link del velmarch0'))
+  ip('link set velmarch1 up')
+  ip('link set velmarch0 up')
+  ip('addr add 10.99.0.1/24 dev velmarch0')
   const relay = createServer((socket) => {
     const target = connect(server.port, '127.0.0.1').on('error', () => {})
-    sockets.push(
-      socket.on('error', () => {}),
-      target,
-    )
-    socket.pipe(target).pipe(socket)
+    socket
+      .on('error', () => {})
+      .pipe(target)
+      .pipe(socket)
   })
   onTestFinished(() => void relay.close())
-  await new Promise<void>((resolve) => relay.listen(0, '127.0.0.1', resolve))
-  const endpoint = { host: '127.0.0.1', port: (relay.address() as AddressInfo).port }
+  await new Promise<void>((resolve) => relay.listen(0, '10.99.0.1', resolve))
+  const endpoint = { host: '10.99.0.1', port: (relay.address() as AddressInfo).port }
   const { connId } = await core.methods['conn.open']({ hops: [{ ...hopTo(server), endpoint }] })
   const stream = core.stream((await core.methods['shell.open']({ connId, ...SIZE })).sid)
-  await core.methods['conn.check']({ connId, timeoutMs: 2000 })
-  await core.methods['exec.run']({ connId, command: 'sleep 2' })
-  for (const socket of sockets) socket.pause()
-  await core.methods['conn.check']({ connId, timeoutMs: 500 })
+
+  ip('addr del 10.99.0.1/24 dev velmarch0')
+  await core.methods['conn.check']({})
+  ip('addr add 10.99.0.1/24 dev velmarch0')
+  await core.methods['exec.run']({ connId, command: 'true' })
+  ip('addr del 10.99.0.1/24 dev velmarch0')
+  ip('addr add 10.98.0.1/24 dev velmarch0')
+  await core.methods['conn.check']({})
   expect(await stream.exited).toMatchObject({ reason: 'connection-lost', error: { kind: 'CONNECTION_LOST' } })
 })
 

@@ -5,11 +5,11 @@ import type { JsonRpcPeer } from '#rpc/peer'
 import type { RpcErrorData } from '#rpc/types'
 import type { Area } from '../area.ts'
 import { lostError, type SshFailure } from '../connect-errors.ts'
+import { isReplaced, type OwnAddress, ownAddressOf } from '../sockets/own-address.ts'
 import { connect } from './connect.ts'
 import type { Hop } from './hop.ts'
 import {
   type Client,
-  expectSignOfLife,
   hasOpenChannels,
   isConnected,
   negotiatedOf,
@@ -26,6 +26,7 @@ export interface Connection {
   readonly hops: readonly Hop[]
   /** The client of the last hop, the destination. */
   readonly client: Client
+  readonly ownAddress?: OwnAddress | undefined
   /** Why the connection broke. Set before its channels end. */
   lost?: RpcErrorData
   /** What the destination has said before the login. Its first terminal shows it. */
@@ -60,7 +61,7 @@ export class Connections {
       try {
         const hops = await connect(this.#app, connId, spec, signal)
         const { client, banner } = hops.at(-1)!
-        const connection = { connId, hops, client, banner }
+        const connection = { connId, hops, client, banner, ownAddress: ownAddressOf(socketOf(hops[0]!.client)) }
         this.#keep(connection)
         return describe(connection)
       } catch (error) {
@@ -75,7 +76,11 @@ export class Connections {
       }
       this.#close(connection, force)
     },
-    'conn.check': ({ connId, timeoutMs }) => expectSignOfLife(this.get(connId).client, timeoutMs),
+    'conn.check': () => {
+      for (const { hops, ownAddress } of this.#open.values())
+        if (ownAddress && isReplaced(ownAddress))
+          socketOf(hops[0]!.client).destroy(new Error('This computer has moved to another network'))
+    },
     'conn.probe': async ({ connId }) => {
       const { client } = this.get(connId)
       try {

@@ -62,7 +62,6 @@ interface Protocol {
     USERAUTH_PASSWD_CHANGEREQ: (protocol: Protocol, prompt: string) => void
     USERAUTH_INFO_REQUEST: (protocol: Protocol, name: string, instruction: string, prompts?: Prompt[]) => void
   }
-  ping(): void
   authInfoRes(answers: string[]): void
   authPassword(username: string, password: string, newPassword?: string): void
   channelWindowAdjust(channel: number, bytes: number): void
@@ -107,8 +106,6 @@ interface InnerClient {
   _protocol: Protocol
   _sock: Duplex & { remoteAddress?: string; bytesWritten?: number }
   _resetKA: () => void
-  /** For the replies to global requests, in their order. */
-  _callbacks: (() => void)[]
   _agent?: { getStream(done: (error: Error | null, stream?: Duplex) => void): void }
   _agentFwdEnabled: boolean
   _chanMgr: {
@@ -391,23 +388,6 @@ export function socketOf(client: Client): Client['_sock'] {
 
 export function isConnected({ _sock: sock }: Client): boolean {
   return sock.writable && sock.readable
-}
-
-/**
- * Breaks the connection unless the server sends something within this time. It has to answer the request, even if it
- * does not know it.
- */
-export function expectSignOfLife(client: Client, withinMs: number): void {
-  const { _sock: sock } = client
-  const onSilence = (): void => {
-    client.emit('error', Object.assign(new Error('The server no longer answers'), { level: 'client-timeout' }))
-    sock.destroy()
-  }
-  const timer = setTimeout(onSilence, withinMs)
-  const stop = (): void => clearTimeout(timer)
-  sock.once('data', stop).once('close', stop)
-  client._callbacks.push(() => {})
-  client._protocol.ping()
 }
 
 export function serverVersionOf(client: Client): string {

@@ -54,8 +54,8 @@ export const connectionMethods = {
     }),
   },
   'conn.close': { params: z.strictObject({ connId: Id, force: z.boolean().optional() }), result: Empty },
-  /** Breaks the connection if the server gives no sign of life. Does not wait for that. */
-  'conn.check': { params: z.strictObject({ connId: Id, timeoutMs: z.int().min(1) }), result: Empty },
+  /** Breaks the connections from addresses that this computer has exchanged for others. */
+  'conn.check': { params: Empty, result: Empty },
   'conn.probe': { params: z.strictObject({ connId: Id }), result: z.strictObject({ secondChannel: z.boolean() }) },
   'exec.run': {
     params: z.strictObject({

@@ -36,8 +36,6 @@ import { sendWake, waitForWake } from './wake.ts'
 /** Closing is retried, because a channel stays open until the server has confirmed its end. */
 const CLOSE_RETRIES = 5
 const CLOSE_RETRY_MS = 100
-/** A wireless network may need several seconds until it carries data again, and the connection then goes on. */
-const ANSWER_MS = 20_000
 const UNANSWERED_KINDS = ['AUTH_CANCELLED', 'AUTH_FAILED', 'KEY_PASSPHRASE_REQUIRED', 'KEY_PASSPHRASE_WRONG']
 
 /** The variant of the error's text when an unknown key was refused without a question. */
@@ -215,13 +213,13 @@ export class ConnectionPool {
     return this.#closed.on(listener)
   }
 
-  /** After a change of the network, a dead connection would otherwise swallow what is typed until its keepalives fail. */
+  /**
+   * In another network, a connection from the last one would swallow what is typed until its keepalives fail. Any other
+   * interruption may end before they do.
+   */
   checkAll(): void {
-    // Without keepalives, a connection is meant to outlast an interruption of any length.
-    const watched = this.list().filter(({ built }) => built.spec.keepalive?.intervalSec)
-    // The core may have dropped a connection meanwhile, or itself have crashed.
-    for (const { connId } of watched)
-      this.#deps.core.request('conn.check', { connId, timeoutMs: ANSWER_MS }).catch(() => {})
+    // The core may have crashed, and all connections with it.
+    this.#deps.core.request('conn.check', {}).catch(() => {})
   }
 
   connectionLog(connIds: Iterable<string>): ConnLogEntry[] {
