@@ -7,7 +7,7 @@ import { TimeLimit } from '../time-limit.ts'
 import { agentIdentities, forwardedAgent, systemAgentPath } from './agent.ts'
 import { Conversation } from './conversation.ts'
 import { type Hop, openHop } from './hop.ts'
-import { type KeyCallbacks, identitiesOf } from './identities.ts'
+import { type KeyCallbacks, identitiesOf, publicHalfOf } from './identities.ts'
 import type { KeySources } from './login.ts'
 import { routeTo } from './route.ts'
 import { type Identity, socketOf } from './ssh2.ts'
@@ -74,29 +74,39 @@ function atHop(error: RpcError, hop: number, label: string): RpcError {
   return new RpcError('HOP_FAILED', `${label}: ${error.message}`, { hop, cause: error.toData() })
 }
 
+/**
+ * Which keys a hop is offered, in this order. As with `ssh`, those that are meant for it come first if the agent holds
+ * them. Unlike with `ssh`, the agent's other keys come last: they could use up the attempts that a server allows.
+ */
 function keySources({ auth }: HopSpec, callbacks: KeyCallbacks): KeySources {
-  const agentPath = auth.useSystemAgent ? (auth.agentPath ?? systemAgentPath()) : undefined
-  const agentKeys = async () => (agentPath ? agentIdentities(agentPath, SYSTEM_AGENT, callbacks.signal) : [])
-  const sourcesOf = (keys: KeyMaterial[] = []) =>
-    keys.map((material) => () => identitiesOf(material, callbacks, agentKeys))
+  const { keys = [], useSystemAgent, identitiesOnly } = auth
+  const agentPath = useSystemAgent ? (auth.agentPath ?? systemAgentPath()) : undefined
+  let listed: Promise<Identity[]> | undefined
+  // A locked password manager asks the person each time.
+  const agentKeys = async () =>
+    (listed ??= agentPath ? agentIdentities(agentPath, SYSTEM_AGENT, callbacks.signal) : Promise.resolve([]))
+  const load = (material: KeyMaterial) => identitiesOf(material, callbacks, agentKeys)
+  const own = keys.filter(({ isUsual }) => !isUsual)
+  const usual = keys.filter(({ isUsual }) => isUsual)
+  const ownInAgent = async (): Promise<Identity[]> => {
+    const held = await agentKeys()
+    const named = held.flatMap(({ blob }) => own.find((material) => publicHalfOf(material)?.equals(blob)) ?? [])
+    return (await Promise.all(named.map(load))).flat()
+  }
   return {
-    own: sourcesOf(auth.keys?.filter(({ isUsual }) => !isUsual)),
-    usual: [...sourcesOf(auth.keys?.filter(({ isUsual }) => isUsual)), agentKeys],
+    own: [...(own.length > 1 ? [ownInAgent] : []), ...own.map((material) => () => load(material))],
+    usual: [...usual.map((material) => () => load(material)), ...(identitiesOnly ? [] : [agentKeys])],
   }
 }
 
-/**
- * The agent that the destination may use: it has the key that logged in, unless that is in the system's own agent, and
- * those that the request adds.
- */
+/** The agent that the destination may use: it has the key that logged in, and those that the request adds. */
 function agentForwarding(
   { agentForward, hops }: ConnectSpec,
   callbacks: KeyCallbacks,
 ): ((loginKey: Identity | undefined) => Duplex) | undefined {
   if (!agentForward || agentForward.mode === 'off') return undefined
   const extraKeys = agentForward.mode === 'all-keys' ? (agentForward.extraKeys ?? []) : []
-  const ownKeys = hops.at(-1)!.auth.keys ?? []
-  const kept = new Set([SYSTEM_AGENT, ...ownKeys.flatMap(({ keyRef, noForward }) => (noForward ? [keyRef] : []))])
+  const kept = new Set(hops.at(-1)!.auth.keys?.flatMap(({ keyRef, noForward }) => (noForward ? [keyRef] : [])))
   const loadExtra = async (): Promise<Identity[]> => {
     const allowed = extraKeys.filter(({ noForward }) => !noForward)
     const loaded = await Promise.allSettled(allowed.map((material) => identitiesOf(material, callbacks)))

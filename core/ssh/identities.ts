@@ -18,26 +18,37 @@ export interface KeyCallbacks {
   log(level: LogLevel, message: string): void
 }
 
+/** The public key, if it is known without the passphrase. */
+export function publicHalfOf({ privateKey, publicKey }: KeyMaterial): Buffer | undefined {
+  // A .pub file may be left over from an earlier key.
+  const revealed = privateKey ? readKeyFile(privateKey).blob : undefined
+  return revealed ?? (publicKey ? blobIn(publicKey) : undefined)
+}
+
+const blobIn = (line: string): Buffer => Buffer.from(line.trim().split(/\s+/)[1] ?? '', 'base64')
+
 /**
  * The identities that a key can log in with: its certificates, then the key itself. The private key is decrypted only
- * when the server wants a signature, or earlier if its file does not reveal the public key. An agent that holds the key
- * signs without its passphrase.
+ * when the server wants a signature, or earlier if nothing reveals the public key. An agent that holds the key signs
+ * without its passphrase.
  */
 export async function identitiesOf(
   material: KeyMaterial,
   callbacks: KeyCallbacks,
   agentKeys: () => Promise<Identity[]> = async () => [],
 ): Promise<Identity[]> {
-  const { keyRef, name = keyRef, privateKey, passphrase, certificates = [] } = material
-  const file = readKeyFile(privateKey)
+  const { keyRef, name = keyRef, privateKey, publicKey, passphrase, certificates = [] } = material
+  const file = privateKey || !publicKey ? readKeyFile(privateKey) : undefined
   let opened: Promise<PrivateKey> | undefined
-  const open = (): Promise<PrivateKey> => (opened ??= openAsking(file, material, callbacks))
-  const blob = file.blob ?? (await open()).blob
+  const open = (whole: KeyFile): Promise<PrivateKey> => (opened ??= openAsking(whole, material, callbacks))
+  const blob = publicHalfOf(material) ?? (await open(file!)).blob
+  const isLocked = !file || (file.isEncrypted && passphrase === undefined)
+  const inAgent = isLocked ? await agentKeys().catch(() => []) : []
+  const held = inAgent.find((identity) => identity.blob.equals(blob))
+  if (!file && !held) throw new Error(`${name} has no private key here, and is not in the agent`)
   const sign = async (data: Buffer, algorithm: string): Promise<Buffer> => {
-    const held = file.isEncrypted && passphrase === undefined ? await agentKeys().catch(() => []) : []
-    const same = held.find((identity) => identity.blob.equals(blob))
-    if (same) return same.sign(data, algorithm)
-    const key = await open()
+    if (held) return held.sign(data, algorithm)
+    const key = await open(file!)
     if (!isOnSecurityKey(key)) return signWith(key, data, algorithm)
     return signOnSecurityKey(key, data, {
       signal: callbacks.signal,
@@ -51,7 +62,7 @@ export async function identitiesOf(
 
 /** Undefined if it is not for this key: some servers end the connection over it, though the key itself would log in. */
 function certificateOf(line: string, key: Buffer, callbacks: KeyCallbacks): Buffer | undefined {
-  const blob = Buffer.from(line.trim().split(/\s+/)[1] ?? '', 'base64')
+  const blob = blobIn(line)
   const { publicKey, info } = readable(blob) ?? {}
   if (!info || !publicKey?.equals(key)) {
     callbacks.log('warn', 'The certificate is left out: it is broken, or for another key')

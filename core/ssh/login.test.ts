@@ -174,7 +174,7 @@ test.each([
   await open(server, { keys: [{ keyRef: type, privateKey: readFileSync(file, 'utf8') }] })
 })
 
-test('an agent logs in, but a terminal gets only keys that are not in it', async () => {
+test('an agent logs in, but a terminal gets none of its other keys', async () => {
   const server = await start({})
   const agentPath = join(server.folder, 'agent')
   const agent = spawn('ssh-agent', ['-D', '-a', agentPath])
@@ -183,9 +183,9 @@ test('an agent logs in, but a terminal gets only keys that are not in it', async
   const keyFrom = (file: string) => ({ keyRef: file, name: basename(file), privateKey: readFileSync(file, 'utf8') })
   const extraKeys = [keyFrom(makeKey(join(server.folder, 'extra')))]
 
-  for (const [keys, forwarded] of [
-    [[], ['extra']],
-    [[keyFrom(join(server.folder, 'login_ed25519'))], ['login_ed25519', 'extra']],
+  for (const [keys, name] of [
+    [[], 'test'],
+    [[keyFrom(join(server.folder, 'login_ed25519'))], 'login_ed25519'],
   ] as const) {
     const auth = { keys: [...keys], useSystemAgent: true, agentPath }
     const { connId } = await open(server, auth, {
@@ -194,10 +194,10 @@ test('an agent logs in, but a terminal gets only keys that are not in it', async
     await core.methods['shell.open']({ connId, cols: 80, rows: 24, termType: 'xterm' })
     const run = async (command: string): Promise<string> =>
       atob((await core.methods['exec.run']({ connId, command })).stdout).trim()
-    const files = forwarded.map((name) => join(server.folder, `${name}.pub`))
+    const files = ['login_ed25519', 'extra'].map((file) => join(server.folder, `${file}.pub`))
     const listed = (await run('ssh-add -L')).split('\n').map((line) => line.split(' '))
     expect(listed.map(([, key]) => key)).toEqual(files.map((file) => readFileSync(file, 'utf8').split(' ')[1]))
-    expect(listed.map(([, , name]) => name)).toEqual(forwarded)
+    expect(listed.map(([, , comment]) => comment)).toEqual([name, 'extra'])
     // The agent signs with all of them, and ssh-add verifies the signatures.
     expect(await run(`ssh-add -T ${files.join(' ')} && echo fine`)).toBe('fine')
   }

@@ -173,7 +173,8 @@ export class DraftBuilder {
 
   async #readKey(path: string, certificateFiles: readonly string[]) {
     const content = await this.#readFile(path)
-    if (typeof content !== 'string') return undefined
+    // The private half is in an agent, which only the person's own ssh config can say.
+    if (typeof content !== 'string' || isPublicKey(content)) return undefined
     const publicKey = (await this.#readFile(`${path}.pub`)) ?? publicHalfOf(content)
     const certificates = []
     for (const file of [`${path}-cert.pub`, ...certificateFiles]) {
@@ -236,6 +237,8 @@ export class DraftBuilder {
     return usable
   }
 }
+
+export const isPublicKey = (text: string): boolean => /^\s*(?:ssh|ecdsa|sk)-\S+\s+AAAA/.test(text)
 
 /** A PuTTY key file shows its public half even if a passphrase protects the private one. */
 function publicHalfOf(keyFile: string): string | undefined {

@@ -58,8 +58,10 @@ export const KeyMaterial = z.strictObject({
   keyRef: Text,
   /** As a forwarded agent lists it. */
   name: Text.optional(),
-  /** The content of the key file; empty if the key is in a hardware key store. */
+  /** The content of the key file; empty if the key is in a hardware key store, or only in an agent. */
   privateKey: Text,
+  /** The line of the .pub file. An agent that holds the key is recognized by it. */
+  publicKey: Text.optional(),
   passphrase: Text.optional(),
   /** In the order in which they are offered, before the key itself. */
   certificates: z.array(Text).optional(),
@@ -78,6 +80,8 @@ export const AuthSpec = z.strictObject({
   keys: z.array(KeyMaterial).optional(),
   useSystemAgent: z.boolean().optional(),
   agentPath: AgentPath.optional(),
+  /** Of the keys in the agent, only those that are among `keys` are offered. */
+  identitiesOnly: z.boolean().optional(),
   allowPrompt: z.boolean(),
   methods: z.array(AuthMethod).optional(),
 })

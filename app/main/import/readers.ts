@@ -62,10 +62,11 @@ export function guardedImportReader({ home, platform, importPath, allow = [] }: 
       if (platform !== 'win32' && /^[a-z]:[/\\]/i.test(path)) return readCopied(path, [base, home], platform)
       const file = locate(path)
       if (!file) return null
-      const isBeside = allowed.has(path.replace(/(?:-cert)?\.pub$/, ''))
+      const privateHalf = path.replace(/(?:-cert)?\.pub$/, '')
+      const isBeside = allowed.has(privateHalf)
       if (isInside(home, file) || isInside(base, file) || allowed.has(path) || isBeside)
         return readText(file, platform).catch(() => null)
-      outside.add(path)
+      if (!outside.has(privateHalf)) outside.add(path)
       return null
     },
     async glob(pattern) {

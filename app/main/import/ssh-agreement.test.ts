@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
 import { parseUserHostPort } from '#import/addresses'
+import { loginName } from '#import/ssh-config/login-name'
 import { askSsh, writeFiles } from '../../../test/import/ssh.ts'
 import { containerForTest, type TestContainer } from '../../../test/main/container.ts'
 import { groupIn, hostIn, tagIn } from '../../../test/profile/records.ts'
-import { loginName } from './login-name.ts'
 
 /** "DIR" stands for the test's folder: ssh would look for a relative Include in the real home folder. */
 const CONFIGS: [name: string, aliases: string, files: Record<string, string>][] = [

@@ -232,7 +232,6 @@ test('a linked host connects through its ProxyCommand with a default key, withou
   const { main, path, host } = await link({ config, id_ed25519: server.privateKey })
   execFileSync('ssh-keygen', ['-q', '-t', 'ecdsa', '-N', 'locked', '-f', join(path, '..', 'id_ecdsa')])
   const { id } = (await host('web'))!
-  expect((await main.container.sshConfig.linkedConnect(id))?.keys).toMatchObject([{ keyRef: 'file:~/.ssh/id_ed25519' }])
 
   const connected = (await main.container.sessions()).withHostConnection(id, async () => {})
   const { promptId } = await main.until('prompt.request', ({ kind }) => kind === 'hostkey-new')

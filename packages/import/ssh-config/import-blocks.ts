@@ -165,6 +165,10 @@ function applyDirective(
     case 'certificatefile':
       if (arg) block.certificateFiles.push(arg)
       return
+    // A host without a key of its own logs in as the person's own file says at that time.
+    case 'identitiesonly':
+    case 'identityagent':
+      return
     case 'proxyjump':
       block.way ??= { jump: unlessNone(arg) }
       return

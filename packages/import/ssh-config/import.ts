@@ -10,7 +10,7 @@ import { partsOf } from '../text.ts'
 import { isGlobal } from './blocks.ts'
 import { exportedLabels } from './export.ts'
 import { GROUP_KEYS, type GroupSettings, type ImportedConfig, readImportBlocks } from './import-blocks.ts'
-import { expandHostName, expandKeyPath, expandProxyJump, isPlainName, MISSING_HOP, unlessNone } from './lines.ts'
+import { expandHostName, expandPath, expandProxyJump, isPlainName, MISSING_HOP, unlessNone } from './lines.ts'
 import { wayOf } from './proxy-command.ts'
 
 export const MAX_CHAIN_HOPS = 8
@@ -56,7 +56,7 @@ export async function parseSshConfig(input: ImportInput, readFile: ReadFile): Pr
   for (const build of builds.all) {
     await yieldIfOverdue()
     const { draftId, alias, address, own, place } = build
-    const keyDraftId = await addKey(draft, build)
+    const keyDraftId = await addKey(draft, build, readFile)
     const chain = builds.chainOf(build)
     if (chain.length > MAX_CHAIN_HOPS)
       draft.warn(errorWithText('IMPORT_chainLength', { host: alias, max: MAX_CHAIN_HOPS }), {
@@ -205,16 +205,18 @@ function copySetting<Key extends keyof GroupSettings>(key: Key, from: GroupSetti
   to[key] = from[key]
 }
 
-async function addKey(draft: DraftBuilder, build: HostBuild): Promise<string | undefined> {
+async function addKey(draft: DraftBuilder, build: HostBuild, readFile: ReadFile): Promise<string | undefined> {
   const { alias, identityFiles } = build
   const written = unlessNone(identityFiles[0])
   if (!written) return undefined
-  const path = expandKeyPath(written, alias, targetOf(build))
+  const path = expandPath(written, alias, targetOf(build))
   const place = { ...build.place, directive: 'IdentityFile' }
   if (new Set(identityFiles).size > 1) draft.warn(errorWithText('IMPORT_keyFiles', { host: alias }), place)
-  const certificateFiles = build.certificateFiles.map((file) => expandKeyPath(file, alias, targetOf(build)))
+  const certificateFiles = build.certificateFiles.map((file) => expandPath(file, alias, targetOf(build)))
   const keyDraftId = await draft.shareKey(path, certificateFiles)
-  if (!keyDraftId) draft.warn(errorWithText('IMPORT_keyFile', { path, host: alias }), place)
+  // With the public half alone, an agent has the key.
+  const isInAgent = !keyDraftId && (await readFile(`${path.replace(/\.pub$/, '')}.pub`)) !== null
+  if (!keyDraftId && !isInAgent) draft.warn(errorWithText('IMPORT_keyFile', { path, host: alias }), place)
   return keyDraftId
 }
 

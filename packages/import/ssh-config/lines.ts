@@ -1,6 +1,7 @@
 // Parses and writes a single line of ssh_config, by the same rules as ssh.
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { type ForwardSpec, forwardOf, type Target } from '../addresses.ts'
+import { loginName } from './login-name.ts'
 
 export interface TokenLine {
   /** In lower case. */
@@ -79,13 +80,16 @@ export function expandProxyJump(proxyJump: string, alias: string, target: Target
   return expandTokens(proxyJump, alias, target).replace(/(?<=^|,)\s*@/g, '')
 }
 
-export function expandKeyPath(path: string, alias: string, target: Target): string {
-  return expandTokens(path.replace(/^%d(?=[/\\])/, '~'), alias, target)
+/** For the file of a key or certificate, and the socket of an agent. Whoever opens it expands the "~". */
+export function expandPath(path: string, alias: string, { user = loginName(), ...place }: Target): string {
+  const own = { '%d': '~', '%i': String(process.getuid?.()), '%u': loginName() }
+  const named = path.replace(/\$\{(\w+)\}/g, (variable, name: string) => process.env[name] ?? variable)
+  return expandTokens(named, alias, { user, ...place }, own)
 }
 
-function expandTokens(text: string, alias: string, { user = '', host, port = 22 }: Target): string {
-  const tokens: Record<string, string> = { '%%': '%', '%h': host, '%n': alias, '%p': String(port), '%r': user }
-  return text.replace(/%[%hnpr]/g, (token) => tokens[token]!)
+function expandTokens(text: string, alias: string, { user = '', host, port = 22 }: Target, own = {}): string {
+  const tokens: Record<string, string> = { '%%': '%', '%h': host, '%n': alias, '%p': String(port), '%r': user, ...own }
+  return text.replace(/%[%\w]/g, (token) => tokens[token] ?? token)
 }
 
 export function expandHostName(hostName: string, name: string): string {

@@ -52,6 +52,8 @@ interface HostValues {
   identityFiles: string[]
   certificateFiles: string[]
   identitiesOnly?: boolean
+  /** A socket, "none", or a variable that names a socket. */
+  identityAgent?: string
   proxyJump?: string
   proxyCommand?: string
   forwardAgent?: boolean
@@ -81,6 +83,7 @@ const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Pa
   ['user', ({ args }) => ({ user: args[0] || undefined })],
   ['port', (line) => valid('port', intArg(line, 1, 65535))],
   ['identitiesonly', ({ args }) => valid('identitiesOnly', yesOrNo(args[0]))],
+  ['identityagent', ({ args }) => ({ identityAgent: args[0] || undefined })],
   ['proxyjump', ({ args }) => ({ proxyJump: unlessNone(args[0]) })],
   ['proxycommand', ({ rest }) => ({ proxyCommand: unlessNone(rest) })],
   ['forwardagent', ({ args }) => valid('forwardAgent', yesOrNo(args[0]), 'forward-agent-path')],

@@ -360,11 +360,11 @@ export class ConnectionPool {
     } catch (error) {
       const hop = failedHopOf(error) ?? -1
       const auth = built.spec.hops[hop]?.auth
-      const hadUsual = auth?.useSystemAgent || auth?.keys?.some(({ isUsual }) => isUsual)
+      const hadUsual = (auth?.useSystemAgent && !auth.identitiesOnly) || auth?.keys?.some(({ isUsual }) => isUsual)
       const canAsk = auth?.allowPrompt && (scope.passwordAsks.get(hop) ?? 0) < MAX_PASSWORD_ATTEMPTS
       if (!hadUsual || !canAsk || !takesPasswordInstead(error)) throw error
       auth.keys = auth.keys?.filter(({ isUsual }) => !isUsual)
-      auth.useSystemAgent = undefined
+      auth.identitiesOnly = true
       attempt.closed = undefined
       return this.#dial(attempt)
     }

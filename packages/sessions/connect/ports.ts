@@ -43,7 +43,7 @@ export interface SessionDeps {
   connectContext(hostId: string): Promise<ConnectContext>
   /** Null for a host that is not linked to the person's ssh config. */
   linkedConnect(hostId: string): Promise<LinkedConnect | null>
-  typedConnect(hop: Pick<QuickHop, 'address' | 'configName'>): Promise<TypedConnect>
+  typedConnect(hop: TypedHop): Promise<TypedConnect>
   readKeyFiles(paths: readonly string[]): Promise<KeyMaterial[]>
   /** Undefined means the system's own agent. */
   agentPath?(): string | undefined
@@ -62,9 +62,15 @@ export interface Prompts {
 export interface LinkedConnect {
   defaultUsername?: string
   proxyCommand?: string
-  identitiesOnly?: boolean
   keys?: KeyMaterial[]
+  /** Leaves out the agent's other keys. */
+  identitiesOnly?: boolean
+  /** Instead of the agent in the settings. Null for none. */
+  agentPath?: string | null
 }
+
+/** A name or address, and whoever logs in if that is known. */
+export type TypedHop = Pick<QuickHop, 'address' | 'configName'> & Partial<Pick<QuickHop, 'username' | 'port'>>
 
 /** Where `ssh` would go with a name that a person typed, and how it would log in there. */
 export interface TypedConnect extends LinkedConnect {

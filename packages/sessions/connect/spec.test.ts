@@ -141,7 +141,7 @@ test.each<[string, ConfigOverrides, ConfigOverrides, boolean]>([
   expect(isSameRoute(route(change, jumpChange), before)).toBe(isSame)
 })
 
-test("the keys of a linked ssh config come first and it may exclude the agent, but the host's user name and proxy have priority", () => {
+test("the keys of a linked ssh config come first and it may exclude those of the agent, but the host's user name and proxy have priority", () => {
   const key = keyIn(vault)
   const proxy = { type: 'http', host: '[::1]', port: 8080 } as const
   const spec = build({ keyId: key.id, username: 'own', proxy }, { records: [key], own: { 'ssh.systemAgent': true } })
@@ -150,7 +150,9 @@ test("the keys of a linked ssh config come first and it may exclude the agent, b
   expect(spec.hops[0]!.auth).toEqual({
     username: 'own',
     allowPrompt: true,
-    keys: [...keys, { keyRef: key.id, name: key.label, privateKey: key.privateKey }],
+    useSystemAgent: true,
+    identitiesOnly: true,
+    keys: [...keys, { keyRef: key.id, name: key.label, privateKey: key.privateKey, publicKey: key.publicKey }],
   })
   expect([spec.proxy?.host, spec.proxyCommand]).toEqual(['::1', undefined])
 })

@@ -10,7 +10,7 @@ import { KNOCK_DELAY_DEFAULT_MS, parseKnockSequence } from '#core-model/hosts/kn
 import { type EffectivePolicy, effective } from '#core-model/policy/policy'
 import type { ConnectContext, ConnectLeg, ResolvedHostConfig } from '#core-model/hosts/resolve-host'
 import type { Settings } from '#core-model/settings/settings'
-import type { ConnectSpec, HopSpec, KeyMaterial } from '#rpc/types'
+import type { AuthSpec, ConnectSpec, HopSpec, KeyMaterial } from '#rpc/types'
 import type { LinkedConnect } from './ports.ts'
 import { type ConnectTarget, QUICK_VAULT_ID, type ResolvedTarget } from './target.ts'
 
@@ -31,6 +31,8 @@ export interface BuildOptions {
 export interface HopMeta extends ConnectTarget, ConnectLeg {
   /** The name of the key for the login, if none of its certificates is valid any more. */
   expiredKey?: string | undefined
+  /** The person's ssh config has said how to log in. */
+  isConfigured?: boolean
   /** The fingerprints of the host keys that were known when the connect began. */
   knownKeys?: ReadonlySet<string>
 }
@@ -79,13 +81,19 @@ export function buildConnectSpec(
   return { spec, hops: hops.map((hop) => ({ ...hop, expiredKey: expiredKeyOf(hop, context, now) })) }
 }
 
-/** Adds the settings that the person's ssh config has for a hop. */
-export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConnect): void {
+/** Adds the settings that the person's ssh config has for a hop. `agentPath` is the agent of those that it has none for. */
+export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConnect, agentPath?: string): void {
   const { auth } = spec.hops[index]!
   if (linked.keys?.length) auth.keys = [...linked.keys, ...(auth.keys ?? [])]
-  if (linked.identitiesOnly) auth.useSystemAgent = auth.agentPath = undefined
+  useAgent(auth, linked, agentPath)
   auth.username ||= linked.defaultUsername ?? ''
   if (index === 0 && !spec.proxy) spec.proxyCommand = linked.proxyCommand
+}
+
+export function useAgent(auth: AuthSpec, { agentPath, identitiesOnly }: LinkedConnect, usualPath?: string): void {
+  auth.useSystemAgent = agentPath !== null
+  auth.agentPath = agentPath ?? usualPath
+  auth.identitiesOnly = identitiesOnly
 }
 
 /**
@@ -193,7 +201,7 @@ function knockOf({ knockSequence, knockDelayMs }: ResolvedHostConfig): HopSpec['
 }
 
 function keyMaterial(key: SshKey, { context, passphrases, now }: Build): KeyMaterial | undefined {
-  const { id: keyRef, label: name, privateKey, hardware } = key
+  const { id: keyRef, label: name, privateKey, publicKey, hardware } = key
   const certificates = pickCertificates(context.certificates, keyRef, now)
   if (key.keyType === 'hardware') {
     const hardwareKeyId = hardware?.sk ? undefined : hardware?.handle
@@ -201,7 +209,7 @@ function keyMaterial(key: SshKey, { context, passphrases, now }: Build): KeyMate
   }
   if (!privateKey) return undefined
   const passphrase = key.encrypted ? (key.passphrase ?? passphrases.get(keyRef)) : undefined
-  return { keyRef, name, privateKey, passphrase, certificates, ...(key.ca && { noForward: true }) }
+  return { keyRef, name, privateKey, publicKey, passphrase, certificates, ...(key.ca && { noForward: true }) }
 }
 
 /** Each is a login attempt, and servers allow six. The second helps if the clock is wrong just after a renewal. */

@@ -56,7 +56,8 @@ export async function addLinked(
     if (hop) Object.assign(spec.hops[index]!.auth, { useSystemAgent: true, agentPath: deps.agentPath?.() })
     const savedId = hostId ?? hop?.hostId
     const linked = savedId ? await deps.linkedConnect(savedId) : hop && (await deps.typedConnect(hop))
-    if (linked) applyLinked(spec, index, linked)
+    if (linked) applyLinked(spec, index, linked, deps.agentPath?.())
+    hops[index]!.isConfigured = !!linked
     if (hop?.viaProxy && index === 0 && !spec.proxy && !spec.proxyCommand) {
       const fault = { kind: 'CHAIN_MISSING', host: hops.at(-1)!.label }
       throw faultError(fault)

@@ -1,7 +1,8 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { newId } from '#core-model/ids'
 import { typedConnectOf } from '../../../app/main/import/linked-connect.ts'
@@ -9,17 +10,22 @@ import { eventually, startSessions } from '../../../test/core/sessions.ts'
 import { makeKey, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 import { ConnectionPool } from './pool.ts'
+import type { TypedHop } from './ports.ts'
 
 const BARE: ConfigOverrides = { keyId: null }
 let server: SshServer
 /** As many keys as an agent may hold for other hosts, and fewer attempts than that. */
 let strict: SshServer
+/** Refuses everybody, so that it is offered all keys. */
+let closed: SshServer
 const agents: Record<'right' | 'wrong', string> = { right: '', wrong: '' }
 const running: ReturnType<typeof spawn>[] = []
 
 beforeAll(async () => {
   server = await startSshServer()
   strict = await startSshServer({ config: ['MaxAuthTries 3', 'KbdInteractiveAuthentication no'] })
+  const keysOnly = ['PasswordAuthentication no', 'KbdInteractiveAuthentication no']
+  closed = await startSshServer({ config: ['AuthorizedKeysFile none', 'MaxAuthTries 20', ...keysOnly] })
   const others = Array.from({ length: 6 }, (_, index) => makeKey(join(server.folder, `other${index}`)))
   const keys = { right: [join(server.folder, 'login_ed25519')], wrong: others }
   for (const name of ['right', 'wrong'] as const) {
@@ -31,7 +37,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   for (const agent of running) agent.kill()
-  await Promise.all([server.stop(), strict.stop()])
+  await Promise.all([server.stop(), strict.stop(), closed.stop()])
 })
 
 /** A person with an agent, and with the server's key in a file of their `.ssh` folder. */
@@ -41,9 +47,9 @@ async function start(agentPath: string, keyFile?: string, config = '') {
   mkdirSync(join(home, '.ssh'), { recursive: true })
   writeFileSync(join(home, '.ssh/config'), config)
   if (keyFile) copyFileSync(join(server.folder, 'login_ed25519'), join(home, '.ssh', keyFile))
-  const typedConnect = (hop: { address: string }) => typedConnectOf(hop, home)
+  const typedConnect = (hop: TypedHop) => typedConnectOf(hop, home)
   const pool = new ConnectionPool({ ...layer.deps, typedConnect, agentPath: () => agentPath })
-  return { ...layer, pool }
+  return { ...layer, pool, home }
 }
 
 test.each([
@@ -61,6 +67,60 @@ test.each([
     expect(prompts.kinds).toEqual(['hostkey-new'])
   },
 )
+
+test("an agent that holds a host's own key spares its passphrase", async () => {
+  const { pool, addHost, prompts } = await start(agents.right)
+  const file = join(server.folder, 'locked')
+  copyFileSync(join(server.folder, 'login_ed25519'), file)
+  spawnSync('ssh-keygen', ['-q', '-p', '-P', '', '-N', 'sesame', '-f', file])
+  await pool.open({ hostId: (await addHost({ ...server, privateKey: readFileSync(file, 'utf8') })).id })
+  expect(prompts.kinds).toEqual(['hostkey-new'])
+})
+
+/** "DIR" stands for the folder of the keys: "~" is another one for ssh. */
+const LOGINS = {
+  'a .pub file': 'IdentityFile DIR/other3.pub\n IdentitiesOnly yes',
+  'a .pub file, and the other keys of the agent': 'IdentityFile DIR/other3.pub',
+  'a key that only the agent has': 'IdentityFile DIR/gone\n IdentitiesOnly yes',
+  'two files, of which the agent has the second':
+    'IdentityFile DIR/host_ed25519\n IdentityFile DIR/other2\n IdentitiesOnly yes',
+  'variables and tokens': 'IdentityFile ${TEST_KEYS}/%n%%-%p-%r-%h\n IdentitiesOnly yes',
+  'another agent': 'IdentityAgent DIR/right',
+  'no agent': 'IdentityAgent none\n IdentityFile DIR/login_ed25519',
+}
+
+test.each(Object.entries(LOGINS))('an ssh config with %s leads to the same offers as with ssh', async (_, lines) => {
+  const { folder } = server
+  const { port, username } = closed
+  vi.stubEnv('TEST_KEYS', folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  copyFileSync(join(folder, 'other4.pub'), join(folder, 'gone.pub'))
+  copyFileSync(join(folder, 'other5.pub'), join(folder, `shop%-${port}-${username}-127.0.0.1.pub`))
+  const config = `Host shop\n HostName 127.0.0.1\n Port ${port}\n User ${username}\n ${lines.replaceAll('DIR', folder)}\n`
+  const { pool, addHost, save, home } = await start(agents.wrong, undefined, config)
+  const offersOf = async (connect: () => unknown) => {
+    const before = closed.log().length
+    await connect()
+    return [
+      ...closed
+        .log()
+        .slice(before)
+        .matchAll(/Failed publickey .* (SHA256:\S+)/g),
+    ].map(([, key]) => key)
+  }
+  const options = ['BatchMode=yes', 'StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null'].map((one) => `-o${one}`)
+  const env = { ...process.env, SSH_AUTH_SOCK: agents.wrong }
+  const bySsh = await offersOf(() =>
+    once(spawn('ssh', ['-F', join(home, '.ssh/config'), ...options, 'shop'], { env }), 'close'),
+  )
+  expect(bySsh).not.toEqual([])
+
+  const host = await addHost(closed, BARE)
+  await save({ ...host, label: 'shop' })
+  const quick = { username, address: '127.0.0.1', port, configName: 'shop' }
+  for (const target of [{ quick }, { hostId: host.id }])
+    expect(await offersOf(() => pool.open(target).catch(() => {}))).toEqual(bySsh)
+})
 
 asRoot('a host that others can change, or that accepts its password, gets no key unasked', async () => {
   const { pool, addHost, team, prompts } = await start(agents.right, 'id_ed25519')

@@ -1,15 +1,16 @@
 import type { Vault } from '#core-model/records/entities'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { SessionDeps } from './ports.ts'
-import type { BuiltSpec } from './spec.ts'
+import { type BuiltSpec, useAgent } from './spec.ts'
 import type { ResolvedTarget } from './target.ts'
 import { findVault } from './vaults.ts'
 
 type Ports = Pick<SessionDeps, 'typedConnect' | 'agentPath'>
 
 /**
- * A saved host without a key is logged in to as `ssh` would: with the agent and the usual keys. Its password comes before
- * them, but some servers want both. A host that others can change gets neither unasked.
+ * A saved host is logged in to as `ssh` would, after its own key: with those that the person's ssh config names, with the
+ * agent and the usual ones. A host's password comes before them, but some servers want both. A host that others can
+ * change gets none of them unasked.
  */
 export async function addUsualLogin(
   ports: Ports,
@@ -17,15 +18,20 @@ export async function addUsualLogin(
   { host }: ResolvedTarget,
   vaults: readonly Vault[],
 ): Promise<void> {
-  for (const [index, { label, hostId, vaultId }] of hops.entries()) {
+  for (const [index, { label, hostId, vaultId, isConfigured }] of hops.entries()) {
     const { auth, endpoint } = spec.hops[index]!
     // An address that was typed has them already.
     const isSaved = hostId !== null || (host !== null && index === hops.length - 1)
-    const hasKey = auth.keys?.some(({ isUsual }) => !isUsual)
-    if (!isSaved || hasKey || isSharedVault(findVault(vaults, vaultId))) continue
+    if (!isSaved || isConfigured || isSharedVault(findVault(vaults, vaultId))) continue
     // An imported host has kept the name that the person's ssh config knows it by.
-    const { keys, identitiesOnly } = await ports.typedConnect({ address: endpoint.host, configName: label })
-    auth.keys ??= keys
-    if (!identitiesOnly) Object.assign(auth, { useSystemAgent: true, agentPath: ports.agentPath?.() })
+    const place = { address: endpoint.host, port: endpoint.port, username: auth.username, configName: label }
+    const { keys = [], ...login } = await ports.typedConnect(place)
+    const own = auth.keys ?? []
+    // A key that was chosen for the host is to be the only one, but the agent may spare its passphrase.
+    const isEnough = own.length > 0 && keys.every(({ isUsual }) => isUsual)
+    const identitiesOnly = login.identitiesOnly || (isEnough && !auth.useSystemAgent)
+    if (own.length === 0) auth.keys = keys
+    else if (!isEnough) auth.keys = [...own, ...keys.map((key) => ({ ...key, isUsual: true }))]
+    useAgent(auth, { ...login, identitiesOnly }, ports.agentPath?.())
   }
 }
