@@ -46,7 +46,13 @@ export async function openPorts(options?: Partial<AppOpenOptions>) {
   const profile = await openProfile(undefined, options)
   onTestFinished(() => profile.app.close())
   const prompts = new ScriptedPrompts()
-  return { ...profile, prompts, deps: { ...profileDeps(() => profile.app), linkedConnect: async () => null, prompts } }
+  const deps = {
+    ...profileDeps(() => profile.app),
+    linkedConnect: async () => null,
+    knownToSsh: async () => [],
+    prompts,
+  }
+  return { ...profile, prompts, deps }
 }
 
 /** The session services with their own core and profile. Closed after the test. */

@@ -3,6 +3,7 @@ import type { VelmarchApp } from '#services/app'
 import { deviceMeta } from '#services/approvals/approvals'
 import { accountPeople } from '#services/account/people'
 import type { SessionDeps } from '#sessions/connect/ports'
+import { knownToSsh } from '../import/known-to-ssh.ts'
 import { readKeyFiles, typedConnectOf } from '../import/linked-connect.ts'
 import { agentEnvironment, connectAgentPath } from './agents.ts'
 
@@ -47,6 +48,7 @@ export function profileDeps(
     policy: (scope) => app().policy.effectiveFor(scope),
     connectContext: (hostId) => app().hosts.buildConnectContext(hostId),
     typedConnect: (hop) => typedConnectOf(hop, home),
+    knownToSsh: () => knownToSsh(home),
     readKeyFiles: (paths) => readKeyFiles(paths, home),
     agentPath: () => connectAgentPath(app().settings.get()['ssh.agentSource'], agentEnvironment(app(), home)),
   }

@@ -12,7 +12,6 @@ export interface Intents {
     edit?: boolean
     action?: 'import' | 'generate'
   }
-  knownhosts: { action: 'import' }
   snippets: { select: string }
   /** Without a sub-page, the account's main page. */
   account: { sub?: string }

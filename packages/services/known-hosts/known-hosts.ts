@@ -1,12 +1,11 @@
 import { errorWithText } from '#core-model/error-text'
-import { newRecord } from '#core-model/ids'
 import type { FileExtra } from '#core-model/records/file-extras'
 import type { ImportReport, ImportWarning } from '#core-model/records/import-records'
 import { assertWritable, getVault } from '../vaults/vault-rules.ts'
 import type { RecordOf } from '#store/types'
 import type { EntityService, ImporterPort } from '../context.ts'
 import { extrasOfHostKeys, withoutHostKeyExtras } from '../import/file-extras.ts'
-import { hostKeyIdentity, type KnownHostDraft, sshFingerprintSha256 } from './known-host-drafts.ts'
+import { hostKeyIdentity, type KnownHostDraft, knownHostRecord } from './known-host-drafts.ts'
 
 export interface KnownHostsReport {
   created: number
@@ -74,16 +73,10 @@ export function commitKnownHosts(
     const warnings = []
     let created = 0
     for (const draft of drafts) {
-      const fingerprintSha256 = sshFingerprintSha256(draft.publicKey)
-      if (!fingerprintSha256) warnings.push(errorWithText('IMPORT_publicKey', { host: draft.hostPattern }).toJSON())
+      const record = knownHostRecord(draft, vaultId, now)
+      if (!record) warnings.push(errorWithText('IMPORT_publicKey', { host: draft.hostPattern }).toJSON())
       else if (!known.has(hostKeyIdentity(draft))) {
-        await inner.save({
-          ...draft,
-          ...newRecord(vaultId, now),
-          type: 'known_host',
-          publicKey: draft.publicKey.trim(),
-          fingerprintSha256,
-        })
+        await inner.save(record)
         known.add(hostKeyIdentity(draft))
         created++
       }

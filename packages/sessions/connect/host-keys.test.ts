@@ -37,6 +37,8 @@ const AUTHORITY = { publicKey: 'CA00', marker: 'cert-authority', hostPattern: '*
 
 interface Case {
   mine?: Partial<KnownHost>[]
+  /** In the person's known_hosts file. */
+  ssh?: Partial<KnownHost>[]
   teams?: Partial<KnownHost>[]
   /** Set if the host is in a shared vault. */
   shared?: 'edit' | 'view'
@@ -81,6 +83,10 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
     'match',
     ['[web]:2222 NEW0'],
   ],
+  ['what ssh knows is not new', { ssh: [{ publicKey: 'NEW0' }] }, 'match', []],
+  ['what ssh would refuse has changed', { ssh: [{}], changed: yes }, 'replaced', ['[web]:2222 NEW0']],
+  ['unless it was accepted here', { mine: [{ publicKey: 'NEW0' }], ssh: [{}] }, 'match', ['[web]:2222 NEW0']],
+  ['what ssh revokes is refused', { ssh: [{ publicKey: 'NEW0', marker: 'revoked' }] }, 'revoked', []],
   ['a viewer saves nothing', { shared: 'view', new: yes }, 'accepted-once', []],
   ['nor replaces', { shared: 'view', teams: [{}], changed: yes }, 'rejected', []],
   ['an authority vouches', { shared: 'view', teams: [AUTHORITY], cert: {} }, 'match', []],
@@ -114,7 +120,10 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
   prompts.answers['hostkey-changed'] = given.changed && (() => given.changed!)
 
   const key = { ...PRESENTED, ...(given.cert && { cert: { ...CERT, ...given.cert } }) }
-  expect(await new HostKeyPolicy(deps).verify(key, { vaultId: given.shared ? team.id : null })).toBe(outcome)
+  const knownToSsh = async () => (given.ssh ?? []).map((fields) => known('', fields))
+  expect(await new HostKeyPolicy({ ...deps, knownToSsh }).verify(key, { vaultId: given.shared ? team.id : null })).toBe(
+    outcome,
+  )
   const after = await entities.list('known_host', personal.id)
   expect(after.map(({ hostPattern, publicKey }) => `${hostPattern} ${publicKey}`).sort()).toEqual(mine)
   expect(await entities.list('known_host', team.id)).toEqual(teams)

@@ -19,6 +19,7 @@ import { policyScope } from '#core-model/policy/policy-catalogue'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import { isEditable } from '#core-model/records/rights'
 import type { Params } from '#rpc/methods'
+import { knownHostRecord } from '#services/known-hosts/known-host-drafts'
 import { soonSaved } from '../soon-saved.ts'
 import type { SessionDeps } from './ports.ts'
 import { filterInSlices } from '#store/time-slice'
@@ -27,7 +28,10 @@ import { scopeOf, vaultOrPersonal } from './vaults.ts'
 
 type PresentedKey = Params<'hostkey.verify'>
 type Question = PromptPayload<'hostkey-new'>
-type Ports = Pick<SessionDeps, 'vaults' | 'entities' | 'writer' | 'settings' | 'policy' | 'prompts' | 'clock'>
+type Ports = Pick<
+  SessionDeps,
+  'vaults' | 'entities' | 'writer' | 'settings' | 'policy' | 'prompts' | 'clock' | 'knownToSsh'
+>
 
 const logger = createLogger('session-services:connections')
 
@@ -124,14 +128,23 @@ export class HostKeyPolicy {
    * The keys of this host, and all authorities and revocations. Comparing 10,000 hashed names takes a tenth of a second,
    * during which the event loop must go on.
    */
-  async #knownFor({ host, port }: KnownMachine, sources: readonly (Vault | undefined)[]): Promise<KnownHost[]> {
+  async #knownFor(machine: KnownMachine, sources: readonly (Vault | undefined)[]): Promise<KnownHost[]> {
+    const { host, port } = machine
     const lists = sources.flatMap((source) => (source ? [this.#ports.entities.list('known_host', source.id)] : []))
     // What others save counts for an address: only that is shown to the person who approves a shared host.
     const shared = new Set(sources.flatMap((source) => (source && isSharedVault(source) ? source.id : [])))
-    return filterInSlices((await Promise.all(lists)).flat(), ({ marker, vaultId, hostPattern }) => {
+    const saved = await filterInSlices((await Promise.all(lists)).flat(), ({ marker, vaultId, hostPattern }) => {
       const isAbout = shared.has(vaultId) ? hostPatternMatches : isKnownHostAt
       return marker !== 'none' || isAbout(hostPattern, host, port)
     })
+    const [own] = sources
+    if (!own) return saved
+    // A key that was accepted here is newer than what `ssh` knows.
+    const isSaved = knownKeysOf(saved, machine).some(({ vaultId }) => vaultId === own.id)
+    const bySsh = await filterInSlices(await this.#ports.knownToSsh(), ({ marker, hostPattern }) =>
+      marker === 'none' ? !isSaved && hostPatternMatches(hostPattern, host, port) : true,
+    )
+    return [...saved, ...bySsh.flatMap((entry) => knownHostRecord(entry, own.id, this.#ports.clock()) ?? [])]
   }
 
   /** From then on, a change is noticed on this way, too. */

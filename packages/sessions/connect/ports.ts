@@ -11,6 +11,7 @@ import type { KeyMaterial } from '#rpc/types'
 import type { DeviceMeta } from '#services/approvals/approvals'
 import type { EntityService } from '#services/context'
 import type { HistoryService } from '#services/history/history'
+import type { KnownHostDraft } from '#services/known-hosts/known-host-drafts'
 import type { People } from '#services/account/people'
 
 /**
@@ -44,6 +45,8 @@ export interface SessionDeps {
   /** Null for a host that is not linked to the person's ssh config. */
   linkedConnect(hostId: string): Promise<LinkedConnect | null>
   typedConnect(hop: TypedHop): Promise<TypedConnect>
+  /** The host keys that the person's `ssh` has accepted. They count as the person's own. */
+  knownToSsh(): Promise<KnownHostDraft[]>
   readKeyFiles(paths: readonly string[]): Promise<KeyMaterial[]>
   /** Undefined means the system's own agent. */
   agentPath?(): string | undefined

@@ -85,12 +85,12 @@ export function buildConnectSpec(
 export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConnect, agentPath?: string): void {
   const { auth } = spec.hops[index]!
   if (linked.keys?.length) auth.keys = [...linked.keys, ...(auth.keys ?? [])]
-  useAgent(auth, linked, agentPath)
+  setAgent(auth, linked, agentPath)
   auth.username ||= linked.defaultUsername ?? ''
   if (index === 0 && !spec.proxy) spec.proxyCommand = linked.proxyCommand
 }
 
-export function useAgent(auth: AuthSpec, { agentPath, identitiesOnly }: LinkedConnect, usualPath?: string): void {
+export function setAgent(auth: AuthSpec, { agentPath, identitiesOnly }: LinkedConnect, usualPath?: string): void {
   auth.useSystemAgent = agentPath !== null
   auth.agentPath = agentPath ?? usualPath
   auth.identitiesOnly = identitiesOnly

@@ -1,7 +1,7 @@
 import type { Vault } from '#core-model/records/entities'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { SessionDeps } from './ports.ts'
-import { type BuiltSpec, useAgent } from './spec.ts'
+import { type BuiltSpec, setAgent } from './spec.ts'
 import type { ResolvedTarget } from './target.ts'
 import { findVault } from './vaults.ts'
 
@@ -32,6 +32,6 @@ export async function addUsualLogin(
     const identitiesOnly = login.identitiesOnly || (isEnough && !auth.useSystemAgent)
     if (own.length === 0) auth.keys = keys
     else if (!isEnough) auth.keys = [...own, ...keys.map((key) => ({ ...key, isUsual: true }))]
-    useAgent(auth, { ...login, identitiesOnly }, ports.agentPath?.())
+    setAgent(auth, { ...login, identitiesOnly }, ports.agentPath?.())
   }
 }

@@ -36,7 +36,6 @@ import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.ts
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
-import { useScreenIntent } from '../../state/intents.ts'
 import { deleteRecords } from '../../workspace/deletion.ts'
 import { askToImport } from '../../workspace/dialogs.ts'
 import { importWithToast } from '../../workspace/imports.ts'
@@ -106,8 +105,6 @@ export function KnownHostsScreen() {
     })
     setImporting(false)
   }
-
-  useScreenIntent('knownhosts', () => void importFile())
 
   function actionsOf(entry: KnownHostView): ActionEntry[] {
     const copy = {

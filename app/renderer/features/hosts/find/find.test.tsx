@@ -75,7 +75,6 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
   await expect
     .poll(lastToast)
     .toMatchObject({ title: 'Imported 1 host, skipped 1 already saved. 3 hosts could not be imported.' })
-  const complete = lastToast()
 
   const slow = Promise.withResolvers<never>()
   main.answers['import.preview'] = () => slow.promise
@@ -85,10 +84,8 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
   await expect.element(page.getByText('Importing hosts…')).not.toBeInTheDocument()
   await expect.poll(lastToast).toMatchObject({ title: 'Could not import: Too large', variant: 'error' })
   missing?.action?.onSelect()
-  complete?.action?.onSelect()
   expect(useIntents.getState().pending).toEqual({
     keychain: { tab: 'keys', action: 'import' },
-    knownhosts: { action: 'import' },
   })
 })
 

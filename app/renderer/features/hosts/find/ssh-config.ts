@@ -71,15 +71,12 @@ function announce(report: Report): void {
   if (!created['host'] && !refused) return void toast({ title: t('import.nothingNew') })
   const title = importSummary(report)
   const files = missingKeyFiles(report.warnings)
-  // Otherwise each new host asks whether to trust a key that this computer has long known.
-  const importKnown = { label: i18n.t('knownhosts:empty.import'), onSelect: () => leaveDialogs(openKnownHostsImport) }
   const lost = hostsWithoutWay(report.warnings)
   if (files.length === 0)
     return void toast({
       title,
       description: lost.length > 0 ? t('import.lostWays', { hosts: shortList(lost) }) : undefined,
       variant: refused + lost.length > 0 ? 'warning' : 'success',
-      action: created['host'] ? importKnown : undefined,
     })
   toast({
     title,
@@ -115,9 +112,4 @@ function importSummary({ created, skipped, refused }: Report): string {
 function openKeyImport(): void {
   requestIntent('keychain', { tab: 'keys', action: 'import' })
   navigateTo('keychain')
-}
-
-function openKnownHostsImport(): void {
-  requestIntent('knownhosts', { action: 'import' })
-  navigateTo('knownhosts')
 }
