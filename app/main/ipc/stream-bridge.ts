@@ -49,13 +49,13 @@ export class StreamBridge {
       unsubscribe: () => {},
     }
     this.#streams.set(sessionId, stream)
-    let isNextShell = false
-    const stopNextShell = hooks.nextShell.on(() => (isNextShell = true))
+    let nextShell: Pick<EventPayload<'session.data'>, 'isNextShell' | 'wasCutOff'> = {}
+    const stopNextShell = hooks.nextShell.on((_reset, wasCutOff) => (nextShell = { isNextShell: true, wasCutOff }))
     const stopData = hooks.data.on(
       (data) =>
         new Promise<void>((release) => {
-          const output = { sessionId, data, ...(isNextShell && { isNextShell }) }
-          isNextShell = false
+          const output = { sessionId, data, ...nextShell }
+          nextShell = {}
           this.#deliver(stream, output, release)
         }),
     )

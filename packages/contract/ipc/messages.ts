@@ -63,6 +63,8 @@ const events = {
     data: Bytes,
     /** The first output after a reconnect. States that would tell are not sent while the application is locked. */
     isNextShell: z.boolean().optional(),
+    /** The last shell ended with its connection, and whatever ran in it. */
+    wasCutOff: z.boolean().optional(),
   }),
   'session.state': z.object({
     sessionId: SessionId,

@@ -64,6 +64,17 @@ asRoot(
   },
 )
 
+test('a host key that was accepted for a jump host is not accepted for the machine behind it', async () => {
+  const { pool, prompts, addHost } = await start()
+  const copy = await startSshServer({ sharedWith: jump, config: [`HostKey ${join(jump.folder, 'host_ed25519')}`] })
+  onTestFinished(() => copy.stop())
+  const bastion = await addHost(jump)
+  const { id: hostId } = await addHost(copy, { hostChain: [bastion.id] })
+  prompts.answers['hostkey-new'] = ({ hop }) => ({ accept: hop === 0 })
+  await expect(pool.open({ hostId })).rejects.toThrow('presented')
+  expect(prompts.kinds).toEqual(['hostkey-new', 'hostkey-new'])
+})
+
 asRoot('a host that was edited is not shared with connections to where it led before', async () => {
   const { pool, addHost, save, sessions } = await start()
   const host = await addHost(server)

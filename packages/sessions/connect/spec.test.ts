@@ -7,7 +7,7 @@ import { type ConnectContext, hostResolver } from '#core-model/hosts/resolve-hos
 import { defaultSettings, type Settings } from '#core-model/settings/settings'
 import { ConnectSpec } from '#rpc/types'
 import { certificateFor, hostIn, keyIn } from '../../../test/profile/records.ts'
-import { applyLinked, type BuildOptions, buildConnectSpec, isSameRoute, planOf } from './spec.ts'
+import { applyLinked, type BuildOptions, buildConnectSpec, hostKeyAliasOf, isSameRoute, planOf } from './spec.ts'
 import { expandConnectContext, quickConnectContext } from './target.ts'
 
 const NOW = 1000
@@ -139,6 +139,13 @@ test.each<[string, ConfigOverrides, ConfigOverrides, boolean]>([
   const before = route({}, {})
   before.spec.hops[0]!.auth.username = 'typed'
   expect(isSameRoute(route(change, jumpChange), before)).toBe(isSame)
+})
+
+test('the same address behind other proxies has its own host keys', () => {
+  const proxies = [null, 'a', 'b'].map((host) => host && ({ type: 'http', host, port: 1 } as const))
+  const specs = proxies.map((proxy) => build({ proxy: proxy || null }))
+  const commands = ['nc a %p', 'nc b %p'].map((proxyCommand) => ({ ...build({}), proxyCommand }))
+  expect(new Set([...specs, ...commands].map((spec) => hostKeyAliasOf(spec, 0))).size).toBe(5)
 })
 
 test("the keys of a linked ssh config come first and it may exclude those of the agent, but the host's user name and proxy have priority", () => {

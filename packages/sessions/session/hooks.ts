@@ -22,9 +22,10 @@ export const sessionHooks = () => ({
   resize: hook<[cols: number, rows: number]>(),
   /**
    * The session has reconnected: the old shell and everything in it are gone, and the output of another begins.
-   * Whoever follows the output starts anew. `reset` is what a terminal needs before that output.
+   * Whoever follows the output starts anew. `reset` is what a terminal needs before that output. `wasCutOff` means that
+   * the old shell ended with its connection, and not by itself.
    */
-  nextShell: hook<[reset: string]>(),
+  nextShell: hook<[reset: string, wasCutOff?: boolean]>(),
   /** Once for each stream, when its shell is at its first prompt. The signal aborts when that stream ends. */
   atPrompt: hook<[AbortSignal]>(),
   /** The session is "closed" or in "error", but can still be reconnected manually. */

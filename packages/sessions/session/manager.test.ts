@@ -88,6 +88,20 @@ asRoot('a connection that is saved as a host becomes that host, unless it leads 
   expect(made.map(({ hostId }) => hostId)).toEqual(expect.arrayContaining([null, host.id]))
 })
 
+test('whoever shows the next shell knows whether the last one was cut off', async () => {
+  const layer = await startSessions(AT_ONCE)
+  const { id, type, session } = await layer.openTerminal({ hostId: (await layer.addHost(server)).id })
+  const seen: unknown[] = []
+  session.hooks.nextShell.on((_reset, wasCutOff) => seen.push(wasCutOff))
+  server.dropConnections()
+  await untilState(layer, 'ready', 2)
+  await eventually(() => !layer.sessions.session(id).keyboard.typingProblem())
+  await type('exit\r')
+  await untilState(layer, 'closed')
+  await session.reconnect()
+  expect(seen).toEqual([true, false])
+})
+
 test('a text that is still being read, and keys that wait for it, do not reach the shell of the next connection', async () => {
   const layer = await startSessions(AT_ONCE)
   const { sessions, addHost, openTerminal } = layer

@@ -79,6 +79,7 @@ export class Session {
   #isFreshRound = false
   /** What a terminal needs before the output of the next shell. Undefined before the first one. */
   #reset: string | undefined
+  #wasCutOff = false
   #isOver = false
 
   constructor(request: SessionOpenRequest, context: SessionContext, isShown = true) {
@@ -379,7 +380,7 @@ export class Session {
     this.#isFreshRound = false
     this.#error = undefined
     status.setError(id, false)
-    if (this.#reset !== undefined) hooks.nextShell.emit(this.#reset)
+    if (this.#reset !== undefined) hooks.nextShell.emit(this.#reset, this.#wasCutOff)
     progress.apply(id, { type: 'ready' })
     this.#setState('ready')
 
@@ -396,6 +397,8 @@ export class Session {
     this.#endGeneration()
     if (connection) void this.#context.pool.release(connection.connId)
     this.#context.status.setError(this.id, true)
+    // What runs in tmux goes on, and nothing ran on a serial line.
+    this.#wasCutOff = reason !== 'exited' && !this.request.tmuxSession && this.request.protocol !== 'serial'
     this.#exitCode = exitCode
     this.#exitSignal = signal
     if (reason === 'exited') return this.#finish('closed', error)

@@ -319,15 +319,15 @@ test.each([
   const { main, open } = await openWorkspace()
   const paneId = await open()
   const print = (text: string, isNextShell?: true) =>
-    main.emit('session.data', { sessionId: 's1', data: utf8(text), isNextShell })
+    main.emit('session.data', { sessionId: 's1', data: utf8(text), isNextShell, wasCutOff: isNextShell })
   // All of it arrives before the terminal has parsed any.
   print('old$ ')
   if (isHeard) main.emit('session.state', { sessionId: 's1', state: 'reconnecting', attempt: 1 })
   print('new$ ', true)
   const { active } = getController(paneId)!.raw.buffer
   await expect
-    .poll(() => [0, 1].map((row) => active.getLine(row)!.translateToString(true).trim()))
-    .toEqual(['old$', 'new$'])
+    .poll(() => [0, 1, 2].map((row) => active.getLine(row)!.translateToString(true).trim()))
+    .toEqual(['old$', expect.stringMatching(/^Connection lost\. .* was ended\.$/), 'new$'])
 })
 
 test.each([

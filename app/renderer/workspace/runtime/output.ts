@@ -6,6 +6,7 @@ import { copyText } from '../../kit/clipboard.ts'
 import { askToCopy, openDialog } from '../dialogs.ts'
 import { isAppBlocked } from '../../state/lock.ts'
 import { enterFolder, markOutput, paneOfSession, paneStatus, patchPane } from '../status.ts'
+import { i18n } from '../../i18n/i18n.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
 import type { TerminalHooks } from '../terminal/controller.ts'
@@ -21,12 +22,13 @@ const TAIL_BYTES = 4 * OUTPUT_TAIL
 const parsed = new Map<string, number>()
 
 /** Output is acknowledged once the widget has parsed it. This is the only flow control of the stream. */
-export function onSessionData({ sessionId, data, isNextShell }: EventPayload<'session.data'>): void {
+export function onSessionData({ sessionId, data, isNextShell, wasCutOff }: EventPayload<'session.data'>): void {
   const acknowledge = () => acknowledgeSoon(sessionId, data.length)
   const runtime = runtimes.get(paneOfSession(sessionId) ?? '')
   if (!runtime) return acknowledge()
   const pane = isNextShell && tabs.getPane(runtime.paneId)
   if (pane) runtime.ctl.startOver(pane.kind === 'terminal' && pane.spec.protocol === 'mosh')
+  if (wasCutOff) runtime.ctl.write(`\x1b[2m${i18n.t('terminal:cutOff')}\x1b[22m\r\n`)
 
   const chunk = runtime.charsetDecoder?.write(data) ?? data
   runtime.tail = outputTail(runtime.tail, typeof chunk === 'string' ? chunk : endOf(chunk, runtime.statusDecoder))
