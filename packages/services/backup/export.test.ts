@@ -143,6 +143,8 @@ test("a stranger's backup changes nothing beyond its records unless each such th
     key(known(here.personal, hashed('db'), 'EVIL')),
     key(known(here.personal, 'mail', 'EVIL')),
     key(known(here.personal, 'web.example.com', 'NEWS')),
+    key(known(here.personal, hashed('web.example.com'), 'HASH')),
+    key(known(here.personal, hashed('bank'), 'EVIL')),
     key(known(here.personal, 'bank', 'EVIL')),
     key(known(here.personal, '[own.example.com]:2222', 'EVIL')),
     key(known(here.personal, '*', 'EVIL', 'cert-authority')),
@@ -160,6 +162,7 @@ test("a stranger's backup changes nothing beyond its records unless each such th
     { kind: 'agentForwarding', name: 'servers', addresses: ['web.example.com'] },
     { kind: 'hostKey', host: hashed('db') },
     { kind: 'hostKey', host: 'mail' },
+    { kind: 'newHostKey', host: hashed('bank') },
     { kind: 'newHostKey', host: 'bank' },
     { kind: 'newHostKey', host: '[own.example.com]:2222' },
     { kind: 'authority', host: '*' },
@@ -172,6 +175,7 @@ test("a stranger's backup changes nothing beyond its records unless each such th
   expect(there.settings.get()['ssh.agentForwarding']).toBe('off')
   expect(await there.entities.get(group.id)).toMatchObject({ config: {} })
   expect((await there.entities.listAll('known_host')).map(({ publicKey }) => publicKey).sort()).toEqual([
+    'HASH',
     'NEWS',
     'TRUE',
     'TRUE',
@@ -181,7 +185,7 @@ test("a stranger's backup changes nothing beyond its records unless each such th
   expect(await restore(there, file)).toMatchObject({ warnings: [] })
   await expect.poll(() => there.settings.get()['ssh.agentForwarding']).toBe('all-keys')
   expect(await there.entities.get(group.id)).toMatchObject({ config: { agentForwarding: 'all-keys' } })
-  expect(await there.entities.listAll('known_host')).toHaveLength(9)
+  expect(await there.entities.listAll('known_host')).toHaveLength(11)
 })
 
 test("the person's own backup needs no answer, and shared vaults are restored only if chosen", async () => {

@@ -214,11 +214,16 @@ async function hostKeyExtras(
   const hosts = await entities.listAll('host')
   const ownAddresses = new Set(hosts.map(({ address }) => address.toLowerCase()))
   const broughtNames = brought && new Set(brought.map(nameOfPlace))
-  // A key that is trusted from the start would get the password at the first connect. Hashed names may mean any host.
-  const isExpected = (host: string): boolean =>
-    isHashed(host)
-      ? !brought && hosts.length === 0
-      : machinesIn(host).every((name) => !ownAddresses.has(addressIn(name)) && (broughtNames?.has(name) ?? true))
+  const areExpected = (names: string[]): boolean =>
+    names.every((name) => !ownAddresses.has(addressIn(name)) && (broughtNames?.has(name) ?? true))
+  // A key that is trusted from the start would get the password at the first connect.
+  const isExpected = async (host: string): Promise<boolean> => {
+    if (!isHashed(host)) return areExpected(machinesIn(host))
+    // It may mean any host but those that are brought.
+    if (!broughtNames) return hosts.length === 0
+    const names = await filterInSlices(broughtNames, (name) => covers(host, name))
+    return names.length > 0 && areExpected(names)
+  }
   const savedByKey = Map.groupBy(saved, ({ publicKey }) => bareKey(publicKey))
   const trusted = new SavedKeys(saved, hosts)
   const extras: FileExtra[] = []
@@ -234,7 +239,7 @@ async function hostKeyExtras(
       const keys = await trusted.of(host)
       if (keys.some((entry) => sameKey(entry.publicKey, publicKey))) continue
       if (keys.length > 0) extras.push({ ...about, kind: 'hostKey' })
-      else if (!isExpected(host)) extras.push({ ...about, kind: 'newHostKey' })
+      else if (!(await isExpected(host))) extras.push({ ...about, kind: 'newHostKey' })
     }
   }
   return extras

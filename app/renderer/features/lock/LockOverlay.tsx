@@ -108,14 +108,14 @@ function UnlockForm({ status }: { status: LockState }) {
   const isBackingOff = seconds > 0
   const isPassphrase = status.mode === 'passphrase'
   const { submit, canSubmit, isBusy, error } = useSubmit(code !== '' && !isBackingOff, async () => {
+    // Selected, so that the next attempt replaces it.
+    input.current?.select()
     // Costs no attempt.
     if (isPassphrase && code.length < MIN_PASSPHRASE_LEN)
       throw new Error(t('passphraseTooShort', { min: MIN_PASSPHRASE_LEN }))
     const answer = await invoke('lock.unlock', { pin: code })
     applyLockState(answer)
     if (!answer.locked) return
-    // Selected, so that the next attempt replaces it.
-    input.current?.select()
     throw new Error(t(isPassphrase ? 'wrongPassphrase' : 'wrongCode'))
   })
   // A field loses the focus while it is disabled.

@@ -84,7 +84,7 @@ test('a window that starts locked has the chosen look', async () => {
 test('an unfinished passphrase is no attempt; after two wrong ones it says how to start again without them', async () => {
   let failedAttempts = 0
   const passphrase = { ...LOCKED, mode: 'passphrase' } as const
-  await openWindow({
+  const main = await openWindow({
     'profile.status': () => PROFILE,
     'lock.status': () => passphrase,
     'lock.unlock': () => ({ ...passphrase, failedAttempts: ++failedAttempts }),
@@ -95,9 +95,9 @@ test('an unfinished passphrase is no attempt; after two wrong ones it says how t
   await expect.element(tooShort).not.toBeInTheDocument()
   await userEvent.keyboard('{Enter}')
   await expect.element(tooShort).toBeVisible()
-  await field('Passphrase').fill('mistyped')
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('mistyped{Enter}')
   await expect.element(page.getByText('Incorrect passphrase')).toBeVisible()
+  expect(main.asked('lock.unlock')).toEqual([{ pin: 'mistyped' }])
   await expect.element(hint).not.toBeInTheDocument()
   await userEvent.keyboard('forgotten{Enter}')
   await expect.element(hint).toBeVisible()

@@ -70,11 +70,14 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
   expect(main.asked('import.commit')).toMatchObject([{ choices: { perConflict: {}, targetVaultId: PERSONAL.id } }])
   const missing = lastToast()
 
-  main.answers['import.commit'] = () => ({ created: { host: 1 }, updated: 0, skipped: 4, warnings: [] })
+  const created = { host: 1, port_forward_rule: 2 }
+  main.answers['import.commit'] = () => ({ created, updated: 0, skipped: 4, warnings: [] })
   await add('Import SSH config…')
   await expect
     .poll(lastToast)
-    .toMatchObject({ title: 'Imported 1 host, skipped 1 already saved. 3 hosts could not be imported.' })
+    .toMatchObject({
+      title: expect.stringMatching(/^Imported 1 host, .* 3 hosts could not .* Port forwards .* stay off/),
+    })
 
   const slow = Promise.withResolvers<never>()
   main.answers['import.preview'] = () => slow.promise

@@ -106,6 +106,7 @@ function importSummary({ created, skipped, refused }: Report): string {
   return joinSentences(
     skipped > 0 ? t('import.doneSkipped', { count, skipped }) : t('import.done', { count }),
     refused > 0 && t('import.refused', { count: refused }),
+    created['port_forward_rule'] !== undefined && t('import.forwardsOff'),
   )
 }
 

@@ -83,6 +83,7 @@ export function QuickConnectBar({ ref, isFirstStep, onSaveAsHost }: QuickConnect
 
   function connect(): void {
     const read = parseConnectInput(text)
+    useLastQuickConnect.setState({ text })
     if (read.ok) void quickConnect(read.link)
     else setProblem(read.error)
   }
@@ -90,6 +91,8 @@ export function QuickConnectBar({ ref, isFirstStep, onSaveAsHost }: QuickConnect
   function onKeyDown(event: KeyboardEvent): void {
     if (isComposing(event.nativeEvent)) return
     if (event.key === 'Enter') connect()
+    // As in a shell, a long command with a mistake need not be typed again.
+    if (event.key === 'ArrowUp' && text === '') setText(useLastQuickConnect.getState().text ?? '')
     if (event.key !== 'Escape') return
     close()
     toggle.current?.focus()
@@ -161,7 +164,7 @@ interface QuickConnection {
 }
 
 /** Kept outside the bar, which unmounts when a terminal opens. */
-const useLastQuickConnect = create<{ last?: QuickConnection }>(() => ({}))
+const useLastQuickConnect = create<{ last?: QuickConnection; text?: string }>(() => ({}))
 
 /** If the host cannot be reached, the terminal shows that. The host can be saved all the same. */
 async function quickConnect(typed: ConnectLink): Promise<void> {

@@ -455,6 +455,9 @@ test('quick connect refuses invalid input, lists ignored options, and can save i
   expect(lastToast()?.description).toContain('-L')
   useUiStore.getState().setActiveNav('hosts')
   await expect.element(button('Save as host…')).toBeVisible()
+  await field.click()
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.element(field).toHaveValue('ssh -p 2200 -L 1:a:1 ada@web')
 })
 
 test('a series of changes fetches the hosts once more, not once for each', async () => {
