@@ -18,11 +18,12 @@ export interface KeyCallbacks {
   log(level: LogLevel, message: string): void
 }
 
-/** The public key, if it is known without the passphrase. */
-export function publicHalfOf({ privateKey, publicKey }: KeyMaterial): Buffer | undefined {
-  // A .pub file may be left over from an earlier key.
-  const revealed = privateKey ? readKeyFile(privateKey).blob : undefined
-  return revealed ?? (publicKey ? blobIn(publicKey) : undefined)
+/** The public key, if it is known without opening the private one. */
+export function publicHalfOf({ privateKey, publicKey, passphrase }: KeyMaterial): Buffer | undefined {
+  const file = privateKey ? readKeyFile(privateKey) : undefined
+  // A .pub file may be left over from an earlier key, so it counts only for a key that is locked.
+  const isLocked = !file || (file.isEncrypted && passphrase === undefined)
+  return file?.blob ?? (isLocked && publicKey ? blobIn(publicKey) : undefined)
 }
 
 const blobIn = (line: string): Buffer => Buffer.from(line.trim().split(/\s+/)[1] ?? '', 'base64')

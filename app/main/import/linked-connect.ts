@@ -16,6 +16,7 @@ import { UserConfigFile } from './config-file.ts'
 const DEFAULT_IDENTITIES = ['rsa', 'ecdsa', 'ecdsa_sk', 'ed25519', 'ed25519_sk'].map((type) => `~/.ssh/id_${type}`)
 /** Where a command is pasted from says "key.pem", and means the folder that it was downloaded to. */
 const KEY_FOLDERS = ['~', '~/.ssh', '~/Downloads']
+
 const logger = createLogger('ssh-config-link')
 
 /** Connection options from the file that no record can hold. */

@@ -1,9 +1,12 @@
 import type { Vault } from '#core-model/records/entities'
+import { createLogger } from '#core-model/logger'
 import { isSharedVault } from '#core-model/records/approvals'
-import type { SessionDeps } from './ports.ts'
+import type { LinkedConnect, SessionDeps } from './ports.ts'
 import { type BuiltSpec, setAgent } from './spec.ts'
 import type { ResolvedTarget } from './target.ts'
 import { findVault } from './vaults.ts'
+
+const logger = createLogger('session-services:connections')
 
 type Ports = Pick<SessionDeps, 'typedConnect' | 'agentPath'>
 
@@ -25,7 +28,11 @@ export async function addUsualLogin(
     if (!isSaved || isConfigured || isSharedVault(findVault(vaults, vaultId))) continue
     // An imported host has kept the name that the person's ssh config knows it by.
     const place = { address: endpoint.host, port: endpoint.port, username: auth.username, configName: label }
-    const { keys = [], ...login } = await ports.typedConnect(place)
+    // A saved host can be logged in to without that file.
+    const { keys = [], ...login } = await ports.typedConnect(place).catch((error: unknown): LinkedConnect => {
+      logger.warn('the ssh config could not be read', { error })
+      return {}
+    })
     const own = auth.keys ?? []
     // A key that was chosen for the host is to be the only one, but the agent may spare its passphrase.
     const isEnough = own.length > 0 && keys.every(({ isUsual }) => isUsual)

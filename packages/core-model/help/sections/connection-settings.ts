@@ -24,7 +24,7 @@ export const settingsSsh = section(
     },
     'settings.ssh.agentForwarding': {
       summary:
-        "Lets a server use your keys to log in to other servers; this is the value for hosts that set none. “Auth key” offers only the key that logged you in, and nothing after a login with a password or a key of this computer's SSH agent. “All keys” offers the keys of the host and its jump hosts, leaving out security keys and encrypted keys whose passphrase is neither saved nor remembered. For terminals only, never for SFTP or port forwards.",
+        'Lets a server use your keys to log in to other servers; this is the value for hosts that set none. “Auth key” offers only the key that logged you in, and nothing after a login with a password. “All keys” offers the keys of the host and its jump hosts, leaving out security keys and encrypted keys whose passphrase is neither saved nor remembered. For terminals only, never for SFTP or port forwards.',
       default: 'Off.',
       caution:
         'While you are connected, anyone with administrator rights on the server can log in elsewhere as you. Leave it off here, and turn it on for the hosts you trust.',
@@ -32,7 +32,7 @@ export const settingsSsh = section(
     },
     'settings.ssh.systemAgent': {
       summary:
-        "Offers the keys of the agent chosen under “SSH agent” to every saved host, after the host's own key and password. Addresses and commands that you type always use it, and so do your own hosts without a key or password, as with ssh. The keys stay in the agent, which is only asked to sign; nothing happens while it is not running. Kept on this computer, not synced.",
+        "Offers the keys of the agent chosen under “SSH agent” to every saved host, after the host's own key and password. Addresses and commands that you type always use it, and so do your own hosts that have no key, or for which ~/.ssh/config names one, as with ssh. The keys stay in the agent, which is only asked to sign; nothing happens while it is not running. Kept on this computer, not synced.",
       default: 'Off.',
       caution:
         'Each key offered counts as a login attempt, so a server that takes only keys can refuse you when the agent holds many.',
@@ -63,7 +63,7 @@ export const settingsSsh = section(
     },
     'settings.ssh.configLink': {
       summary:
-        "Shows every host of your OpenSSH config file in the folder “SSH config”, which follows changes to the file within seconds. Editing such a host writes the change back line by line, leaving comments, order and other directives as they were. Connecting uses ProxyCommand, ProxyJump, IdentityFile, CertificateFile, IdentitiesOnly, User, Port, ForwardAgent, the forwards and ServerAliveInterval; a host's details list the rest. Hosts from included files are shown and never changed. The folder stays on this computer and is not synced.",
+        "Shows every host of your OpenSSH config file in the folder “SSH config”, which follows changes to the file within seconds. Editing such a host writes the change back line by line, leaving comments, order and other directives as they were. Connecting uses ProxyCommand, ProxyJump, IdentityFile, CertificateFile, IdentitiesOnly, IdentityAgent, User, Port, ForwardAgent, the forwards and ServerAliveInterval; a host's details list the rest. Hosts from included files are shown and never changed. The folder stays on this computer and is not synced.",
       default: 'Off.',
       caution:
         'A ProxyCommand runs a program on this computer at each connection, as it does with ssh. Your edits are written to the real ~/.ssh/config.',

@@ -103,7 +103,7 @@ export const hostConnection = {
   'host.agentForwarding': {
     label: 'Agent forwarding',
     summary:
-      "Lets the server use your keys to log in to other servers. It can ask for signatures, but never read the keys. “Auth key” offers only the key that logged you in, and nothing after a login with a password or a key of your computer's SSH agent. “All keys” offers the keys of this host and its jump hosts, leaving out security keys and encrypted keys whose passphrase is neither saved nor remembered. For terminals only, never for SFTP or port forwards.",
+      'Lets the server use your keys to log in to other servers. It can ask for signatures, but never read the keys. “Auth key” offers only the key that logged you in, and nothing after a login with a password. “All keys” offers the keys of this host and its jump hosts, leaving out security keys and encrypted keys whose passphrase is neither saved nor remembered. For terminals only, never for SFTP or port forwards.',
     default: 'Off (Settings › Connections & SSH).',
     caution:
       'While you are connected, anyone with administrator rights on that server can log in elsewhere as you with the forwarded keys.',

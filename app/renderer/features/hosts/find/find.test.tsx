@@ -73,11 +73,9 @@ test('an ssh_config is imported without duplicates, and its toast leads to the m
   const created = { host: 1, port_forward_rule: 2 }
   main.answers['import.commit'] = () => ({ created, updated: 0, skipped: 4, warnings: [] })
   await add('Import SSH config…')
-  await expect
-    .poll(lastToast)
-    .toMatchObject({
-      title: expect.stringMatching(/^Imported 1 host, .* 3 hosts could not .* Port forwards .* stay off/),
-    })
+  await expect.poll(lastToast).toMatchObject({
+    title: expect.stringMatching(/^Imported 1 host, .* 3 hosts could not .* Port forwards .* stay off/),
+  })
 
   const slow = Promise.withResolvers<never>()
   main.answers['import.preview'] = () => slow.promise
