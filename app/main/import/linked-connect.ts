@@ -59,10 +59,9 @@ export async function readKeyFiles(paths: readonly string[], home: string): Prom
   return keys
 }
 
-async function loginOf(
-  { alias, address, user, port, identityFiles, certificateFiles, identityAgent, identitiesOnly }: LinkedHost,
-  home: string,
-): Promise<Pick<LinkedConnect, 'keys' | 'identitiesOnly' | 'agentPath'>> {
+async function loginOf(host: LinkedHost, home: string): Promise<LinkedConnect> {
+  const { alias, address, user, port, identityFiles, certificateFiles, identityAgent } = host
+  const { identitiesOnly, legacyAlgorithms } = host
   const expand = (path: string) => expandPath(path, alias, { user, host: address, port })
   const areNamed = identityFiles.length > 0
   const certificates = certificateFiles.map(expand)
@@ -74,7 +73,8 @@ async function loginOf(
     // A passphrase is asked for only once the server has accepted the key.
     else if (key && (key.publicKey || !/ENCRYPTED/.test(key.privateKey))) keys.push({ ...key, isUsual: true })
   }
-  return { keys, identitiesOnly, agentPath: identityAgent && agentPathOf(expand(identityAgent), home) }
+  const agentPath = identityAgent && agentPathOf(expand(identityAgent), home)
+  return { keys, identitiesOnly, agentPath, legacyAlgorithms }
 }
 
 /** Null if no agent is to be asked. */

@@ -54,6 +54,8 @@ interface HostValues {
   identitiesOnly?: boolean
   /** A socket, "none", or a variable that names a socket. */
   identityAgent?: string
+  /** An algorithm is allowed that only old servers need. */
+  legacyAlgorithms?: boolean
   proxyJump?: string
   proxyCommand?: string
   forwardAgent?: boolean
@@ -76,6 +78,10 @@ const HOST_KEY_KEYWORDS = new Set([
   'hashknownhosts',
   'checkhostip',
 ])
+
+const ALGORITHM_KEYWORDS = /^(?:kexalgorithms|hostkeyalgorithms|pubkeyaccepted(?:algorithms|keytypes)|ciphers|macs)$/
+/** In a list that does not remove them. */
+const OLD_ALGORITHM = /^(?!-).*(?:ssh-rsa|ssh-dss|sha1|md5|-cbc)(?![\w-])/
 
 /** The keywords for which only the first line applies. Returns the values, or the reason why the line is not used. */
 const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Partial<HostValues> | Reason>([
@@ -161,6 +167,8 @@ function resolveHost(
     } else if (keyword === 'certificatefile') {
       const path = unlessNone(args[0])
       if (path) values.certificateFiles.push(path)
+    } else if (ALGORITHM_KEYWORDS.test(keyword) && OLD_ALGORITHM.test(args[0] ?? '')) {
+      values.legacyAlgorithms = true
     } else if (isForward(directive)) {
       if (!isOwn) return 'pattern-forward'
       const forward = parseForward(directive)

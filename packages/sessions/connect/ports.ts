@@ -70,6 +70,7 @@ export interface LinkedConnect {
   identitiesOnly?: boolean
   /** Instead of the agent in the settings. Null for none. */
   agentPath?: string | null
+  legacyAlgorithms?: boolean
 }
 
 /** A name or address, and whoever logs in if that is known. */

@@ -7,7 +7,15 @@ import { type ConnectContext, hostResolver } from '#core-model/hosts/resolve-hos
 import { defaultSettings, type Settings } from '#core-model/settings/settings'
 import { ConnectSpec } from '#rpc/types'
 import { certificateFor, hostIn, keyIn } from '../../../test/profile/records.ts'
-import { applyLinked, type BuildOptions, buildConnectSpec, hostKeyAliasOf, isSameRoute, planOf } from './spec.ts'
+import {
+  allowLegacy,
+  applyLinked,
+  type BuildOptions,
+  buildConnectSpec,
+  hostKeyAliasOf,
+  isSameRoute,
+  planOf,
+} from './spec.ts'
 import { expandConnectContext, quickConnectContext } from './target.ts'
 
 const NOW = 1000
@@ -84,6 +92,12 @@ test("a team's policy can forbid old algorithms, whatever the host's settings sa
   const policy: EffectivePolicy = { [key]: { key, locked: { value: false, teams: ['team'] } } }
   const legacyUnder = (given: Given) => build({ legacyAlgorithms: true }, given).hops[0]!.algorithms!.legacy
   expect([legacyUnder({}), legacyUnder({ policy })]).toEqual([true, false])
+  const configuredUnder = (given: Given) => {
+    const route = built({}, given)
+    allowLegacy(route, 0, { legacyAlgorithms: true })
+    return route.spec.hops[0]!.algorithms!.legacy
+  }
+  expect([configuredUnder({}), configuredUnder({ policy })]).toEqual([true, false])
 })
 
 test('a forwarded agent has no CA keys, no hardware keys, and no keys that need a passphrase', () => {

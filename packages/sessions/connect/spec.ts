@@ -33,6 +33,8 @@ export interface HopMeta extends ConnectTarget, ConnectLeg {
   expiredKey?: string | undefined
   /** The person's ssh config has said how to log in. */
   isConfigured?: boolean
+  /** A team's policy forbids old algorithms. */
+  forbidsLegacy?: boolean
   /** The fingerprints of the host keys that were known when the connect began. */
   knownKeys?: ReadonlySet<string>
 }
@@ -78,7 +80,8 @@ export function buildConnectSpec(
     agentForward: agentForward(build),
     verbose: true,
   }
-  return { spec, hops: hops.map((hop) => ({ ...hop, expiredKey: expiredKeyOf(hop, context, now) })) }
+  const forbidsLegacy = effective(build.policy, 'ssh.legacyAlgorithms', { value: true, set: true })?.value === false
+  return { spec, hops: hops.map((hop) => ({ ...hop, expiredKey: expiredKeyOf(hop, context, now), forbidsLegacy })) }
 }
 
 /** Adds the settings that the person's ssh config has for a hop. `agentPath` is the agent of those that it has none for. */
@@ -88,6 +91,12 @@ export function applyLinked(spec: ConnectSpec, index: number, linked: LinkedConn
   setAgent(auth, linked, agentPath)
   auth.username ||= linked.defaultUsername ?? ''
   if (index === 0 && !spec.proxy) spec.proxyCommand = linked.proxyCommand
+}
+
+/** Lets a hop use the old algorithms that the person's ssh config allows for it. */
+export function allowLegacy({ spec, hops }: BuiltSpec, index: number, { legacyAlgorithms }: LinkedConnect): void {
+  const hop = spec.hops[index]!
+  if (legacyAlgorithms && !hops[index]!.forbidsLegacy) hop.algorithms = { ...hop.algorithms, legacy: true }
 }
 
 export function setAgent(auth: AuthSpec, { agentPath, identitiesOnly }: LinkedConnect, usualPath?: string): void {

@@ -1,7 +1,15 @@
 import { faultError } from '#core-model/connect/connect-fault'
 import type { QuickTarget, SessionProtocol } from '#core-model/connect/session-request'
 import type { SessionDeps } from './ports.ts'
-import { applyLinked, type BuildOptions, type BuiltSpec, buildConnectSpec, isSameRoute, telnetSpec } from './spec.ts'
+import {
+  allowLegacy,
+  applyLinked,
+  type BuildOptions,
+  type BuiltSpec,
+  buildConnectSpec,
+  isSameRoute,
+  telnetSpec,
+} from './spec.ts'
 import { type RemoteTarget, type ResolvedTarget, resolveTarget } from './target.ts'
 
 /** None of these decides where a connection leads. */
@@ -47,16 +55,20 @@ export async function leadsLike(deps: RoutePorts, hostId: string, target: Remote
  */
 export async function addLinked(
   deps: Pick<SessionDeps, 'linkedConnect' | 'typedConnect' | 'readKeyFiles' | 'agentPath'>,
-  { spec, hops }: BuiltSpec,
+  built: BuiltSpec,
   quick?: QuickTarget,
 ): Promise<void> {
+  const { spec, hops } = built
   const typed = quick ? [...(quick.jump ?? []).filter((hop) => !hop.hostId), quick] : []
   for (const [index, { hostId }] of hops.entries()) {
     const hop = hostId === null ? typed.shift() : undefined
     if (hop) Object.assign(spec.hops[index]!.auth, { useSystemAgent: true, agentPath: deps.agentPath?.() })
     const savedId = hostId ?? hop?.hostId
     const linked = savedId ? await deps.linkedConnect(savedId) : hop && (await deps.typedConnect(hop))
-    if (linked) applyLinked(spec, index, linked, deps.agentPath?.())
+    if (linked) {
+      applyLinked(spec, index, linked, deps.agentPath?.())
+      allowLegacy(built, index, linked)
+    }
     hops[index]!.isConfigured = !!linked
     if (hop?.viaProxy && index === 0 && !spec.proxy && !spec.proxyCommand) {
       const fault = { kind: 'CHAIN_MISSING', host: hops.at(-1)!.label }

@@ -122,6 +122,22 @@ test.each(Object.entries(LOGINS))('an ssh config with %s leads to the same offer
     expect(await offersOf(() => pool.open(target).catch(() => {}))).toEqual(bySsh)
 })
 
+test('the ssh config can allow old algorithms for a host', async () => {
+  const kex = 'diffie-hellman-group14-sha1'
+  const old = await startSshServer({ sharedWith: server, config: [`KexAlgorithms ${kex}`] })
+  onTestFinished(() => old.stop())
+  const { pool, addHost, save } = await start(
+    agents.right,
+    undefined,
+    `Host shop\n HostName 127.0.0.1\n KexAlgorithms +${kex}\n`,
+  )
+  const host = await addHost(old)
+  await expect(pool.open({ hostId: host.id })).rejects.toThrow()
+  await save({ ...host, label: 'shop' })
+  await pool.open({ hostId: host.id })
+  await pool.open({ quick: { username: old.username, address: old.host, port: old.port, configName: 'shop' } })
+})
+
 asRoot('a host that others can change, or that accepts its password, gets no key unasked', async () => {
   const { pool, addHost, team, prompts } = await start(agents.right, 'id_ed25519')
   const before = server.log().length

@@ -2,7 +2,7 @@ import type { Vault } from '#core-model/records/entities'
 import { createLogger } from '#core-model/logger'
 import { isSharedVault } from '#core-model/records/approvals'
 import type { LinkedConnect, SessionDeps } from './ports.ts'
-import { type BuiltSpec, setAgent } from './spec.ts'
+import { allowLegacy, type BuiltSpec, setAgent } from './spec.ts'
 import type { ResolvedTarget } from './target.ts'
 import { findVault } from './vaults.ts'
 
@@ -17,10 +17,11 @@ type Ports = Pick<SessionDeps, 'typedConnect' | 'agentPath'>
  */
 export async function addUsualLogin(
   ports: Ports,
-  { spec, hops }: BuiltSpec,
+  built: BuiltSpec,
   { host }: ResolvedTarget,
   vaults: readonly Vault[],
 ): Promise<void> {
+  const { spec, hops } = built
   for (const [index, { label, hostId, vaultId, isConfigured }] of hops.entries()) {
     const { auth, endpoint } = spec.hops[index]!
     // An address that was typed has them already.
@@ -40,5 +41,6 @@ export async function addUsualLogin(
     if (own.length === 0) auth.keys = keys
     else if (!isEnough) auth.keys = [...own, ...keys.map((key) => ({ ...key, isUsual: true }))]
     setAgent(auth, { ...login, identitiesOnly }, ports.agentPath?.())
+    allowLegacy(built, index, login)
   }
 }
