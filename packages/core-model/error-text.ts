@@ -258,6 +258,8 @@ export const ERROR_TEXT = {
   SSH_CONFIG_gone: 'No Host block names {{alias}}',
   SSH_CONFIG_lostLink: '{{path}} is a link to a file that does not exist',
   SSH_CONFIG_notText: '{{path}} is not UTF-8 text, and writing it would damage it',
+  SSH_CONFIG_renamed:
+    '{{alias}} would connect differently, since other lines depend on the name. Rename it in ~/.ssh/config.',
   SSH_CONFIG_taken: 'A Host block already names {{alias}}',
   SSH_CONFIG_value: '“{{value}}” cannot be written to ~/.ssh/config',
   SSO_PROVIDER_ERROR: 'The identity provider did not complete the sign-in',

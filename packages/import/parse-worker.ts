@@ -5,7 +5,7 @@ import type { ImportDraft, ImportKind } from '#core-model/records/import-records
 import type { ImportInput } from '#services/context'
 import { parseImport } from './parse.ts'
 import { applyChanges, type Change } from './ssh-config/edit.ts'
-import { type ParsedConfig, parseLinkedConfig } from './ssh-config/linked.ts'
+import { connectionOf, type ParsedConfig, parseLinkedConfig } from './ssh-config/linked.ts'
 
 /** A list in JSON, some hundred elements in each text: to take over all at once would hold up the event loop. */
 export type Parts = string[]
@@ -15,13 +15,13 @@ type InParts<Result> = { [Name in keyof Result]: Result[Name] extends unknown[] 
 export interface ParseJobs {
   import: InParts<ImportDraft>
   link: Omit<ParsedConfig, 'hosts'> & { hosts: Parts }
-  edit: ReturnType<typeof applyChanges>
+  edit: Awaited<ReturnType<typeof applyChanges>>
 }
 
 export type ParseRequest =
   | { job: 'import'; kind: ImportKind; input: Omit<ImportInput, 'glob'>; hasGlob: boolean }
   | { job: 'link'; path: string }
-  | { job: 'edit'; text: string; changes: readonly Change[] }
+  | { job: 'edit'; path: string; text: string; changes: readonly Change[] }
 
 export type ParseMessage<Job extends keyof ParseJobs> =
   | { id: number; question: 'read' | 'glob'; text: string }
@@ -57,7 +57,14 @@ const read = (path: string) => ask<string | null>('read', path)
 const glob = (pattern: string) => ask<string[]>('glob', pattern)
 
 async function parse(request: ParseRequest): Promise<ParseJobs[keyof ParseJobs]> {
-  if (request.job === 'edit') return applyChanges(request.text, request.changes)
+  if (request.job === 'edit') {
+    const { path: main, text: original, changes } = request
+    return applyChanges(original, changes, async (text, name) => {
+      const reader = { read: async (path: string) => (path === main ? text : read(path)), glob }
+      const { hosts } = await parseLinkedConfig(main, reader, [name])
+      return connectionOf(hosts[0]!)
+    })
+  }
   if (request.job === 'link') {
     const { hosts, ...config } = await parseLinkedConfig(request.path, { read, glob })
     checkSize(hosts)

@@ -44,7 +44,7 @@ export class UserConfigFile implements ConfigReader {
   async edit(changes: Change[], context: ProfileContext): Promise<AnyError | undefined> {
     const bytes = (await this.#readMain()) ?? Buffer.alloc(0)
     const original = bytes.toString()
-    const { text, refusal } = await editLinkedConfig(original, changes)
+    const { text, refusal } = await editLinkedConfig(this.path, original, changes, this)
     if (text === original) return refusal
     if (!isUtf8(bytes)) return errorWithText('SSH_CONFIG_notText', { path: this.path })
     // Applying thousands of changes takes seconds, and the person may have saved the file meanwhile.

@@ -107,6 +107,53 @@ Host * !gate\n ProxyJump gate\n`
   ])
 })
 
+test('a renamed host leads where it led before, for ssh, too, whichever patterns fit its old and its new name', async () => {
+  const config = `Host south-gw
+  HostName 198.51.100.1
+Host south-* !south-gw
+  ProxyJump south-gw
+  User ops
+Host e-db e-sql
+  HostName 192.168.1.20
+Host e-gw
+  HostName 192.0.2.1
+Host e-* !e-gw
+  ProxyJump e-gw
+  KexAlgorithms +diffie-hellman-group14-sha1
+Host e-*
+  User admin
+  IdentityFile ~/.ssh/east
+Include more
+`
+  const more = 'Host e-db\n Port 2222\n IdentityFile ~/.ssh/db\nHost x-*\n ProxyCommand nc'
+  const { path, state, host, edit, text } = await link({ config, more })
+  // An Include is read from the real home folder, unless it has a whole path.
+  const meaning = (alias: string) => ({ ...askSsh(path, alias), host: undefined })
+  const [before, others] = [meaning('e-sql'), ['e-db', 'e-gw', 'south-gw'].map(meaning)]
+  for (const [name, next] of [
+    ['e-sql', 'sql-east'],
+    ['sql-east', 'south-sql'],
+    ['south-sql', 'e-sql2'],
+  ] as const) {
+    await edit(name, { label: next })
+    expect((await state()).error).toBeNull()
+    expect(meaning(next), next).toEqual(before)
+    const { config: saved } = (await host(next))!
+    expect(saved).toMatchObject({ username: 'admin', hostChain: [(await host('e-gw'))!.id] })
+  }
+  expect(['e-db', 'e-gw', 'south-gw'].map(meaning)).toEqual(others)
+
+  // An included file cannot be changed here, so the host's own block says what came from there.
+  const { config: database } = (await host('e-db'))!
+  expect(database).toMatchObject({ sshPort: 2222 })
+  await edit('e-db', { label: 'w-db' })
+  expect([(await state()).error, (await host('w-db'))?.config]).toEqual([null, database])
+  expect(text()).toContain('IdentityFile ~/.ssh/db')
+  await edit('e-gw', { label: 'x-gw' })
+  expect((await state()).error).toContain('x-gw would connect differently')
+  expect(await host('e-gw')).toBeDefined()
+})
+
 test('a new file that matches an Include is read', async () => {
   const { main, write, host } = await link({ config: 'Include conf.d/* later', 'conf.d/a': 'Host a' })
   await main.until('sshConfig.changed', ({ hosts }) => hosts.length === 1)

@@ -23,6 +23,8 @@ const jump = z.boolean().optional()
 
 const HostkeyPrompt = HostkeyVerifyParams.extend({
   canReplace: z.boolean(),
+  /** Other saved hosts have the address, too. The machine has presented the key of one of them, or an unknown one. */
+  sameAddress: z.enum(['their-key', 'new-key']).optional(),
   jump,
   progressId: ProgressId,
   jobId: JobId,
@@ -83,10 +85,12 @@ const PromptPayloadSchemas = {
 
 const Accept = z.strictObject({ accept: z.boolean() })
 const replace = z.boolean().optional()
+/** The host is another machine than the others with its address, and each keeps its own key. */
+const isOther = z.boolean().optional()
 
 export const PromptResponseSchemas = {
-  'hostkey-new': Accept.extend({ replace, once: z.boolean().optional() }),
-  'hostkey-changed': Accept.extend({ replace }),
+  'hostkey-new': Accept.extend({ replace, isOther, once: z.boolean().optional() }),
+  'hostkey-changed': Accept.extend({ replace, isOther }),
   auth: z.union([
     z.strictObject({
       answers: z.array(z.string()),

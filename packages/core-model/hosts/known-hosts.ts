@@ -110,10 +110,17 @@ export const knownHostBehind = (way: readonly string[], name: string): string =>
 export const knownProxyFor = ({ type, host, port }: Pick<ProxySpec, 'type' | 'host' | 'port'>): string =>
   `${type}://${bracketAddress(host)}:${port}`.toLowerCase()
 
-/** The machines on the way, and the name of the last one without them. */
-export function splitKnownHost(hostPattern: string): { way: string[]; name: string } {
+const OWNER = 'host:'
+
+/** The host field for a saved host that is another machine than the others with its address. No other one has its key. */
+export const knownHostOf = (hostId: string, alias: string): string => knownHostBehind([OWNER + hostId], alias)
+
+/** The machines on the way, and the name of the last one without them. `hostId` is the only host that has the key. */
+export function splitKnownHost(hostPattern: string): { way: string[]; name: string; hostId?: string } {
   const way = hostPattern.split(WAY_MARK)
-  return { name: way.pop()!, way }
+  const name = way.pop()!
+  const hostId = way[0]?.startsWith(OWNER) ? way.shift()!.slice(OWNER.length) : undefined
+  return { name, way, ...(hostId && { hostId }) }
 }
 
 /** Whether an entry may say something about a machine, whichever way leads there. */
@@ -122,8 +129,8 @@ export function isKnownHostAt(hostPattern: string, host: string, port: number): 
 }
 
 function isBehindOthers(hostPattern: string, host: string, port: number): boolean {
-  const { way, name } = splitKnownHost(hostPattern.toLowerCase())
-  return way.length > 0 && name === knownHostPatternFor(host.toLowerCase(), port)
+  const { name } = splitKnownHost(hostPattern.toLowerCase())
+  return hostPattern.includes(WAY_MARK) && name === knownHostPatternFor(host.toLowerCase(), port)
 }
 
 /** Checks a hashed name in the format "|1|salt|hash". */

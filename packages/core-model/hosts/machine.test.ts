@@ -5,8 +5,10 @@ const machine = (groups: string, fields: Partial<Machine> = {}): Machine => ({
   port: 22,
   ownPort: undefined,
   username: undefined,
+  password: undefined,
   way: 'gate',
   groups: groups.split('/').filter(Boolean),
+  isPublic: false,
   ...fields,
 })
 const [ann, bob, other] = [{ username: 'ann' }, { username: 'bob' }, { way: 'other gate' }]
@@ -18,14 +20,9 @@ test.each<[string, inFile: Machine[], saved: Machine[], pairs: (number | undefin
   ['none of another group with another user', [machine('South', ann)], [machine('North', bob)], [undefined]],
   ['none behind another jump host', [machine('')], [machine('', other)], [undefined]],
   ['one that is behind another jump host by now', [machine('')], [machine('', { ...other, isWayInFile: true })], [0]],
-  [
-    'no gateway with another user',
-    [machine('', { ...ann, isDoubtfulGate: true })],
-    [machine('South', bob)],
-    [undefined],
-  ],
+  ['no gateway with another user', [machine('', { ...ann, isGate: true })], [machine('South', bob)], [undefined]],
   ['none on another port', [machine('North')], [machine('North', { port: 2222, ownPort: 2222 })], [undefined]],
-  ['one whose user and way the file does not have', [machine('', { way: '' })], [machine('Web', ann)], [0]],
+  ['one whose user and way the file does not have', [machine('', { way: null })], [machine('Web', ann)], [0]],
   ['of several, the one in the same group', [machine('South')], [machine('North'), machine('South')], [1]],
   [
     'of several, the one further inside the group',

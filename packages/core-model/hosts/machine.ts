@@ -12,14 +12,17 @@ export interface Machine {
   /** Undefined if it has the port of its group, which changes when it is sorted into another one. */
   ownPort: number | undefined
   username: string | undefined
+  password: string | undefined
   /** The machines on the way there, as text. Empty if there are none, null if nobody knows. */
   way: string | null
   /** The names of its groups, from the innermost to the outermost. */
   groups: readonly string[]
+  /** Its address leads to the same machine from everywhere. */
+  isPublic: boolean
   /** The file has jump hosts of this saved host, so it is about the same network. */
   isWayInFile?: boolean
-  /** Other hosts of the file are reached through this one, whose address other networks have too. */
-  isDoubtfulGate?: boolean
+  /** Other hosts of the file are reached through this one. */
+  isGate?: boolean
 }
 
 export interface HostLibrary {
@@ -38,8 +41,10 @@ export function machineOf(host: Host, { hosts, groups, resolve }: HostLibrary): 
     ownPort: host.config[port],
     // Each member has a login of their own there.
     username: (source.kind !== 'personal' && username) || undefined,
+    password: resolved.effectivePassword.value || undefined,
     way: wayText(hops, proxy, resolve),
     groups: groupsAbove(host, groups),
+    isPublic: isPublic(host),
   }
 }
 
@@ -50,23 +55,37 @@ export const isPublic = ({ address }: Pick<Host, 'address'>): boolean =>
   /[.:]/.test(address) && !isPrivateHost(bracketAddress(address.trim()))
 
 /**
- * Each makes a saved host the one that a file means, if no other has it. A file has this month's users and jump hosts, and
- * hosts may have been sorted into other groups since. What it does not say contradicts nothing.
+ * Whether a saved host is where the file has it: in the group that it names, else in the same network. Elsewhere, the same
+ * name and address may be another customer's.
+ */
+export function isInPlace(inFile: Machine, saved: Machine): boolean {
+  const isSameUser = inFile.username === saved.username
+  if (inFile.groups.length > 0) {
+    const isSameAccount = isSameUser || !inFile.username || !saved.username
+    return inFile.groups.every((name) => saved.groups.includes(name)) || (saved.isPublic && isSameAccount)
+  }
+  // A wrong gateway would get the logins of another customer's.
+  if (inFile.isGate && !inFile.isPublic && !isSameUser) return false
+  return hasSameWay(inFile, saved) || saved.isWayInFile === true
+}
+
+/** What a file does not say contradicts nothing. */
+const hasSameWay = ({ way }: Machine, saved: Machine): boolean =>
+  way === null || saved.way === null || way === saved.way
+
+const hasSameLogin = ({ username, password }: Machine, saved: Machine): boolean =>
+  username === saved.username && (password === undefined || password === saved.password)
+
+/**
+ * A saved host is the one that a file means if no other is as likely. It may have got another login or jump host since, and
+ * if nothing has changed, it may have been sorted into another group.
  */
 const SIGNS: readonly ((inFile: Machine, saved: Machine) => boolean)[] = [
-  // It lies in the group that the file names.
-  ({ groups }, saved) => groups.length > 0 && groups.every((name) => saved.groups.includes(name)),
-  // It has the same login and the same way there.
-  ({ username, way }, saved) => username === saved.username && way === saved.way,
-  // It has no other ones. A gateway needs more: a wrong one would get the logins of another customer's.
-  ({ username, way, isDoubtfulGate }, saved) =>
-    !isDoubtfulGate && (!username || !saved.username || username === saved.username) && isOnWay(way, saved),
-  // The file names no group, and is about the same network.
-  ({ groups, way, isDoubtfulGate }, saved) =>
-    !isDoubtfulGate && groups.length === 0 && (isOnWay(way, saved) || saved.isWayInFile === true),
+  (inFile, saved) => isInPlace(inFile, saved) && hasSameWay(inFile, saved) && hasSameLogin(inFile, saved),
+  (inFile, saved) => isInPlace(inFile, saved) && hasSameWay(inFile, saved),
+  isInPlace,
+  (inFile, saved) => hasSameWay(inFile, saved) && hasSameLogin(inFile, saved),
 ]
-
-const isOnWay = (way: Machine['way'], saved: Machine): boolean => !way || saved.way === null || way === saved.way
 
 /**
  * Finds the hosts of a file among the saved ones, all of one name and address. In doubt it finds none: a wrong one would
@@ -77,24 +96,30 @@ export function pairMachines<InFile extends Machine, Saved extends Machine>(
   saved: readonly Saved[],
 ): Map<InFile, Saved> {
   const pairs = new Map<InFile, Saved>()
-  const keyOf = ({ port, username, way, groups }: Machine) => JSON.stringify([port, username, way, groups])
-  const equal = Map.groupBy(saved, keyOf)
-  for (const host of inFile) {
-    const same = equal.get(keyOf(host))?.shift()
-    if (same) pairs.set(host, same)
+  const texts = new Map<Machine, string>([...inFile, ...saved].map((machine) => [machine, textOf(machine)]))
+  /** That of all of them, if nothing tells them apart. */
+  const commonText = (machines: readonly Machine[]) => {
+    const text = texts.get(machines[0]!)
+    return machines.every((machine) => texts.get(machine) === text) ? text : undefined
   }
   for (const isIt of SIGNS) {
     const taken = new Set(pairs.values())
     const free = saved.filter((host) => !taken.has(host))
     const open = inFile.filter((host) => !pairs.has(host))
-    const claims = Map.groupBy(open, (host) => {
-      const found = free.filter((other) => hasSamePort(host, other) && isIt(host, other))
-      return found.length === 1 ? found[0] : undefined
-    })
-    for (const [found, hosts] of claims) if (found && hosts.length === 1) pairs.set(hosts[0]!, found)
+    const claims = Map.groupBy(open, (host) =>
+      commonText(free.filter((other) => hasSamePort(host, other) && isIt(host, other))),
+    )
+    for (const [text, hosts] of claims) {
+      if (text === undefined || commonText(hosts) === undefined) continue
+      const found = free.filter((other) => texts.get(other) === text)
+      for (const [at, host] of hosts.entries()) if (found[at]) pairs.set(host, found[at])
+    }
   }
   return pairs
 }
+
+const textOf = ({ port, username, password, way, groups }: Machine): string =>
+  JSON.stringify([port, username, password, way, groups])
 
 const hasSamePort = (one: Machine, other: Machine): boolean => one.port === other.port || one.ownPort === other.ownPort
 

@@ -59,6 +59,8 @@ export const ImportDraft = z.object({
       tagNames: z.array(z.string()),
       /** Jump hosts, in the order in which they are dialled. */
       chainDraftIds: z.array(DraftRef),
+      /** Only other hosts name it, as their jump host. It may be a saved one. */
+      isOnlyHop: z.boolean().optional(),
       keyDraftId: DraftRef.optional(),
       identityDraftId: DraftRef.optional(),
     }),
@@ -119,8 +121,8 @@ export const ImportPreview = z.object({
       vaultId: Id,
       /** The names of the groups that the existing host is in, from the outermost one. */
       groups: z.array(z.string()),
-      /** The file has another way to it. */
-      isRerouted: z.boolean().optional(),
+      /** It lies in another group than the file says, so it may be another customer's. */
+      isElsewhere: z.boolean().optional(),
       /** The existing host mirrors the person's ssh_config file, which an import must not rewrite. */
       isLinked: z.boolean().optional(),
     }),
@@ -135,7 +137,7 @@ export const ConflictChoice = z.enum(['skip', 'replace', 'duplicate'])
 export type ConflictChoice = z.infer<typeof ConflictChoice>
 
 export const ImportChoices = z.object({
-  /** Conflicts without a choice are skipped. */
+  /** Conflicts without a choice are skipped, or duplicated if the saved host lies elsewhere. */
   perConflict: z.record(DraftRef, ConflictChoice),
   targetVaultId: Id,
   targetGroupId: Id.nullable().optional(),

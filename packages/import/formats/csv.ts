@@ -88,13 +88,19 @@ export async function parseCsv(input: ImportInput): Promise<ImportDraft> {
     }
   }
   for (const [host, way] of jumps) {
-    const hops = partsOf(way, /[;,\s]/).map((name) =>
-      name === MISSING_HOP ? undefined : hosts.findOrAdd(parseUserHostPort(name), { from: host }),
-    )
+    const hops = partsOf(way, /[;,]/)
+      .flatMap((part) => (hosts.hasName(part) ? part : splitAddresses(part)))
+      .map((name) => (name === MISSING_HOP ? undefined : hosts.findOrAdd(parseUserHostPort(name), { from: host })))
     if (hops.includes(undefined) || hops.includes(host)) draft.loseWay(host, way, fileOf(input))
     else host.chainDraftIds = hops.flatMap((hop) => hop?.draftId ?? [])
   }
   return draft.finish()
+}
+
+/** Addresses may be separated by spaces, which a name may contain. */
+function splitAddresses(text: string): string[] {
+  const parts = partsOf(text, /\s/)
+  return parts.every((part) => /[.:@]/.test(part)) ? parts : [text]
 }
 
 /** Includes saved passwords in plain text, as other programs need them. */

@@ -57,7 +57,7 @@ export async function parsePuttyReg(input: ImportInput, readFile: ReadFile): Pro
   if (unused.size > 0) draft.warn(errorWithText('IMPORT_settings', { names: [...unused].join(', ') }), fileOf(input))
 
   await mapInSlices(jumps, ([host, jump]) => {
-    const hop = byName.get(jump.host) ?? hops.findOrAdd(jump)
+    const hop = byName.get(jump.host) ?? hops.findOrAdd(jump, { from: host })
     if (hop && hop !== host) host.chainDraftIds = [hop.draftId]
     else draft.loseWay(host, jump.host, fileOf(input))
   })

@@ -203,6 +203,9 @@ function patternsOf(args: string[]): Patterns {
   return { patterns: plain, negations: negated.map((arg) => arg.slice(1)) }
 }
 
+/** Whether a Host line with these arguments applies to a name. */
+export const isHostLineFor = (args: string[], name: string): boolean => matches(patternsOf(args), name)
+
 const matches = ({ patterns, negations }: Patterns, name: string): boolean =>
   matchesAny(patterns, name) && !matchesAny(negations, name)
 

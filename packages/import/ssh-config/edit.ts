@@ -5,6 +5,8 @@ import { isVelmarchError } from '#core-model/errors'
 import { bracketAddress } from '#core-model/hosts/host-address'
 import { isPattern } from '#core-model/hosts/ssh-config'
 import { type ForwardSpec, LOOPBACK, parseUserHostPort } from '../addresses.ts'
+import { isHostLineFor } from './blocks.ts'
+import type { Connection } from './linked.ts'
 import {
   escapeHostName,
   FORWARD_KEYWORDS,
@@ -25,6 +27,7 @@ export interface HostEdit {
   proxyJump?: string | null
   forwardAgent?: boolean | null
   serverAliveInterval?: number | null
+  newIdentityFiles?: string[]
   /** All forwards that the host should have. */
   forwards?: ForwardSpec[]
 }
@@ -45,24 +48,53 @@ export type Change =
   /** The file cannot represent it, so it is undone when the file is read again. */
   | { kind: 'undo'; refusal?: AnyError }
 
+/** Returns how `ssh` would connect to a host if the file had this text. */
+type ReadHost = (text: string, alias: string) => Promise<Connection>
+
 /**
  * A change that is refused does not block the others. `refusal` is the first reason. With thousands of hosts, each change
  * takes a while: the application calls it in a worker thread.
  */
-export function applyChanges(original: string, changes: readonly Change[]) {
+export async function applyChanges(original: string, changes: readonly Change[], readHost: ReadHost) {
   let text = original
   let refusal: AnyError | undefined
   for (const change of changes) {
     try {
       if (change.kind === 'undo') refusal ??= change.refusal
       else if (change.kind === 'remove') text = removeHostFromConfig(text, change.alias)
-      else text = (change.kind === 'add' ? addHostToConfig : editHostInConfig)(text, change.alias, change.edit)
+      else if (change.kind === 'add') text = addHostToConfig(text, change.alias, change.edit)
+      else text = await editAndRename(text, change.alias, change.edit, readHost)
     } catch (error) {
       if (!isVelmarchError(error, REFUSED)) throw error
       refusal ??= error.toJSON()
     }
   }
   return { text, refusal }
+}
+
+async function editAndRename(text: string, alias: string, { alias: newAlias, ...edit }: HostEdit, readHost: ReadHost) {
+  const edited = editHostInConfig(text, alias, edit)
+  if (newAlias === undefined) return edited
+  const before = await readHost(edited, alias)
+  const renamed = editHostInConfig(edited, alias, { alias: newAlias })
+  const after = await readHost(renamed, newAlias)
+  if (isDeepStrictEqual(after, before)) return renamed
+  // An included file or a Match line depends on the name, too, and cannot be changed here.
+  const restored = editHostInConfig(renamed, newAlias, differenceOf(before, after))
+  if (isDeepStrictEqual(await readHost(restored, newAlias), before)) return restored
+  throw errorWithText('SSH_CONFIG_renamed', { alias: newAlias })
+}
+
+/** What the host's own block has to say, so that it connects as before. */
+function differenceOf(before: Connection, after: Connection): HostEdit {
+  const { address, user, port, proxyJump, identityFiles } = before
+  return {
+    ...(address !== after.address && { hostName: address }),
+    ...(user !== after.user && { user: user ?? null }),
+    ...(port !== after.port && { port: port ?? null }),
+    ...(proxyJump !== after.proxyJump && { proxyJump: proxyJump ?? 'none' }),
+    newIdentityFiles: identityFiles.filter((path) => !after.identityFiles.includes(path)),
+  }
 }
 
 /** A host may be named in several Host lines, alone or with others, which keep their settings. */
@@ -196,6 +228,8 @@ function applyEdit(original: Block[], edit: HostEdit): Block[] {
       return block === home ? setScalar(block, keyword, String(value)) : block
     })
   }
+  const keys = edit.newIdentityFiles?.map((path) => `IdentityFile ${quoteArg(path)}`) ?? []
+  if (keys.length > 0) blocks = withOwnDirectives(blocks, keys)
   return edit.forwards ? setForwards(blocks, edit.forwards) : blocks
 }
 
@@ -223,8 +257,13 @@ function setForwards(blocks: Block[], forwards: ForwardSpec[]): Block[] {
   }
   const kept = blocks.map(([hostLine, ...body]): Block => [hostLine, ...body.filter(isKept)])
   const added = [...missing.values()].map((forward) => `${FORWARD_KEYWORDS[forward.kind]} ${forwardArgs(forward)}`)
-  const home = kept.find((block) => !isShared(block)) ?? kept[0]
-  return kept.map((block) => (block === home ? withDirectives(block, added) : block))
+  return withOwnDirectives(kept, added)
+}
+
+/** In a block that only applies to this host, if there is one. */
+function withOwnDirectives(blocks: Block[], added: string[]): Block[] {
+  const home = blocks.find((block) => !isShared(block)) ?? blocks[0]
+  return blocks.map((block) => (block === home ? withDirectives(block, added) : block))
 }
 
 function forwardArgs({ kind, bindAddress, bindPort, destHost = '', destPort = 0 }: ForwardSpec): string {
@@ -263,13 +302,19 @@ function withArgs(line: string, change: (args: string[]) => string[]): string {
 }
 
 /**
- * Also renames negated names: with "Host * !gate" and "ProxyJump gate", the renamed host would otherwise use itself as
- * its jump host.
+ * A Host line goes on to apply to the same hosts, also by its patterns and negated names: the renamed host may have its
+ * jump host, user and key from there, and would otherwise get those of others.
  */
 function renameInLine(line: string, alias: string, newAlias: string): string {
-  if (!namesAlias(line, alias) && !namesAlias(line, `!${alias}`)) return renameInProxyJump(line, alias, newAlias)
-  const renamed = new Map<string, string>().set(alias, newAlias).set(`!${alias}`, `!${newAlias}`)
-  return withArgs(line, (patterns) => patterns.map((name) => renamed.get(name) ?? name))
+  if (keywordOf(line) !== 'host') return renameInProxyJump(line, alias, newAlias)
+  // Checked first, because splitting every line of a large file would take most of the time.
+  if (!line.includes(alias) && !/[*?"'\\]/.test(line)) return line
+  const patterns = patternsOf(line)
+  const newNames = new Map<string, string>().set(alias, newAlias).set(`!${alias}`, `!${newAlias}`)
+  const renamed = patterns.map((name) => newNames.get(name) ?? name)
+  const isMeant = isHostLineFor(patterns, alias)
+  if (isMeant !== isHostLineFor(renamed, newAlias)) renamed.push(isMeant ? newAlias : `!${newAlias}`)
+  return isDeepStrictEqual(renamed, patterns) ? line : withArgs(line, () => renamed)
 }
 
 /** Otherwise the hosts behind a renamed jump host would still refer to its old name. */

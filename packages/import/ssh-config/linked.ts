@@ -142,6 +142,26 @@ export async function parseLinkedConfig(
   return { hosts, jumpHosts, missingIncludes, includeRoots }
 }
 
+/** To which machine a host leads, in which way and with which login. */
+export type Connection = Omit<HostValues, 'forwards' | 'serverAliveInterval' | 'serverAliveCountMax'>
+
+export function connectionOf(host: LinkedHost): Connection {
+  const { address, port, proxyJump, proxyCommand, forwardAgent } = host
+  const { user, identityFiles, certificateFiles, identitiesOnly } = host
+  return {
+    address,
+    port,
+    proxyJump,
+    proxyCommand,
+    forwardAgent,
+    user,
+    // Each is tried, in whichever order.
+    identityFiles: identityFiles.toSorted(),
+    certificateFiles: certificateFiles.toSorted(),
+    identitiesOnly,
+  }
+}
+
 /** The FNV-1a hash, which is only used to detect changes. */
 function fingerprint(text: string): string {
   let value = 0x811c9dc5

@@ -7,7 +7,9 @@ import { errorWithText } from '#core-model/error-text'
 import { internalError, isVelmarchError, type VelmarchError } from '#core-model/errors'
 import { type ConfigOverrides, INHERITABLE_FIELDS } from '#core-model/hosts/host-config'
 import { Host } from '#core-model/hosts/hosts'
+import { addressOf } from '#core-model/hosts/machine'
 import type { ResolvedHostConfig } from '#core-model/hosts/resolve-host'
+import { routeOf } from '#core-model/hosts/route'
 import { newId, newRecord } from '#core-model/ids'
 import {
   type ConflictChoice,
@@ -24,6 +26,8 @@ import { attach, type Issued } from '../credentials/certificate-authority.ts'
 import type { EntityService } from '../context.ts'
 import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts/hosts.ts'
 import { commitKnownHosts } from '../known-hosts/known-hosts.ts'
+import { SavedJumpHosts } from './jump-hosts.ts'
+import { type SavedGroups, savedGroupsOf } from './saved-groups.ts'
 
 export interface KeyMaterial extends Pick<
   SshKey,
@@ -55,8 +59,10 @@ type Content<Record = Entity> = Record extends Entity ? Omit<Record, keyof Retur
 /** The draft without the hosts that would be refused, each of which gets the same warning as when it is saved. */
 export async function withoutRefused(draft: ImportDraft): Promise<ImportDraft> {
   const refused = new Map<string, VelmarchError>()
-  for (const { draftId, label, address, notes, config } of draft.hosts) {
+  for (const { draftId, label, address, notes, config, isOnlyHop } of draft.hosts) {
     await yieldIfOverdue()
+    // It may be the name of a saved host.
+    if (isOnlyHop) continue
     const { error } = ImportedHost.safeParse({ label, address, notes, config: cleanDraftConfig(config) })
     if (error) refused.set(draftId, refusalOf(label, internalError('VALIDATION', 'Invalid host', error)))
   }
@@ -86,8 +92,8 @@ export async function commitDraft(
   const existing = new Map(
     await mapInSlices(conflicts, ({ draftId, existingId }) => [draftId, saved.get(existingId)] as const),
   )
-  const rerouted = new Set(conflicts.flatMap(({ draftId, isRerouted }) => (isRerouted ? draftId : [])))
-  const commit = new Commit(entities, draft, choices, existing, rerouted)
+  const elsewhere = new Set(conflicts.flatMap(({ draftId, isElsewhere }) => (isElsewhere ? draftId : [])))
+  const commit = new Commit(entities, draft, choices, existing, elsewhere)
   await commit.keys(keyFiles)
   await commit.identities()
   await commit.groups()
@@ -115,10 +121,12 @@ class Commit {
    * instead.
    */
   readonly #uninherited = new Map<string | null, ConfigOverrides>()
+  #settled: SavedGroups['settled'] = new Set()
   readonly #written = new Map<string, Host>()
   /** The same machines in the vault, by the ids of the draft's hosts. */
   readonly #existing: ReadonlyMap<string, RecordOf<'host'> | undefined>
-  readonly #rerouted: ReadonlySet<string>
+  /** Those of them that lie in another group than the file says. */
+  readonly #elsewhere: ReadonlySet<string>
   readonly #answers: ReadonlyMap<string, ConflictChoice>
 
   constructor(
@@ -126,11 +134,11 @@ class Commit {
     draft: ImportDraft,
     choices: ImportChoices,
     existing: ReadonlyMap<string, RecordOf<'host'> | undefined>,
-    rerouted: ReadonlySet<string>,
+    elsewhere: ReadonlySet<string>,
   ) {
     this.#entities = entities
     this.#existing = existing
-    this.#rerouted = rerouted
+    this.#elsewhere = elsewhere
     this.#answers = new Map(Object.entries(choices.perConflict))
     this.#draft = draft
     this.#choices = choices
@@ -196,17 +204,17 @@ class Commit {
       const parentGroupId = this.#parentOf(group)
       await this.#attempt(name, async () => {
         const config = cleanDraftConfig(group.config)
-        const id = await this.#findOrCreate(ids, `${parentGroupId} ${name}`, {
-          type: 'group',
-          name,
-          parentGroupId,
-          config,
-        })
+        const id =
+          this.#groupIds.get(group.draftId) ??
+          (await this.#findOrCreate(ids, `${parentGroupId} ${name}`, { type: 'group', name, parentGroupId, config }))
         this.#groupIds.set(group.draftId, id)
         const unset = this.#draft.source === 'ssh_config' ? SSH_DEFAULTS : {}
         this.#uninherited.set(group.draftId, settingsLostIn(savedConfigs.get(id) ?? config, config, unset))
       })
     }
+    const known = await savedGroupsOf(this.#draft, this.#existing, saved)
+    for (const [draftId, id] of known.ids) this.#groupIds.set(draftId, id)
+    this.#settled = known.settled
     const unused = this.#unusedGroups()
     for (const { draftId } of this.#draft.groups) if (!unused.has(draftId)) await place(draftId)
   }
@@ -216,6 +224,7 @@ class Commit {
     const snapshot = await loadResolveSnapshot(this.#entities)
     for (const host of this.#draft.hosts) {
       await yieldIfOverdue()
+      if (host.isOnlyHop) continue
       const saved = this.#existing.get(host.draftId)
       const choice = this.#choiceFor(host)
       const isLinked = choice === 'replace' && saved?.localOnly
@@ -230,13 +239,37 @@ class Commit {
   }
 
   async chains(): Promise<void> {
-    for (const draft of this.#draft.hosts) {
+    const { hosts } = this.#draft
+    if (!hosts.some(({ chainDraftIds }) => chainDraftIds.length > 0)) return
+    const snapshot = await loadResolveSnapshot(this.#entities)
+    const jumpHosts = await SavedJumpHosts.of(this.#entities, snapshot)
+    const placeOf = (hop?: Host) => hop && [addressOf(hop), snapshot.resolve(hop).sshPort.value]
+    const onlyHops = new Map(hosts.flatMap((host) => (host.isOnlyHop ? [[host.draftId, host]] : [])))
+    const rows = Map.groupBy(hosts, ({ label, isOnlyHop }) => (isOnlyHop ? undefined : label))
+    const known = (id?: string) => this.#written.get(id ?? '') ?? this.#existing.get(id ?? '')
+    const hopOf = async (id: string, host: Host): Promise<Host | undefined> => {
+      const named = onlyHops.get(id)
+      if (!named || known(id)) return known(id)
+      const saved = jumpHosts.find(named, host)
+      if (saved) return saved
+      const [row, ...others] = rows.get(named.label) ?? []
+      if (row && others.length === 0) return known(row.draftId)
+      // Of the hosts with this name, none is known to be the right one. An address leads somewhere by itself.
+      if (named.label.toLowerCase() === addressOf(named) && jumpHosts.hasName(named.label)) return undefined
+      await this.#attempt(named.label, () => this.#writeHost(named, undefined, snapshot, new Map()))
+      return known(id)
+    }
+    for (const draft of hosts) {
       const { draftId, chainDraftIds } = draft
       const host = this.#written.get(draftId)
-      const isReplaced = this.#choiceFor(draft) === 'replace'
-      if (!host || chainDraftIds.length === 0 || (isReplaced && !this.#rerouted.has(draftId))) continue
-      const hops = chainDraftIds.map((id) => this.#written.get(id) ?? this.#existing.get(id))
+      if (!host || chainDraftIds.length === 0) continue
+      const hops = []
+      for (const id of chainDraftIds) hops.push(await hopOf(id, host))
       const isWhole = !hops.includes(undefined)
+      if (this.#choiceFor(draft) === 'replace') {
+        const now = routeOf(host, snapshot.resolve(host), snapshot.hosts).hops
+        if (!isWhole || isDeepStrictEqual(hops.map(placeOf), now.map(placeOf))) continue
+      }
       if (!isWhole && !chainDraftIds.includes(LOST_HOP))
         this.#warn(errorWithText('IMPORT_lostHop', { host: host.label }))
       // A jump host that is missing stays missing: without it, the host would be looked for in another network.
@@ -328,13 +361,15 @@ class Commit {
   }
 
   #choiceFor({ draftId }: DraftHost): ConflictChoice {
-    return this.#existing.get(draftId) ? (this.#answers.get(draftId) ?? 'skip') : 'duplicate'
+    if (!this.#existing.get(draftId)) return 'duplicate'
+    return this.#answers.get(draftId) ?? (this.#elsewhere.has(draftId) ? 'duplicate' : 'skip')
   }
 
   /** An ssh_config says nothing about groups. Its hosts may have been sorted since the last import. */
   #staysInPlace(host: DraftHost): boolean {
     const choice = this.#choiceFor(host)
-    return choice === 'skip' || (choice === 'replace' && this.#draft.source === 'ssh_config')
+    const isSorted = this.#draft.source === 'ssh_config' || this.#settled.has(host.draftId)
+    return choice === 'skip' || (choice === 'replace' && isSorted)
   }
 
   #parentOf({ parentDraftId }: { parentDraftId: string | null }): string | null {

@@ -1,5 +1,5 @@
 import type { Group, Host } from '#core-model/hosts/hosts'
-import { addressOf, isPublic, type Machine, machineOf, pairMachines } from '#core-model/hosts/machine'
+import { addressOf, isInPlace, type Machine, machineOf, pairMachines } from '#core-model/hosts/machine'
 import { hostResolver } from '#core-model/hosts/resolve-host'
 import { routeOf } from '#core-model/hosts/route'
 import type { Identity } from '#core-model/keys/credentials'
@@ -7,20 +7,23 @@ import type { ImportDraft, ImportPreview } from '#core-model/records/import-reco
 import type { Settings } from '#core-model/settings/settings'
 import { filterInSlices, groupInSlices, indexInSlices, mapInSlices } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
-import { loadResolveSnapshot } from '../hosts/hosts.ts'
+import { loadResolveSnapshot, type ResolveSnapshot } from '../hosts/hosts.ts'
 
 type Conflict = ImportPreview['conflicts'][number]
 type DraftHost = ImportDraft['hosts'][number]
 
 /** Finds the hosts of the draft that a vault has already. */
 export async function findConflicts(entities: EntityService, draft: ImportDraft): Promise<Conflict[]> {
-  const drafts = await groupInSlices(draft.hosts, nameOf)
-  const inFile = await readerOf(draft, entities.context.settings())
+  const drafts = await groupInSlices(
+    draft.hosts.filter(({ isOnlyHop }) => !isOnlyHop),
+    nameOf,
+  )
   const snapshot = await loadResolveSnapshot(entities)
+  const inFile = await readerOf(draft, entities.context.settings(), snapshot)
   const saved = await filterInSlices(await entities.listAll('host'), (host) => drafts.has(nameOf(host)))
   const namesakes = await groupInSlices(saved, (host) => host.vaultId + nameOf(host))
 
-  const conflicts = await mapInSlices(namesakes.values(), (hosts) => {
+  const candidates = await mapInSlices(namesakes.values(), (hosts) => {
     const ones = drafts.get(nameOf(hosts[0]!))!.map((host) => ({ ...inFile(host), draftId: host.draftId }))
     const others = hosts.map((host) => {
       const machine = machineOf(host, snapshot)
@@ -33,26 +36,67 @@ export async function findConflicts(entities: EntityService, draft: ImportDraft)
         host,
       }
     })
-    return Array.from(pairMachines(ones, others), ([{ draftId, way }, other]): Conflict => {
+    return { ones, others, pairs: pairMachines(ones, others) }
+  })
+
+  // If several customers have these names, a list without groups is that of the one whose passwords it has.
+  const customer = commonGroups(
+    candidates.flatMap(({ pairs }) =>
+      [...pairs].flatMap(([one, other]) => (one.password && one.password === other.password ? other : [])),
+    ),
+  )
+  const isOfCustomer = ({ groups }: Machine) => customer.isSubsetOf(new Set(groups))
+  let areSeveral = false
+  for (const { ones, others, pairs } of candidates) {
+    if (pairs.size === ones.length || customer.size === 0) continue
+    const taken = new Set(pairs.values())
+    const open = ones.filter((one) => one.groups.length === 0 && !pairs.has(one))
+    const found = pairMachines(
+      open,
+      others.filter((other) => !taken.has(other) && isOfCustomer(other)),
+    )
+    for (const [one, other] of found) pairs.set(one, other)
+    areSeveral ||= found.size > 0
+  }
+
+  return candidates.flatMap(({ pairs }) =>
+    Array.from(pairs, ([one, other]): Conflict => {
       const { id: existingId, vaultId, localOnly: isLinked } = other.host
-      const isRerouted = Boolean(way) && way !== other.way
+      const isElsewhere = !isInPlace(one, other) || (areSeveral && !isOfCustomer(other))
       return {
-        draftId,
+        draftId: one.draftId,
         existingId,
         vaultId,
         groups: other.groups.toReversed(),
-        ...(isRerouted && { isRerouted }),
+        ...(isElsewhere && { isElsewhere }),
         ...(isLinked && { isLinked }),
       }
-    })
-  })
-  return conflicts.flat()
+    }),
+  )
 }
+
+/** The draft as a person sees it: without jump hosts that may be saved ones. */
+export async function withoutSavedHops(entities: EntityService, draft: ImportDraft): Promise<ImportDraft> {
+  if (!draft.hosts.some(({ isOnlyHop }) => isOnlyHop)) return draft
+  const names = new Set((await entities.listAll('host')).flatMap((host) => [host.label, addressOf(host)]))
+  const hosts = draft.hosts.filter((host) => !host.isOnlyHop || !(names.has(host.label) || names.has(addressOf(host))))
+  return { ...draft, hosts, stats: { ...draft.stats, hosts: hosts.length } }
+}
+
+/** The names of the groups that all of these are in. */
+const commonGroups = (machines: readonly Machine[]): Set<string> =>
+  machines
+    .map(({ groups }) => new Set(groups))
+    .reduce((common, groups) => common.intersection(groups), new Set(machines[0]?.groups))
 
 const nameOf = (host: Pick<Host, 'label' | 'address'>): string => JSON.stringify([host.label, addressOf(host)])
 
 /** Returns what the file says about each of its hosts. */
-async function readerOf(draft: ImportDraft, defaults: Settings): Promise<(host: DraftHost) => Machine> {
+async function readerOf(
+  draft: ImportDraft,
+  defaults: Settings,
+  saved: ResolveSnapshot,
+): Promise<(host: DraftHost) => Machine> {
   const base = { vaultId: '', createdAt: 0, updatedAt: 0 }
   const toHost = (host: DraftHost): Host => {
     const { draftId: id, parentDraftId: parentGroupId, label, address, notes, chainDraftIds: hostChain } = host
@@ -60,6 +104,15 @@ async function readerOf(draft: ImportDraft, defaults: Settings): Promise<(host: 
     return { ...base, id, type: 'host', label, address, notes, parentGroupId, tagIds: [], config }
   }
   const hosts = await indexInSlices(await mapInSlices(draft.hosts, toHost), ({ id }) => id)
+  const onlyHops = draft.hosts.filter(({ isOnlyHop }) => isOnlyHop)
+  const named = await groupInSlices(onlyHops.length > 0 ? saved.hosts.values() : [], ({ label }) => label)
+  for (const { draftId, label } of onlyHops) {
+    const [hop, ...others] = named.get(label) ?? []
+    const place = hop && { address: hop.address, config: { sshPort: saved.resolve(hop).sshPort.value ?? undefined } }
+    // Of several, nobody knows yet which one is meant.
+    if (others.length > 0) hosts.delete(draftId)
+    else if (place) hosts.set(draftId, { ...hosts.get(draftId)!, ...place })
+  }
   const groups = new Map(
     draft.groups.map(({ draftId: id, parentDraftId: parentGroupId, name, config }): [string, Group] => [
       id,
@@ -78,7 +131,9 @@ async function readerOf(draft: ImportDraft, defaults: Settings): Promise<(host: 
     const machine = machineOf(hosts.get(host.draftId)!, { hosts, groups, resolve })
     return {
       ...machine,
-      isDoubtfulGate: gates.has(host.draftId) && !isPublic(host),
+      // A list without jump hosts does not say that there are none: those of a group have them from there.
+      way: machine.way || null,
+      isGate: gates.has(host.draftId),
       // They all get the same group, of which the file says nothing.
       ...(draft.source === 'ssh_config' && { groups: [] }),
     }

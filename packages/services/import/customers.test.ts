@@ -115,3 +115,106 @@ test('a new host never goes through the gateway that another customer has at the
   const { hops } = await app.hosts.buildConnectContext(db.id)
   expect(hops.map(({ resolved }) => resolved.effectivePassword.value)).toEqual([null])
 })
+
+test('a jump column may name a row of the list or a saved host, each the one of its own customer', async () => {
+  const { app, entities, personal, save } = await openProfile()
+  const login = { username: 'ops', password: 'hunter2' }
+  const south = groupIn(personal, { name: 'South' })
+  const saved = hostIn(personal, {
+    label: 'Office gateway',
+    address: '192.168.1.1',
+    parentGroupId: south.id,
+    config: login,
+  })
+  await save(south, saved)
+  const content = `name,ip,folder,jump
+Office gateway,192.168.1.1,North,
+north,10.0.0.5,North,Office gateway
+south,10.0.0.5,South,Office gateway
+address,10.0.0.6,South,ops@192.168.1.1
+nobody,10.0.0.7,East,ops@192.168.1.1`
+  const { previewId, draft } = await app.importer.preview('csv', { content })
+  expect(draft.hosts.map(({ label }) => label)).toEqual(['Office gateway', 'north', 'south', 'address', 'nobody'])
+  await app.importer.commit(previewId, { perConflict: {}, targetVaultId: personal.id })
+  const hosts = await entities.listAll('host')
+  const hopOf = (label: string) => hosts.find((host) => host.label === label)!.config.hostChain![0]
+  const north = hosts.find((host) => host.label === 'Office gateway' && host.id !== saved.id)!
+  expect(['north', 'south', 'address'].map(hopOf)).toEqual([north.id, saved.id, saved.id])
+  expect([north.id, saved.id]).not.toContain(hopOf('nobody'))
+})
+
+/** Seeded, so that a failure can be repeated. */
+function randomOf(seed: number) {
+  let state = seed
+  const below = (limit: number): number => {
+    state = (state * 1103515245 + 12345) % 2 ** 31
+    return Math.floor((state / 2 ** 31) * limit)
+  }
+  const pick = <Item>(items: readonly Item[]): Item => items[below(items.length)]!
+  return { below, pick }
+}
+
+test.each([Math.floor(Math.random() * 2 ** 31)])(
+  'three customers have the same names, addresses and logins: after months of lists, each has what its own say (%i)',
+  async (seed) => {
+    const { below, pick } = randomOf(seed)
+    const { app, entities, personal, save } = await openProfile()
+    const gates = new Map([
+      ['North', ''],
+      ['South', '198.51.100.1'],
+      ['East', '192.168.1.1'],
+    ])
+    const names = ['router', 'web1', 'web2', 'db', 'fw']
+    const customers = [...gates.keys()].map((name) => ({
+      name,
+      passwords: new Map(names.map((host) => [host, `${name} ${host} 0`])),
+    }))
+    const importList = async (rows: string[]) => {
+      const content = ['name,ip,user,password,folder,jump', ...rows].join('\n')
+      const { previewId, conflicts } = await app.importer.preview('csv', { content })
+      // "Replace" for all leaves out what lies elsewhere.
+      const replaced = conflicts.filter(({ isElsewhere }) => !isElsewhere)
+      const perConflict = Object.fromEntries(replaced.map(({ draftId }) => [draftId, 'replace' as const]))
+      await app.importer.commit(previewId, { perConflict, targetVaultId: personal.id })
+    }
+    const listOf = ({ passwords }: (typeof customers)[number], folder: string, jump: string) =>
+      Array.from(passwords, ([host, password]) => [host, `${host}.local`, 'admin', password, folder, jump].join())
+
+    for (const customer of customers) await importList(listOf(customer, `Customers/${customer.name}`, ''))
+    for (const group of await entities.listAll('group')) {
+      const address = gates.get(group.name)
+      if (!address) continue
+      const gate = hostIn(personal, { label: 'gateway', address, parentGroupId: group.id, config: { username: 'ops' } })
+      await save(gate, { ...group, config: { hostChain: [gate.id] } })
+    }
+
+    for (let month = 1; month <= 3; month++) {
+      const left = [...customers]
+      while (left.length > 0) {
+        const [customer] = left.splice(below(left.length), 1)
+        const { name, passwords } = customer!
+        const folder = pick([`Customers/${name}`, name, ''])
+        // A list without folders is recognised by the logins that have stayed.
+        for (const host of names.slice(folder ? 0 : 1 + below(5))) passwords.set(host, `${name} ${host} ${month}`)
+        if (folder && below(4) === 0) passwords.set(`new${month}`, `${name} ${month}`)
+        const gate = gates.get(name)
+        const jump = pick(['', gate && 'gateway', gate && `ops@${gate}`])
+        await importList(listOf(customer!, folder, jump ?? ''))
+      }
+    }
+
+    const groups = new Map((await entities.listAll('group')).map((group) => [group.id, group]))
+    const found = []
+    for (const host of await entities.listAll('host')) {
+      const { hops, resolved } = await app.hosts.buildConnectContext(host.id)
+      const group = groups.get(host.parentGroupId ?? '')?.name
+      if (host.label !== 'gateway')
+        found.push([group, host.label, resolved.effectivePassword.value, hops[0]?.host.address])
+    }
+    const expected = customers.flatMap(({ name, passwords }) =>
+      Array.from(passwords, ([host, password]) => [name, host, password, gates.get(name) || undefined]),
+    )
+    const sorted = (rows: unknown[][]) => rows.map((row) => JSON.stringify(row)).toSorted()
+    expect(sorted(found)).toEqual(sorted(expected))
+  },
+)

@@ -79,6 +79,18 @@ test('an imported host connects as in its source, and other invalid entries only
   })
 })
 
+test('nothing in a file can refer to saved records, such as a snippet that would run after the login', async () => {
+  const { personal, save } = profile
+  const [snippet, key, gate] = await save(snippetIn(personal), keyIn(personal), hostIn(personal, { label: 'gate' }))
+  const identity = identityIn(personal)
+  await save(identity)
+  const config = { startupSnippetId: snippet!.id, keyId: key!.id, identityId: identity.id, hostChain: [gate!.id] }
+  const groups = [{ draftId: 'group', parentDraftId: null, name: 'Web', config }]
+  await commit({ groups, hosts: [draftHost('web', { parentDraftId: 'group', config })] })
+  const [group] = await profile.entities.listAll('group')
+  expect([(await hostNamed('web')).config, group!.config]).toEqual([{}, {}])
+})
+
 test('a preview counts only what will be saved, and warns of the rest as the report does', async () => {
   const hosts = [draftHost('web'), draftHost('bad', { address: 'not an address' })]
   const rules = hosts.map(({ draftId }) => ({
@@ -123,6 +135,21 @@ test('an existing host is skipped, replaced or duplicated, as the person chooses
     parentGroupId: group.id,
     createdAt: 1,
   })
+})
+
+test("a host in another group than the file says may be another customer's: unless a person says otherwise, there are two", async () => {
+  const { personal, save } = profile
+  const north = groupIn(personal, { name: 'North' })
+  const web = hostIn(personal, { label: 'web', address: '192.168.1.10', parentGroupId: north.id })
+  await save(north, web)
+  const draft = {
+    groups: [{ draftId: 'south', parentDraftId: null, name: 'South', config: {} }],
+    hosts: [draftHost('web', { address: web.address, parentDraftId: 'south' })],
+  }
+  expect((await preview(draft)).conflicts).toMatchObject([{ existingId: web.id, isElsewhere: true, groups: ['North'] }])
+  expect(await commit(draft, { perConflict: { web: 'skip' } })).toMatchObject({ created: {}, skipped: 1 })
+  expect(await commit(draft)).toMatchObject({ created: { group: 1, host: 1 }, updated: 0 })
+  expect(await commit(draft)).toMatchObject({ created: {}, skipped: 1 })
 })
 
 test('only hosts of the target vault are already saved, and new ones connect through them', async () => {

@@ -16,7 +16,7 @@ import { assertWritable, getVault } from '../vaults/vault-rules.ts'
 import type { EntityService, ImporterPort, ImportInput, ReadFile } from '../context.ts'
 import { extrasOfDraft, withoutDraftExtras } from './file-extras.ts'
 import { commitDraft, type KeyFile, type KeyMaterial, withoutRefused } from './commit.ts'
-import { findConflicts } from './conflicts.ts'
+import { findConflicts, withoutSavedHops } from './conflicts.ts'
 
 const MAX_PREVIEWS = 16
 
@@ -70,7 +70,7 @@ export class ImportService {
     // The refused hosts are tried again, so that the report names them like everything else that is not saved.
     this.#previews.set(preview.previewId, { ...preview, draft: complete })
     for (const id of [...this.#previews.keys()].slice(0, -MAX_PREVIEWS)) this.#previews.delete(id)
-    return preview
+    return { ...preview, draft: await withoutSavedHops(this.#entities, draft) }
   }
 
   /** Previews contain passwords and private keys. */

@@ -1,5 +1,6 @@
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
 import { isVelmarchError } from '#core-model/errors'
+import { knownHostOf } from '#core-model/hosts/known-hosts'
 import { newId } from '#core-model/ids'
 import { RpcError } from '#rpc/errors'
 import type { Params, Result } from '#rpc/methods'
@@ -174,6 +175,7 @@ export class Attempts {
     const attempt = this.#running.get(key.connId)
     const id = `${key.hop} ${key.publicKey}`
     const place = {
+      hostId: scope.hops[key.hop]?.hostId,
       vaultId: scope.hops[key.hop]?.vaultId,
       knownKeys: scope.hops[key.hop]?.knownKeys,
       jump: isJump(scope, key.hop),
@@ -184,7 +186,16 @@ export class Attempts {
     if (isAccepted(outcome)) attempt?.acceptedKeys.set(id, outcome)
     const isUnexpected = outcome === 'accepted-unexpected'
     if (isUnexpected) scope.unexpectedHops.add(key.hop)
-    return { accept: isAccepted(outcome), isUnexpected }
+    const isForOther = outcome === 'accepted-apart' && this.#setApart(scope, key)
+    return { accept: isAccepted(outcome), isUnexpected: isUnexpected || isForOther }
+  }
+
+  /** Returns whether the password that the hop would get was typed for the other machine at its address. */
+  #setApart({ built, hops }: AuthScope, { hop: index, alias }: Params<'hostkey.verify'>): boolean {
+    const [hop, meta] = [built?.spec.hops[index], hops[index]]
+    if (!hop || !meta?.hostId) return false
+    hop.hostKeyAlias = knownHostOf(meta.hostId, alias)
+    return hop.auth.password !== (meta.resolved.effectivePassword.value || undefined)
   }
 
   /** Shows a question, and the wait for it in the progress of its connect. Withdraws it when the attempt ends. */

@@ -3,6 +3,7 @@ import { Emitter } from '#core-model/emitter'
 import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { asksForPasswordChange, isPasswordPrompt } from '#core-model/connect/password-prompt'
+import { splitKnownHost } from '#core-model/hosts/known-hosts'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import type { Entity } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
@@ -66,7 +67,7 @@ export class AuthBroker {
   readonly #ports: Ports
   readonly #passphrases = new Map<string, string>()
   readonly #usernames = new Map<string, string>()
-  /** By the route and login. */
+  /** By the machine and login. */
   readonly #passwords = new Map<string, string>()
   /** User names, passwords and passphrases. */
   readonly #typed = new SharedAnswers<string>()
@@ -95,12 +96,12 @@ export class AuthBroker {
   }
 
   rememberedPassword(built: BuiltSpec, hop: number): string | undefined {
-    return this.#passwords.get(routeOf(built, hop))
+    return this.#passwords.get(loginOf(built, hop))
   }
 
   forgetTyped(built: BuiltSpec, hop: number): void {
     this.#usernames.delete(unnamedRouteOf(built, hop))
-    this.#passwords.delete(routeOf(built, hop))
+    this.#passwords.delete(loginOf(built, hop))
   }
 
   async canSave(hop: HopMeta | undefined): Promise<boolean> {
@@ -122,7 +123,7 @@ export class AuthBroker {
     const isRetry = isPassword && earlierAsks > 0
     const isHost = !scope.unexpectedHops.has(index)
     const canSave = isPassword && isHost && (await this.#canSaveHop(scope, index))
-    const login = isPassword && isHost && scope.built ? routeOf(scope.built, index) : undefined
+    const login = isPassword && isHost && scope.built ? loginOf(scope.built, index) : undefined
     const known = login && this.#passwords.get(login)
     // Typed elsewhere since this connect began. Otherwise the hop has refused it already.
     if (known && earlierAsks === 0 && known !== scope.built?.spec.hops[index]!.auth.password)
@@ -216,7 +217,7 @@ export class AuthBroker {
   remember({ built, pendingSaves }: AuthScope, hop: number): void {
     const typed = pendingSaves.get(hop)
     if (!typed || !built) return
-    const login = routeOf(built, hop)
+    const login = loginOf(built, hop)
     this.#passwords.set(login, typed.password)
     this.#typed.give(login, typed.password)
   }
@@ -284,6 +285,12 @@ export class AuthBroker {
       savedFor,
     })
   }
+}
+
+/** Whichever records lead there. A host that shares its address with another machine keeps its password for itself. */
+function loginOf(built: BuiltSpec, index: number): string {
+  const { hostId = '' } = splitKnownHost(built.spec.hops[index]!.hostKeyAlias ?? '')
+  return hostId + routeOf(built, index)
 }
 
 /** The way to a host before it is known who logs in. Two records of one machine may be meant for two accounts. */

@@ -4,6 +4,7 @@ import { newId } from '#core-model/ids'
 import type { PromptResponse } from '#core-model/connect/prompts'
 import type { CertInfo } from '#core-model/keys/key-types'
 import { openPorts } from '../../../test/core/sessions.ts'
+import { hostIn } from '../../../test/profile/records.ts'
 import { type HostKeyOutcome, HostKeyPolicy } from './host-keys.ts'
 
 const PRESENTED = {
@@ -160,6 +161,43 @@ test('machines with the same address are told apart by the way there, and a chan
   expect(await meet('west>10.0.0.6', 'RSA0', 'ssh-rsa')).toBe('unexpected')
   const plain = (await entities.listAll('known_host')).filter(({ hostPattern }) => hostPattern === '10.0.0.5')
   expect(plain.map(({ publicKey }) => publicKey)).toEqual(['NORTH'])
+})
+
+test('two customers have one address, reached by VPN: each host keeps its own key, and tells which network is up', async () => {
+  const { deps, prompts, save, entities, personal } = await openPorts()
+  const hosts = ['north', 'south'].map((label) => hostIn(personal, { label, address: '10.0.0.5' }))
+  await save(...hosts)
+  const policy = new HostKeyPolicy(deps)
+  const machine = { ...PRESENTED, host: '10.0.0.5', port: 22, alias: '10.0.0.5' }
+  const meet = async (host: number | null, publicKey: string, keyType = 'ssh-ed25519') => {
+    const asked = prompts.asked.length
+    const hostId = host === null ? null : hosts[host]!.id
+    const { alias } = await policy.known(machine, { hostId, vaultId: personal.id })
+    const key = { ...machine, alias, keyType, publicKey, fingerprintSha256: `SHA256:${publicKey}` }
+    const outcome = await policy.verify(key, { hostId })
+    const [question] = prompts.asked.slice(asked)
+    return [outcome, question && 'sameAddress' in question.payload ? question.payload.sameAddress : undefined]
+  }
+  const [NORTH, SOUTH] = [0, 1]
+  expect(await meet(NORTH, 'NORTH')).toEqual(['accepted', undefined])
+  prompts.answers['hostkey-changed'] = () => ({ accept: true, isOther: true })
+  expect(await meet(SOUTH, 'SOUTH')).toEqual(['accepted-apart', 'new-key'])
+  prompts.answers['hostkey-changed'] = () => ({ accept: false })
+  for (const [host, key, outcome] of [
+    [NORTH, 'NORTH', ['match', undefined]],
+    [SOUTH, 'SOUTH', ['match', undefined]],
+    [NORTH, 'SOUTH', ['rejected', 'their-key']],
+    [SOUTH, 'NORTH', ['rejected', 'their-key']],
+    [null, 'SOUTH', ['rejected', 'their-key']],
+    [SOUTH, 'ELSE', ['rejected', undefined]],
+  ] as const)
+    expect([host, key, await meet(host, key)]).toEqual([host, key, outcome])
+
+  // Without a key of its own, the one is not taken for the other either.
+  const keys = await entities.listAll('known_host')
+  await entities.delete(keys.filter(({ hostPattern }) => hostPattern === '10.0.0.5').map(({ id }) => id))
+  prompts.answers['hostkey-new'] = () => ({ accept: false })
+  expect(await meet(NORTH, 'SOUTH')).toEqual(['rejected', undefined])
 })
 
 test('a key that several connects meet at once is accepted for all of them, and saved once', async () => {

@@ -6,6 +6,7 @@ import {
   hostPatternMatches,
   isKnownHostAt,
   type KnownHostMatch,
+  knownHostOf,
   knownKeysOf,
   type KnownMachine,
   matchKnownHost,
@@ -18,12 +19,14 @@ import { effective } from '#core-model/policy/policy'
 import { policyScope } from '#core-model/policy/policy-catalogue'
 import type { PromptPayload } from '#core-model/connect/prompts'
 import { isEditable } from '#core-model/records/rights'
+import { addressOf } from '#core-model/hosts/machine'
 import type { Params } from '#rpc/methods'
 import { knownHostRecord } from '#services/known-hosts/known-host-drafts'
 import { soonSaved } from '../soon-saved.ts'
 import type { SessionDeps } from './ports.ts'
 import { filterInSlices } from '#store/time-slice'
 import { SharedAnswers } from './shared-answers.ts'
+import type { ConnectTarget } from './target.ts'
 import { scopeOf, vaultOrPersonal } from './vaults.ts'
 
 type PresentedKey = Params<'hostkey.verify'>
@@ -46,10 +49,14 @@ export type HostKeyOutcome =
   /** The same, though another key is known. */
   | 'accepted-unexpected'
   | 'accepted'
+  /** The same, as the key of another machine than the one that is known at this address. */
+  | 'accepted-apart'
   | 'replaced'
 
 /** The hop that presented a key. */
 export interface HostKeyPlace {
+  /** The hop's saved host. */
+  hostId?: string | null
   /** The vault of the hop's saved host. */
   vaultId?: string | null
   jump?: boolean
@@ -78,7 +85,7 @@ export class HostKeyPolicy {
   }
 
   async verify(key: PresentedKey, place: HostKeyPlace = {}): Promise<HostKeyOutcome> {
-    const { vaultId = null, jump, vaultIds, knownKeys } = place
+    const { hostId = null, vaultId = null, jump, vaultIds, knownKeys } = place
     const vaults = await this.#ports.vaults()
     const vault = vaultOrPersonal(vaults, vaultId)
     const sources = keySources(vaults, vaultId)
@@ -87,19 +94,23 @@ export class HostKeyPolicy {
       holder === vault?.id &&
       isSharedVault(vault) &&
       knownKeys?.has(fingerprintSha256) === false
-    const records = (await this.#knownFor(key, sources)).filter((record) => !isLate(record))
+    const known = (await this.#knownFor(key, sources)).filter((record) => !isLate(record))
+    const records = withoutOthers(known, key)
     if (isRevoked(key, records)) return 'revoked'
 
     const [saveVault] = sources
     const question = { ...key, canReplace: isEditable(vault), jump: jump || undefined }
     for (const source of sources) {
-      const known = records.filter((record) => record.vaultId === source?.id)
-      const found = match(key, known, this.#ports.clock())
+      const ofSource = records.filter((record) => record.vaultId === source?.id)
+      const found = match(key, ofSource, this.#ports.clock())
       if (found.status === 'match' || found.status === 'revoked') return found.status
-      if (found.status === 'mismatch')
-        return this.#askTogether(key, saveVault, (signal) =>
-          this.#askChanged({ ...question, canReplace: isEditable(source) }, found.entry, saveVault, signal),
+      if (found.status === 'mismatch') {
+        const sameAddress = await this.#sameAddress(hostId, key, known)
+        const changed = { ...question, canReplace: isEditable(source), sameAddress }
+        return this.#askTogether(changed, hostId, saveVault, (signal) =>
+          this.#askChanged(changed, hostId, found.entry, saveVault, signal),
         )
+      }
     }
 
     const [other] = knownKeysOf(records, key)
@@ -115,13 +126,45 @@ export class HostKeyPolicy {
     if (value === 'strict') return by ? 'strict-team' : 'strict-unknown'
     // An attacker in the middle could offer another type of key, so such a host must not be treated as new.
     const knownKey = other && { keyType: other.keyType, fingerprintSha256: other.fingerprintSha256 }
-    return this.#askTogether(key, saveVault, (signal) => this.#askNew({ ...question, knownKey }, saveVault, signal))
+    const sameAddress = other && (await this.#sameAddress(hostId, key, known))
+    const unknown = { ...question, knownKey, sameAddress }
+    return this.#askTogether(unknown, hostId, saveVault, (signal) => this.#askNew(unknown, hostId, saveVault, signal))
   }
 
-  /** What is known of a machine before it presents its key: all that may count then, and its own keys. */
-  async known(machine: KnownMachine, vaultId: string | null): Promise<{ all: KnownHost[]; own: KnownHost[] }> {
+  /**
+   * What is known of a machine before it presents its key: all that may count then, its own keys, and the name that these
+   * are saved under.
+   */
+  async known(
+    machine: KnownMachine,
+    { hostId, vaultId }: Pick<ConnectTarget, 'hostId' | 'vaultId'>,
+  ): Promise<{ all: KnownHost[]; own: KnownHost[]; alias: string }> {
     const all = await this.#knownFor(machine, keySources(await this.#ports.vaults(), vaultId))
-    return { all, own: knownKeysOf(all, machine) }
+    const apart = hostId ? knownHostOf(hostId, machine.alias) : undefined
+    const isApart = all.some(({ marker, hostPattern }) => marker === 'none' && hostPattern === apart)
+    const alias = isApart && apart ? apart : machine.alias
+    return { all, own: knownKeysOf(withoutOthers(all, { alias }), { ...machine, alias }), alias }
+  }
+
+  /** Whether other saved hosts have the address, and the machine has presented the key of one of them. */
+  async #sameAddress(
+    hostId: string | null,
+    { host, port, publicKey, alias }: PresentedKey,
+    known: readonly KnownHost[],
+  ): Promise<Question['sameAddress']> {
+    const others = (await this.#ports.entities.listAll('host')).filter(
+      (other) =>
+        other.id !== hostId && addressOf(other) === host.toLowerCase() && (other.config.sshPort ?? port) === port,
+    )
+    if (others.length === 0) return undefined
+    const isTheirs = known.some((entry) => {
+      const { hostId: owner } = splitKnownHost(entry.hostPattern)
+      const isOfOther = owner === undefined || others.some(({ id }) => id === owner)
+      return entry.marker === 'none' && isOfOther && sameKey(entry.publicKey, publicKey)
+    })
+    if (isTheirs) return 'their-key'
+    // A quick connection has no record that could keep a key of its own, and this host may have one already.
+    return hostId !== null && splitKnownHost(alias).hostId === undefined ? 'new-key' : undefined
   }
 
   /**
@@ -157,36 +200,48 @@ export class HostKeyPolicy {
     this.#keeping.delete(id)
   }
 
-  /** An acceptance counts for all who ask about this key, unless it is not the expected one. */
+  /**
+   * An acceptance counts for all who ask about this key, unless it is not the expected one. Of hosts that share an address,
+   * each has to be asked about.
+   */
   async #askTogether(
-    { alias, publicKey }: PresentedKey,
+    { alias, publicKey, sameAddress }: Question,
+    hostId: string | null,
     vault: Vault | undefined,
     ask: (signal: AbortSignal) => Promise<HostKeyOutcome>,
   ): Promise<HostKeyOutcome> {
-    const id = JSON.stringify([alias, publicKey, vault?.id])
+    const id = JSON.stringify([alias, publicKey, vault?.id, sameAddress && hostId])
     const outcome = await this.#accepted.ask(id, ask, (accepted) => accepted)
     if (isAccepted(outcome) && outcome !== 'accepted-unexpected') this.#accepted.give(id, outcome)
     return outcome
   }
 
-  async #askNew(question: Question, vault: Vault | undefined, signal: AbortSignal): Promise<HostKeyOutcome> {
-    const { accept, once } = await this.#ports.prompts.request('hostkey-new', question, signal)
+  async #askNew(
+    question: Question,
+    hostId: string | null,
+    vault: Vault | undefined,
+    signal: AbortSignal,
+  ): Promise<HostKeyOutcome> {
+    const { accept, once, isOther } = await this.#ports.prompts.request('hostkey-new', question, signal)
     if (!accept) return 'rejected'
     if (once || !question.canReplace || !vault) return question.knownKey ? 'accepted-unexpected' : 'accepted-once'
+    if (isOther && hostId) return this.#keepApart(question, hostId, vault)
     await this.#save(question, vault)
     return 'accepted'
   }
 
-  /** The only way to continue is to replace the old key. */
+  /** The only way to continue is to replace the old key, or to keep the new one for another machine. */
   async #askChanged(
     question: Question,
+    hostId: string | null,
     old: KnownHost,
     vault: Vault | undefined,
     signal: AbortSignal,
   ): Promise<HostKeyOutcome> {
     const payload = { ...question, oldFingerprintSha256: old.fingerprintSha256 }
-    const { accept, replace = true } = await this.#ports.prompts.request('hostkey-changed', payload, signal)
+    const { accept, replace = true, isOther } = await this.#ports.prompts.request('hostkey-changed', payload, signal)
     if (!accept || !replace || !question.canReplace || !vault) return 'rejected'
+    if (isOther && hostId) return this.#keepApart(question, hostId, vault)
     const { alias } = question
     const isHashed = old.hostPattern.startsWith('|') && splitKnownHost(alias).way.length === 0
     const names = old.hostPattern.split(',')
@@ -197,6 +252,12 @@ export class HostKeyPolicy {
     if (isOurs && others.length > 0 && others.length < names.length)
       await this.#ports.writer.save({ ...old, hostPattern: others.join(), updatedAt: this.#ports.clock() })
     return 'replaced'
+  }
+
+  /** From then on, no key of others at this address counts for the host, nor its own for them. */
+  async #keepApart(key: PresentedKey, hostId: string, vault: Vault): Promise<HostKeyOutcome> {
+    await this.#save({ ...key, alias: knownHostOf(hostId, key.alias) }, vault)
+    return 'accepted-apart'
   }
 
   async #save(key: PresentedKey, vault: Vault, replaced?: KnownHost): Promise<void> {
@@ -227,6 +288,13 @@ function keySources(vaults: readonly Vault[], vaultId: string | null): (Vault | 
   const personal = personalVault(vaults)
   return vault !== personal && isSharedVault(vault) ? [personal, vault] : [vault]
 }
+
+/** Without the keys that another host has for itself. */
+const withoutOthers = (known: readonly KnownHost[], { alias }: Pick<KnownMachine, 'alias'>): KnownHost[] =>
+  known.filter(
+    ({ marker, hostPattern }) =>
+      marker !== 'none' || hostPattern === alias || splitKnownHost(hostPattern).hostId === undefined,
+  )
 
 /** A revocation by the person or in the host's vault applies to every host of it, whatever the other one contains. */
 function isRevoked(key: PresentedKey, records: readonly KnownHost[]): boolean {

@@ -199,6 +199,25 @@ asRoot('hosts that are opened together ask once for each login, whichever record
   await Promise.all(hosts.map(({ id }) => pool.open({ hostId: id })))
 })
 
+asRoot(
+  'two machines have one address, reached by VPN: neither gets the password that was typed for the other',
+  async () => {
+    const { pool, prompts, addHost } = await start()
+    const north = await startSshServer({ sharedWith: server })
+    const login = { ...BY_PASSWORD, username: server.username }
+    const hosts = [await addHost(north, login), await addHost(north, login)]
+    await pool.open({ hostId: hosts[0]!.id })
+    await north.stop()
+    const south = await startSshServer({ sharedWith: server, port: north.port })
+    onTestFinished(() => south.stop())
+    prompts.answers['hostkey-changed'] = () => ({ accept: true, isOther: true })
+    for (const _ of ['asked', 'remembered']) await pool.open({ hostId: hosts[1]!.id })
+    expect(prompts.kinds).toEqual(['hostkey-new', 'auth', 'hostkey-changed', 'auth'])
+    prompts.answers['hostkey-changed'] = () => ({ accept: false })
+    await expect(pool.open({ hostId: hosts[0]!.id })).rejects.toThrow()
+  },
+)
+
 asRoot('a question that nobody has answered is named as the reason', async () => {
   const { pool, prompts } = await start()
   for (const kind of ['hostkey-new', 'auth'] as const) {

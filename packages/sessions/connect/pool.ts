@@ -286,8 +286,9 @@ export class ConnectionPool {
     await addLinked(deps, built, target.quick)
     for (const [index, meta] of built.hops.entries()) {
       const hop = built.spec.hops[index]!
-      const alias = (hop.hostKeyAlias = hostKeyAliasOf(built.spec, index))
-      const known = await this.#attempts.hostKeys.known({ ...hop.endpoint, alias }, meta.vaultId)
+      const alias = hostKeyAliasOf(built.spec, index)
+      const known = await this.#attempts.hostKeys.known({ ...hop.endpoint, alias }, meta)
+      hop.hostKeyAlias = known.alias
       meta.knownKeys = new Set(known.all.map(({ fingerprintSha256 }) => fingerprintSha256))
       // The server is asked for one of these first, so that it presents a known key if it has several.
       const knownKeyTypes = [...new Set(known.own.map(({ keyType }) => keyType))]

@@ -39,9 +39,10 @@ export class HostLinks {
 
   /** Immediate for plain names; for other patterns undefined until `find` has processed them. */
   known({ hostPattern, vaultId }: Entry): readonly Host[] | undefined {
-    const { way, name } = splitKnownHost(hostPattern)
+    const { way, name, hostId } = splitKnownHost(hostPattern)
     const gate = way.at(-1)
     const atName = this.#matching(name)
+    if (hostId !== undefined) return atName?.filter((host) => host.id === hostId)
     const matching = gate === undefined ? atName : atName?.filter((host) => this.#places.gateOf(host) === gate)
     return vaultId === this.#personalVaultId ? matching : matching?.filter((host) => host.vaultId === vaultId)
   }

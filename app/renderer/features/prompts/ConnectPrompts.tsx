@@ -211,13 +211,14 @@ export function HostkeyNewPrompt({ prompt: { payload }, respond }: PromptProps<'
           {isInPlace && canReplace && (
             <Button onClick={() => respond({ accept: true, once: true })}>{t('connect:hostkey.once')}</Button>
           )}
+          <OtherMachineButton payload={payload} onSelect={() => respond({ accept: true, isOther: true })} />
           <Button variant={knownKey ? 'danger' : 'primary'} onClick={() => respond({ accept: true })}>
             {t('hostkeyNew.accept')}
           </Button>
         </>
       }
     >
-      {knownKey && <Notice tone="danger">{t('hostkeyOther.warning', { host })}</Notice>}
+      {knownKey && <KeyWarning payload={payload} warning={t('hostkeyOther.warning', { host })} />}
       {!isInPlace && (
         <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 wrap-anywhere">
           <dt className="text-muted">{t('fields.label')}</dt>
@@ -254,22 +255,46 @@ export function HostkeyChangedPrompt({ prompt: { payload }, respond }: PromptPro
       jobId={payload.jobId}
       onRefuse={() => respond({ accept: false })}
       buttons={
-        <Button
-          variant="danger"
-          disabled={!payload.canReplace}
-          onClick={() => respond({ accept: true, replace: true })}
-        >
-          {t('hostkeyChanged.replace')}
-        </Button>
+        <>
+          <OtherMachineButton payload={payload} onSelect={() => respond({ accept: true, isOther: true })} />
+          <Button
+            variant="danger"
+            disabled={!payload.canReplace}
+            onClick={() => respond({ accept: true, replace: true })}
+          >
+            {t('hostkeyChanged.replace')}
+          </Button>
+        </>
       }
     >
-      <Notice tone="danger">{t('hostkeyChanged.warning', { host })}</Notice>
+      <KeyWarning payload={payload} warning={t('hostkeyChanged.warning', { host })} />
       <Fingerprint label={t('hostkeyChanged.newKey', { type: payload.keyType })} text={payload.fingerprintSha256} />
       <Fingerprint label={t('hostkeyChanged.oldKey')} text={payload.oldFingerprintSha256}>
         <p className={smallPrintClass}>{`${readableAddress(payload.host)}:${payload.port}`}</p>
       </Fingerprint>
     </Question>
   )
+}
+
+type HostKeyPayload = PromptPayload<'hostkey-new' | 'hostkey-changed'>
+
+/** Customers' networks often have the same private addresses. */
+function KeyWarning({ payload, warning }: { payload: HostKeyPayload; warning: string }) {
+  const { t } = useTranslation('knownhosts')
+  const names = { host: hostText(payload), address: readableAddress(payload.host) }
+  if (payload.sameAddress === 'their-key') return <Notice tone="danger">{t('sameAddress.theirKey', names)}</Notice>
+  return (
+    <>
+      <Notice tone="danger">{warning}</Notice>
+      {payload.sameAddress && <p>{t('sameAddress.newKey', names)}</p>}
+    </>
+  )
+}
+
+function OtherMachineButton({ payload, onSelect }: { payload: HostKeyPayload; onSelect: () => void }) {
+  const { t } = useTranslation('knownhosts')
+  if (payload.sameAddress !== 'new-key' || !payload.canReplace) return null
+  return <Button onClick={onSelect}>{t('sameAddress.isOther')}</Button>
 }
 
 /** The host has refused a password. The login may need something else. */
@@ -319,7 +344,7 @@ function isAddressLabel(label: string, host: string, port: number): boolean {
 }
 
 /** The name of the machine in a question about its host key. */
-function hostText({ label, host, port, jump }: PromptPayload<'hostkey-new' | 'hostkey-changed'>): string {
+function hostText({ label, host, port, jump }: HostKeyPayload): string {
   return jump || !isAddressLabel(label, host, port) ? hopName(label, jump) : `${readableAddress(host)}:${port}`
 }
 

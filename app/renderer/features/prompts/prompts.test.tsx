@@ -63,6 +63,12 @@ test.each<[title: string, Omit<Prompt, 'promptId'>, keys: string, answer: object
     '{Tab}{Tab}{Tab}{Tab}{Enter}',
     { accept: true, replace: true },
   ],
+  [
+    'Host key changed for web:22',
+    { kind: 'hostkey-changed', payload: { ...CHANGED, sameAddress: 'new-key' } },
+    '{Tab}{Tab}{Tab}{Tab}{Enter}',
+    { accept: true, isOther: true },
+  ],
   ['Password for web', auth({}), 'secret{Enter}', { answers: ['secret'] }],
   ['Password for web', auth({ canSave: true }), 'secret{Tab} {Tab}{Tab}{Enter}', { answers: ['secret'], save: true }],
   [

@@ -17,7 +17,17 @@ export const ImportPreviewView = ImportPreview.extend({
     stats,
     warnings,
     keysToParse: z.array(z.object({ draftId: DraftRef, path: z.string() })),
-    hosts: z.array(z.object({ draftId: DraftRef, label: z.string(), address: z.string() })).optional(),
+    hosts: z
+      .array(
+        z.object({
+          draftId: DraftRef,
+          parentDraftId: DraftRef.nullable().optional(),
+          label: z.string(),
+          address: z.string(),
+        }),
+      )
+      .optional(),
+    groups: z.array(z.object({ draftId: DraftRef, parentDraftId: DraftRef.nullable(), name: z.string() })).optional(),
   }),
   /** Not included in the draft's `stats`. */
   knownHostKeys: UInt.optional(),

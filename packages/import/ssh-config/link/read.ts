@@ -27,5 +27,9 @@ export async function readLinkedConfig(path: string, reader: ConfigReader): Prom
 }
 
 /** Applies the changes to the text of the file. `refusal` is the reason if one of them could not be written. */
-export const editLinkedConfig = (text: string, changes: readonly Change[]) =>
-  parseInWorker({ job: 'edit', text, changes }, {}, EDIT_MS + changes.length * CHANGE_MS)
+export const editLinkedConfig = (path: string, text: string, changes: readonly Change[], reader: ConfigReader) =>
+  parseInWorker(
+    { job: 'edit', path, text, changes },
+    { read: (name) => reader.read(name), glob: (pattern) => reader.glob(pattern) },
+    EDIT_MS + changes.length * CHANGE_MS,
+  )

@@ -19,8 +19,11 @@ import { HostNames } from '../../HostNames.tsx'
 import { Warnings } from '../../Warnings.tsx'
 
 type Conflict = ImportPreviewView['conflicts'][number]
+type DraftHost = NonNullable<ImportPreviewView['draft']['hosts']>[number]
 
 const CONFLICT_CHOICES = ['skip', 'replace', 'duplicate'] as const
+/** Each host that lies elsewhere is replaced only on its own: it may be another customer's. */
+const CHOICES_ELSEWHERE = ['skip', 'duplicate'] as const
 
 interface PreviewStepProps {
   preview: ImportPreviewView
@@ -46,11 +49,14 @@ export function PreviewStep(props: PreviewStepProps) {
   const isShared = isSharedVault(vault)
   const conflicts = preview.conflicts.filter(({ vaultId }) => vaultId === vault?.id)
   const [choiceForAll, setChoiceForAll] = useState<ConflictChoice>('skip')
+  const [choiceElsewhere, setChoiceElsewhere] = useState<ConflictChoice>('duplicate')
   const [exceptions, setExceptions] = useState<Record<string, ConflictChoice>>({})
   const [touchedKeys, setTouchedKeys] = useState(new Map<string, boolean>())
   const [allowed, setAllowed] = useState<string[]>([])
-  const choiceOf = ({ draftId, isLinked }: Conflict) =>
-    exceptions[draftId] ?? (choiceForAll === 'replace' && isLinked ? 'skip' : choiceForAll)
+  const choiceOf = ({ draftId, isLinked, isElsewhere }: Conflict) => {
+    if (isElsewhere) return exceptions[draftId] ?? choiceElsewhere
+    return exceptions[draftId] ?? (choiceForAll === 'replace' && isLinked ? 'skip' : choiceForAll)
+  }
   const isTicked = (path: string) => touchedKeys.get(path) ?? !isShared
   // The draft has an entry for each host with a key file, but the person decides once for each file.
   const keyFiles = useMemo(() => [...new Set(draft.keysToParse.map(({ path }) => path))], [draft])
@@ -58,8 +64,13 @@ export function PreviewStep(props: PreviewStepProps) {
   const hosts = useMemo(() => new Map(draft.hosts?.map((host) => [host.draftId, host])), [draft])
   const newHosts = useMemo(() => {
     const known = new Set(conflicts.map(({ draftId }) => draftId))
-    return [...hosts.values()].filter(({ draftId }) => !known.has(draftId))
-  }, [hosts, conflicts])
+    return withGroups(
+      [...hosts.values()].filter(({ draftId }) => !known.has(draftId)),
+      draft,
+    )
+  }, [draft, hosts, conflicts])
+  const elsewhere = conflicts.filter(({ isElsewhere }) => isElsewhere)
+  const present = conflicts.filter(({ isElsewhere }) => !isElsewhere)
   const nameOf = ({ draftId, groups }: Conflict) => {
     const { label = '', address = '' } = hosts.get(draftId) ?? {}
     return [...new Set([label, readableAddress(address), groups.join(' › ')])].filter(Boolean).join(' · ')
@@ -75,17 +86,29 @@ export function PreviewStep(props: PreviewStepProps) {
     if (!vault) return
     onCommit({
       targetVaultId: vault.id,
-      // What is not named is skipped.
+      // What is not named is skipped, or duplicated if it lies elsewhere.
       perConflict: Object.fromEntries(
         conflicts.flatMap((conflict) => {
           const choice = choiceOf(conflict)
-          return choice === 'skip' ? [] : [[conflict.draftId, choice]]
+          return choice === (conflict.isElsewhere ? 'duplicate' : 'skip') ? [] : [[conflict.draftId, choice]]
         }),
       ),
       extras: allowed,
       keys: Object.fromEntries(draft.keysToParse.map(({ draftId, path }) => [draftId, isTicked(path)])),
     })
   }
+
+  const renderConflict = (conflict: Conflict) => (
+    <>
+      <Code>{nameOf(conflict)}</Code>
+      <ConflictSelect
+        label={nameOf(conflict)}
+        isLinked={conflict.isLinked}
+        value={choiceOf(conflict)}
+        onChange={(choice) => setExceptions({ ...exceptions, [conflict.draftId]: choice })}
+      />
+    </>
+  )
 
   return (
     <>
@@ -111,31 +134,39 @@ export function PreviewStep(props: PreviewStepProps) {
       <HostNames hosts={newHosts} />
       <Warnings label={t('importExport.warnings')} warnings={draft.warnings} />
       <Listing
-        title={t('importExport.conflicts', { count: conflicts.length })}
+        title={t('importExport.elsewhere', { count: elsewhere.length })}
         help="import.conflict"
-        hint={conflicts.length > 1 ? t('importExport.conflictsHint') : undefined}
+        hint={t('importExport.elsewhereHint')}
         question={
-          conflicts.length > 1 && (
+          elsewhere.length > 1 && (
             <ConflictSelect
-              label={t('importExport.conflicts', { count: conflicts.length })}
+              label={t('importExport.elsewhere', { count: elsewhere.length })}
+              choices={CHOICES_ELSEWHERE}
+              value={choiceElsewhere}
+              onChange={setChoiceElsewhere}
+            />
+          )
+        }
+        items={elsewhere}
+      >
+        {renderConflict}
+      </Listing>
+      <Listing
+        title={t('importExport.conflicts', { count: present.length })}
+        help="import.conflict"
+        hint={present.length > 1 ? t('importExport.conflictsHint') : undefined}
+        question={
+          present.length > 1 && (
+            <ConflictSelect
+              label={t('importExport.conflicts', { count: present.length })}
               value={choiceForAll}
               onChange={setChoiceForAll}
             />
           )
         }
-        items={conflicts}
+        items={present}
       >
-        {(conflict) => (
-          <>
-            <Code>{nameOf(conflict)}</Code>
-            <ConflictSelect
-              label={nameOf(conflict)}
-              isLinked={conflict.isLinked}
-              value={choiceOf(conflict)}
-              onChange={(choice) => setExceptions({ ...exceptions, [conflict.draftId]: choice })}
-            />
-          </>
-        )}
+        {renderConflict}
       </Listing>
       <Listing
         title={t('importExport.outsideTitle')}
@@ -177,20 +208,31 @@ export function PreviewStep(props: PreviewStepProps) {
   )
 }
 
+/** The hosts with the path of the group that each will be in. */
+function withGroups(hosts: readonly DraftHost[], { groups = [] }: ImportPreviewView['draft']) {
+  const byId = new Map(groups.map((group) => [group.draftId, group]))
+  const pathOf = (draftId: string | null = null): string[] => {
+    const group = byId.get(draftId ?? '')
+    return group ? [...pathOf(group.parentDraftId), group.name] : []
+  }
+  return hosts.map((host) => ({ ...host, group: pathOf(host.parentDraftId).join(' › ') }))
+}
+
 interface ConflictSelectProps {
   label: string
+  choices?: readonly ConflictChoice[]
   isLinked?: boolean | undefined
   value: ConflictChoice
   onChange: (choice: ConflictChoice) => void
 }
 
-function ConflictSelect({ label, isLinked, value, onChange }: ConflictSelectProps) {
+function ConflictSelect({ label, choices = CONFLICT_CHOICES, isLinked, value, onChange }: ConflictSelectProps) {
   const { t } = useTranslation('settings')
   return (
     <Select
       aria-label={label}
       className="h-control-sm w-32 shrink-0 text-sm"
-      options={CONFLICT_CHOICES.map((choice) => ({
+      options={choices.map((choice) => ({
         value: choice,
         label: t(`importExport.${choice}`),
         disabled: choice === 'replace' && isLinked,

@@ -72,6 +72,25 @@ test('only the hosts of the chosen vault are already saved: of 20,000, a few are
   expect(choices.perConflict).toMatchObject({ h0: 'duplicate', h1: 'replace', h19999: 'duplicate' })
 })
 
+test('"Replace" for all leaves out hosts of other groups, which are added as new ones', async () => {
+  const shown = previewOf(4)
+  for (const conflict of shown.conflicts.slice(2)) conflict.isElsewhere = true
+  shown.draft.hosts!.push({ draftId: 'new', parentDraftId: 'south', label: 'erp', address: '10.0.0.2' })
+  shown.draft.groups = [
+    { draftId: 'south', parentDraftId: 'all', name: 'South' },
+    { draftId: 'all', parentDraftId: null, name: 'Customers' },
+  ]
+  const main = await preview({ 'import.preview': () => shown, 'import.commit': () => REPORT })
+  await choose('Import into vault', 'Team')
+  await expect.element(page.getByText('erp · Customers › South')).toBeVisible()
+  await choose('2 hosts are already saved', 'Replace')
+  await expect.element(page.getByRole('combobox', { name: /^web3 / })).toHaveTextContent('Duplicate')
+  await choose('web2 · 10.0.0.1 · North › Web', 'Skip')
+  await button('Import').click()
+  await expect.poll(() => main.asked('import.commit')).toHaveLength(1)
+  expect(main.asked('import.commit')[0]!.choices.perConflict).toEqual({ h0: 'replace', h1: 'replace', h2: 'skip' })
+})
+
 test('allowed files stay allowed, and a failed preview keeps the previous one', async () => {
   const previews = [previewOf(0, ['/etc/a']), previewOf(1, ['/etc/b'])]
   const main = await preview({
