@@ -9,11 +9,8 @@ const MAX_ROUNDS = 8
 
 /**
  * The command that might read one of the marked values as more than data, although the shell gets each as one quoted
- * word:
- *
- * - A value is followed into variables, into files and through pipes.
- * - No program may have it in what it runs (a script, a file or its input), or take it for an option.
- * - Where shells evaluate numbers, only a value with a command in it can do harm, so others are not judged there.
+ * word. A value is followed into variables, into files and through pipes. No program may have it in what it runs, or take
+ * it for an option. Where shells evaluate numbers, only a value with a command in it can do harm.
  */
 export function readerOfValue(script: string, values: string[], isFish = false): string | undefined {
   return new ValueGuard(script, values, isFish).reader()?.replaceAll(VALUE, '…').trim()
@@ -22,8 +19,7 @@ export function readerOfValue(script: string, values: string[], isFish = false):
 class ValueGuard {
   readonly #script: string
   readonly #values: string[]
-  readonly #commands: Command[]
-  readonly #unread: string
+  readonly #read: ReturnType<typeof commandsOf>
   /** What variables are set to. Empty if it varies, and for functions, which are named "name()". */
   readonly #texts = new Map<string, string>()
   /** What holds a value: variables ("$name"), files ("/name") and the output of commands ("/$(3)"). */
@@ -34,9 +30,8 @@ class ValueGuard {
   constructor(script: string, values: string[], isFish: boolean) {
     this.#script = script
     this.#values = values
-    const { commands, unread } = commandsOf(script, isFish)
-    this.#commands = commands
-    this.#unread = unread
+    this.#read = commandsOf(script, isFish)
+    const { commands } = this.#read
     // The list grows by the scripts within the script.
     for (const command of commands) {
       for (const inner of scriptsIn(command)) commands.push(...commandsOf(inner, isFish).commands)
@@ -45,17 +40,15 @@ class ValueGuard {
   }
 
   reader(): string | undefined {
+    const { commands } = this.#read
     for (let round = 0, known = -1; known < this.#held.size; round++) {
       if (round > MAX_ROUNDS) return [...this.#held].at(-1)
       known = this.#held.size
-      this.#isAnyFed = this.#commands.some(({ inputs }) => this.#isFrom(inputs))
-      for (const command of this.#commands) this.#follow(command)
+      this.#isAnyFed = commands.some(({ inputs }) => this.#isFrom(inputs))
+      for (const command of commands) this.#follow(command)
     }
-    for (const command of this.#commands) {
-      const reader = this.#readerAt(command)
-      if (reader) return reader
-    }
-    return this.#unreadReader() ?? this.#evaluation()
+    const readers = commands.map((command) => this.#readerAt(command))
+    return readers.find(Boolean) ?? this.#unreadReader() ?? this.#evaluation()
   }
 
   /** Notes where a command leaves a value. */
@@ -81,9 +74,10 @@ class ValueGuard {
   #readerAt(command: Command): string | undefined {
     const words = [...this.#expand(command.program).split(/\s+/), ...command.args]
     const [program = '', ...args] = words
-    // A shell without a script reads what the brackets or the function around it get.
-    const isFed =
-      this.#isFrom(command.inputs) || (programs.SHELL.test(program) && command.inputs.length === 0 && this.#isAnyFed)
+    // An interpreter without a script reads what the brackets or the function around it get.
+    const isBare =
+      programs.INTERPRETER.test(program) && [...args, ...command.inputs].every((word) => word.startsWith('-'))
+    const isFed = this.#isFrom(command.inputs) || (isBare && this.#isAnyFed)
     // Whatever stands before a program may start it: nobody knows all that do.
     const started = programs.STARTS_NONE.test(program) ? [program] : words
     const reader = started.find((word, at) => {
@@ -116,22 +110,19 @@ class ValueGuard {
       (name === 'sqlite3' && word !== first) ||
       (word === first && (programs.RUN_FIRST.test(name) || this.#isFrom([word]))) ||
       (!hasScript && [args[at - 1] ?? '', word].some((option) => programs.BEFORE_TEXT.test(option)))
-    const hasValue = args.some((word) => this.#holds(word))
-    const runsText = args.some(
-      (word, at) => this.#holds(word) && isText(word, at) && !programs.isQuotedIn(word, name, this.#values),
-    )
+    const isQuoted = (word: string) => programs.isQuotedIn(word, name, this.#values)
+    const runsText = args.some((word, at) => this.#holds(word) && isText(word, at) && !isQuoted(word))
     const runsInput = name === 'ssh' ? !/^["'].*\s/s.test(args.at(-1) ?? '') : !first || programs.RUN_INPUT.test(name)
-    const runsData =
-      !programs.SHELL.test(name) && args.some((word) => LITERAL.test(word) && programs.RUNS_DATA.test(word))
-    return runsText || (isFed && (runsInput || starter === 'xargs')) || (runsData && (isFed || hasValue))
+    const runsData = !/sh$/.test(name) && args.some((word) => LITERAL.test(word) && programs.RUNS_DATA.test(word))
+    if (runsText || (isFed && (runsInput || runsData || starter === 'xargs'))) return true
+    return runsData && args.some((word) => this.#holds(word))
   }
 
   /** Some options run a command. */
   #mayBeOption(program: string, args: string[]): boolean {
     if (!this.#values.some(hasOption) || /^(?:echo|printf|for|case|select|set|test|\[\[?)$/.test(program)) return false
     const isFirst = this.#values.some((value) => /^[-+]/.test(value) && hasOption(value))
-    const end = args.indexOf('--')
-    return args.slice(0, end < 0 ? args.length : end).some((word) => {
+    return args.slice(0, [...args, '--'].indexOf('--')).some((word) => {
       const isSplit = word.replaceAll(/"[^"]*"/g, '').includes('$')
       return this.#holds(word) && (isSplit || (isFirst && /^["']*[$\ufdd0]/.test(word)))
     })
@@ -145,8 +136,10 @@ class ValueGuard {
 
   /** Where shells may read the quotes differently, the names of the programs decide. */
   #unreadReader(): string | undefined {
-    if (!this.#holds(this.#unread)) return undefined
-    const begins = this.#unread.matchAll(/(?:^|[\n;|&(){`]|\b(?:then|do|else|sudo)\b|(?=\w*sh\s+-))[ \t]*([\w./-]+)/g)
+    if (!this.#holds(this.#read.unread)) return undefined
+    const begins = this.#read.unread.matchAll(
+      /(?:^|[\n;|&(){`]|\b(?:then|do|else|sudo)\b|(?=\w*sh\s+-))[ \t]*([\w./-]+)/g,
+    )
     return Array.from(begins, ([, name]) => nameOf(name!)).find(programs.isReader)
   }
 

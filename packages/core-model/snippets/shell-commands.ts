@@ -33,7 +33,7 @@ export function commandsOf(script: string, isFish: boolean): { commands: Command
     .replaceAll(/\[\[[^\]\n]*/g, (test) => test.replaceAll(/[;&|<>]/g, ','))
   const state = new ShellQuoteState(isFish)
   // In zsh, "(#" may also begin a flag of a pattern.
-  const isComment = () => state.isComment && !text.includes('(#')
+  const hasFlags = text.includes('(#')
   const commands: string[][] = [['']]
   /** The last command in each open bracket, and where the output of that bracket goes. */
   const groups = [{ words: commands[0]!, depth: 0, output: '' }]
@@ -43,8 +43,8 @@ export function commandsOf(script: string, isFish: boolean): { commands: Command
   for (let at = 0; at < text.length; at++) {
     const character = text[at]!
     const { depth } = state
-    if (!isComment() || character === '\n') state.step(character)
-    if (isComment()) continue
+    if (hasFlags || !state.isComment || character === '\n') state.step(character)
+    if (!hasFlags && state.isComment) continue
     const wasEscaped: boolean = isEscaped
     isEscaped = character === '\\' && !wasEscaped
     if (!state.isCertain) return { commands: commands.map(partsOf), unread: text.slice(start) }

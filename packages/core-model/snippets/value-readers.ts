@@ -1,14 +1,10 @@
 /** Also with a version, as in "php8.2". */
 const oneOf = (names: string) => new RegExp(`^(?:${names.trim().replaceAll(/\s+/g, '|')})[\\d.]*$`)
 
-export const SHELL = /^\w*sh$/
-
 /** What follows their first argument, a file, is meant for the script in that file. */
 export const INTERPRETER = oneOf(String.raw`(?!mongo)\w*sh python node(?:js)? php perl ruby lua powershell [Rr]script`)
 /** These run the text after "-c" or the like, or else a file, or else their input. */
-const RUN_SCRIPT = oneOf(
-  'source su sg runuser script flock split rsync n?vim? crontab xterm lftp smbclient osascript mongo(?:sh)?',
-)
+const RUN_SCRIPT = oneOf('source su sg runuser script flock split rsync n?vim? crontab lftp smbclient mongo(?:sh)?')
 const QUERY_PROGRAMS = 'psql mysql mariadb clickhouse-client sqlite'
 /** These also run their input if they have arguments. */
 export const RUN_INPUT = oneOf(`${QUERY_PROGRAMS} ed ex at batch`)
