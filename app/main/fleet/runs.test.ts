@@ -132,6 +132,15 @@ test.each([
   }
 })
 
+test('in every shell, a command that cannot open its file has failed', async () => {
+  const { invoke, snippet, ended, addHosts } = await setUp()
+  const hostIds = await addHosts(['bash', 'zsh', 'fish'])
+  const { statuses } = await ended(
+    invoke('fleet.run.start', { snippetId: await snippet('cat < none'), values: {}, hostIds }),
+  )
+  expect(statuses).toEqual(Array(3).fill('failed'))
+})
+
 test('four hosts run at a time; cancelling lets them finish and starts no more', async () => {
   const { invoke, until, snippet, ended, addHosts, noLoginIsLeft } = await setUp()
   const hostIds = await addHosts(['a', 'b', 'c', 'd', 'e', 'f'])

@@ -26,7 +26,8 @@ const PRINT_MARK = `printf %s '@SCRIPT''?@'`
  */
 const RUN_INPUT = {
   posix: `${PRINT_MARK}; eval "$(cat)" </dev/null`,
-  fish: `${PRINT_MARK}; read -lz script; eval $script </dev/null`,
+  // Its "eval" reports success if a file cannot be opened.
+  fish: `${PRINT_MARK}; source -`,
 }
 
 /** Each may hold the output of hundreds of hosts. */

@@ -113,7 +113,7 @@ class ValueGuard {
     const isQuoted = (word: string) => programs.isQuotedIn(word, name, this.#values)
     const runsText = args.some((word, at) => this.#holds(word) && isText(word, at) && !isQuoted(word))
     const runsInput = name === 'ssh' ? !/^["'].*\s/s.test(args.at(-1) ?? '') : !first || programs.RUN_INPUT.test(name)
-    const runsData = !/sh$/.test(name) && args.some((word) => LITERAL.test(word) && programs.RUNS_DATA.test(word))
+    const runsData = !name.endsWith('sh') && args.some((word) => LITERAL.test(word) && programs.RUNS_DATA.test(word))
     if (runsText || (isFed && (runsInput || runsData || starter === 'xargs'))) return true
     return runsData && args.some((word) => this.#holds(word))
   }
