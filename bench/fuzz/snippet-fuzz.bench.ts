@@ -14,9 +14,14 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, dirname, join } from 'node:path'
+import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
-import { renderSnippet, type SnippetBuiltins, withLoginShell } from '#core-model/snippets/snippet-template'
+import {
+  parseVariables,
+  renderSnippet,
+  type SnippetBuiltins,
+  withLoginShell,
+} from '#core-model/snippets/snippet-template'
 import { SessionManager } from '#sessions/session/manager'
 import { typeAtPrompt } from '#sessions/typing/typist'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
@@ -29,15 +34,11 @@ import { homeOf, type SshServer, startSshServer } from '../../test/servers/sshd.
 import { loginArguments, sharedSsh } from '../shared/core-peers.ts'
 import { random } from '../shared/random.ts'
 
-const SHELLS = [
-  '/bin/bash',
-  '/bin/zsh',
-  '/usr/bin/fish',
-  '/bin/dash',
-  join(mkdtempSync(join(tmpdir(), 'velmarch-')), 'ash'),
-]
-symlinkSync('/bin/busybox', SHELLS.at(-1)!)
-chmodSync(dirname(SHELLS.at(-1)!), 0o755)
+/** busybox goes by the name under which it is called. */
+const LINKS = mkdtempSync(join(tmpdir(), 'velmarch-'))
+chmodSync(LINKS, 0o755)
+symlinkSync('/bin/busybox', join(LINKS, 'ash'))
+const SHELLS = ['/bin/bash', '/bin/zsh', '/usr/bin/fish', '/bin/dash', join(LINKS, 'ash')]
 const PART = process.argv[3] ?? ''
 const SNIPPETS = readFileSync(join(import.meta.dirname, 'everyday-snippets.txt'), 'utf8')
   .trimEnd()
@@ -291,10 +292,23 @@ function compare(
   )
 }
 
-async function tryOn(machine: Machine, snippet: string, round: number): Promise<void> {
-  const script = machine.local(snippet)
-  const names = [...new Set(Array.from(script.matchAll(/\{\{(\w+)\}\}/g), ([, name]) => name!))]
-  const values = Object.fromEntries(names.map((name) => [name, machine.local(pick(VALUES[name]!))]))
+/** Chosen before anything runs, so that a seed repeats it. */
+function trialOf(snippet: string) {
+  const names = parseVariables(snippet).map(({ name }) => name)
+  return {
+    snippet,
+    names,
+    picked: names.map((name) => pick(VALUES[name]!)),
+    isTyped: random(20) === 0,
+    hostile: pick(HOSTILE),
+    attacked: names.length > 0 ? pick(names) : undefined,
+  }
+}
+
+async function tryOn(machine: Machine, trial: ReturnType<typeof trialOf>): Promise<void> {
+  const { names } = trial
+  const script = machine.local(trial.snippet)
+  const values = Object.fromEntries(names.map((name, at) => [name, machine.local(trial.picked[at]!)]))
   const folder = values['path'] ?? 'data'
   const text = renderSnippet(script, values)
   const expected = await machine.bySsh(text, folder)
@@ -305,7 +319,7 @@ async function tryOn(machine: Machine, snippet: string, round: number): Promise<
   if (isBroken && basename(machine.shell) === 'fish') return
   compare('run', machine, script, values, expected, await machine.byRun(() => text, folder))
   // With an open quote, the shell would wait for the rest.
-  if (random(20) === 0 && !isBroken) {
+  if (trial.isTyped && !isBroken) {
     const left = await machine.byTyping(text, folder)
     compare('typed', machine, script, values, expected, { ...expected, left })
   }
@@ -327,9 +341,9 @@ async function tryOn(machine: Machine, snippet: string, round: number): Promise<
     compare('given', machine, script, values, wanted, given)
   } else counts.refused++
 
-  if (names.length === 0) return
-  const hostile = pick(HOSTILE).replace('RUN', `touch ${machine.home}/OWNED`)
-  const attacked = { ...values, [names[round % names.length]!]: hostile }
+  if (!trial.attacked) return
+  const hostile = trial.hostile.replace('RUN', `touch ${machine.home}/OWNED`)
+  const attacked = { ...values, [trial.attacked]: hostile }
   const outcome = await machine.byRun(quoted(attacked), 'data')
   counts.hostile++
   if (!outcome || !existsSync(join(machine.home, 'OWNED'))) return
@@ -343,9 +357,11 @@ const pick = <Item>(items: Item[]): Item => items[random(items.length)]!
 const machines = await Promise.all(SHELLS.map((shell) => Machine.start(shell)))
 try {
   await Promise.all(
-    machines.map(async (machine) => {
-      for (const [round, snippet] of SNIPPETS.entries()) await tryOn(machine, snippet, round)
-    }),
+    machines
+      .map((machine) => ({ machine, trials: SNIPPETS.map(trialOf) }))
+      .map(async ({ machine, trials }) => {
+        for (const trial of trials) await tryOn(machine, trial)
+      }),
   )
   console.log(counts)
   if (counts.differing + counts.ran > 0) process.exitCode = 1
@@ -353,4 +369,5 @@ try {
   await sessions.closeAll()
   core.close()
   await Promise.all([app.close(), ...machines.map((machine) => machine.stop())])
+  rmSync(LINKS, { recursive: true })
 }

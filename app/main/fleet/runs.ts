@@ -181,7 +181,7 @@ export class FleetRuns {
           let result = await run(
             login ? { command: RUN_INPUT[login], stdin: script, readyMark: READY_MARK } : asArgument,
           )
-          // csh has another syntax, so that it fails before it begins.
+          // csh has another syntax, so it fails before it begins. Then the script goes there as with `ssh`.
           if (!result.isReady && result.exitCode) result = await run(asArgument)
           const hasBegun = result.isReady && (login || !(await osDetect.ignoresCommands(connection, result.stdout)))
           const all = joinOutput(result)

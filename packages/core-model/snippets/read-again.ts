@@ -8,9 +8,8 @@ export const VALUE = '\ufdd0'
 const MAX_ROUNDS = 8
 
 /**
- * The command that might read one of the marked values as more than data, although the shell gets each as one quoted
- * word. A value is followed into variables, into files and through pipes. No program may have it in what it runs, or take
- * it for an option. Where shells evaluate numbers, only a value with a command in it can do harm.
+ * The command that might run a part of a marked value, or take it for an option, although the shell gets each as one word.
+ * Values are followed into variables, files and pipes.
  */
 export function readerOfValue(script: string, values: string[], isFish = false): string | undefined {
   return new ValueGuard(script, values, isFish).reader()?.replaceAll(VALUE, '…').trim()
@@ -143,7 +142,7 @@ class ValueGuard {
     return Array.from(begins, ([, name]) => nameOf(name!)).find(programs.isReader)
   }
 
-  /** The command in which a shell evaluates a value with another command in it. */
+  /** Where a shell evaluates a number, only a value with a command in it does harm. */
   #evaluation(): string | undefined {
     if (!this.#values.some((value) => /\$\(|\$\{[\s|]|`.*`/.test(value))) return undefined
     const isHeld = (text: string) =>

@@ -18,7 +18,7 @@ interface ProbeResult {
   found: DetectedOs | null
   login: LoginShell
   /** What the host has printed in place of any answer. */
-  ignored?: string
+  ignored?: string | undefined
 }
 const NOTHING: ProbeResult = { found: null, login: null }
 
@@ -106,8 +106,8 @@ export class OsDetectionService {
     if (exitCode === null) throw new Error('The probe did not come to its end')
     if (exitCode !== 0) return NOTHING
     if (probe === 'windows') return { found: parseWindowsProbe(stdout), login: null }
-    if (!stdout.includes('@')) return { ...NOTHING, ignored: stdout }
-    return { found: parsePosixProbe(stdout), login: loginShellFromProbe(stdout) }
+    const ignored = stdout.includes('\n@os') ? undefined : stdout
+    return { found: parsePosixProbe(stdout), login: loginShellFromProbe(stdout), ignored }
   }
 }
 
