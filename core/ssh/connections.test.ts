@@ -106,6 +106,7 @@ test('a command returns its output and exit code, within its limits', async () =
     stderr: btoa('oops\n'),
     exitCode: 5,
     truncated: false,
+    isReady: true,
   })
   await expect(run({ connId, command: 'echo 123456', maxOutputBytes: 3 })).resolves.toMatchObject({
     stdout: btoa('123'),

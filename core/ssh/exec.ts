@@ -8,6 +8,8 @@ import { abandon, type Channel, type Client, exitOf, isClosed, sendSignal } from
 
 /** A result must fit into one message, also as base64. */
 const LARGEST_OUTPUT = 4 * 1024 * 1024
+/** How long startup files may take before they get an empty line, in case they wait for an answer. */
+const ANSWER_MS = 2000
 /** How long a command may tidy up after the first signal, and then how long the second one may take to arrive. */
 const STOPS = [
   ['TERM', 5000],
@@ -53,7 +55,16 @@ export function commands(connections: Connections): Area {
 /** Runs a command on its own channel. After its timeout it is killed and has no exit code. */
 export async function runCommand(
   client: Client,
-  { command, stdin, timeoutMs, expectedMs, maxOutputBytes = LARGEST_OUTPUT, keepEnd = false, untilReady }: Command,
+  {
+    command,
+    stdin,
+    readyMark = '',
+    timeoutMs,
+    expectedMs,
+    maxOutputBytes = LARGEST_OUTPUT,
+    keepEnd = false,
+    untilReady,
+  }: Command,
   signal?: AbortSignal,
   onStart?: (channel: Channel) => void,
 ): Promise<Output> {
@@ -61,15 +72,20 @@ export async function runCommand(
   const timer = timeoutMs === undefined ? undefined : setTimeout(() => late.abort(), timeoutMs)
   const stop = signal ? AbortSignal.any([signal, late.signal]) : late.signal
   const output = new KeptOutput(Math.min(maxOutputBytes, LARGEST_OUTPUT), keepEnd)
+  const mark = new ReadyMark(readyMark)
   let channel: Channel | undefined
   try {
     const opened = (channel = await startSession(client, { kind: 'command', command }, stop, expectedMs))
     const ended = new Promise((resolve) => opened.once('close', resolve))
     if (untilReady) await orAbort(untilReady(opened), stop)
-    opened.on('data', (bytes: Buffer) => output.add('stdout', bytes))
+    opened.on('data', (bytes: Buffer) => output.add('stdout', mark.take(bytes)))
     opened.stderr.on('data', (bytes: Buffer) => output.add('stderr', bytes))
-    opened.end(stdin)
     onStart?.(opened)
+    if (!mark.isFound) {
+      const answering = setInterval(() => opened.write('\n'), ANSWER_MS)
+      await orAbort(Promise.race([mark.found, ended]), stop).finally(() => clearInterval(answering))
+    }
+    opened.end(stdin)
     // Does not wait for a host that is gone, or for a program that ignores its signal.
     await orAbort(ended, stop)
   } catch (error) {
@@ -81,6 +97,7 @@ export async function runCommand(
   } finally {
     clearTimeout(timer)
   }
+  output.add('stdout', mark.held)
   const { code = null, signal: exitSignal } = channel ? exitOf(channel) : {}
   return {
     stdout: output.of('stdout'),
@@ -88,6 +105,7 @@ export async function runCommand(
     exitCode: code,
     signal: exitSignal,
     truncated: output.isTruncated,
+    isReady: mark.isFound,
   }
 }
 
@@ -102,6 +120,36 @@ async function stopProgram(client: Client, channel: Channel): Promise<boolean> {
     if (isClosed(channel)) return true
   }
   return false
+}
+
+/** Finds a mark in output that arrives in pieces. */
+class ReadyMark {
+  isFound: boolean
+  /** The end of the output so far, which may be the beginning of the mark. */
+  held = Buffer.alloc(0)
+  readonly found: Promise<void>
+  readonly #mark: string
+  readonly #onFound: () => void
+
+  constructor(mark: string) {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    this.found = promise
+    this.#onFound = resolve
+    this.#mark = mark
+    this.isFound = mark === ''
+  }
+
+  /** Returns the output without the mark. */
+  take(bytes: Buffer): Buffer {
+    if (this.isFound) return bytes
+    const output = Buffer.concat([this.held, bytes])
+    const at = output.indexOf(this.#mark)
+    this.isFound = at >= 0
+    this.held = this.isFound ? Buffer.alloc(0) : output.subarray(-this.#mark.length)
+    if (!this.isFound) return output.subarray(0, -this.#mark.length)
+    this.#onFound()
+    return Buffer.concat([output.subarray(0, at), output.subarray(at + this.#mark.length)])
+  }
 }
 
 /** The beginning or the end of what a command prints to its two streams together. */

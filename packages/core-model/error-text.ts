@@ -54,6 +54,7 @@ export const ERROR_TEXT = {
   CLOSED: 'Velmarch is shutting down',
   CLOUD_API_ERROR: 'AWS did not return its instances: {{message}}',
   COMMAND_LOST: 'The connection was lost while the command was running. The command may have carried on.',
+  COMMAND_NOT_BEGUN: 'The host did not run the script. Its startup files may have ended the shell before that.',
   COMMAND_SIGNAL: 'The command was ended by signal {{signal}}.',
   COMMAND_STOPPED: 'Stopped before it finished',
   COMMAND_STOPPED_PARTLY: 'Only part of the command could be stopped. The rest ran to the end.',

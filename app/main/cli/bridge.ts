@@ -222,12 +222,13 @@ const NO_OUTPUT: RunOutput = { output: '', stdoutLength: 0, stderrLength: 0, tru
 
 interface Kind {
   what: string
-  none: string
+  /** A command that says more. */
+  listedBy: string
 }
-const NO_HOST: Kind = { what: 'host', none: 'No host has that name or id (see `velmarch-cli hosts`)' }
+const NO_HOST: Kind = { what: 'host', listedBy: 'velmarch-cli hosts' }
 const UNSEEN_SNIPPET =
   'Other people can change this snippet, and you have not approved its current text on this device. Run it once in Velmarch, from the palette or with its shortcut, to review it.'
-const NO_SNIPPET: Kind = { what: 'snippet', none: 'No snippet has that name or id (see `velmarch-cli help`)' }
+const NO_SNIPPET: Kind = { what: 'snippet', listedBy: 'velmarch-cli help' }
 
 /**
  * By id, else by its name in the personal vault, else in the others. An exact name comes before one in another letter
@@ -237,7 +238,7 @@ export function pick<Item extends { id: string; vaultId: string }>(
   items: readonly Item[],
   given: string,
   nameOf: (item: Item) => string,
-  { what, none }: Kind,
+  { what, listedBy }: Kind,
   vaults: readonly Vault[],
 ): Item {
   const byId = items.find(({ id }) => id === given)
@@ -247,7 +248,7 @@ export function pick<Item extends { id: string; vaultId: string }>(
   const named = own.length > 0 ? own : alike
   const exact = named.filter((item) => nameOf(item) === given)
   const [found, ...others] = exact.length > 0 ? exact : named
-  if (!found) throw new CliHandlerError('NOT_FOUND', none)
+  if (!found) throw new CliHandlerError('NOT_FOUND', `No ${what} has the name or id ${given} (see \`${listedBy}\`)`)
   if (others.length === 0) return found
   const vaultNames = new Map(vaults.map(({ id, name }) => [id, name]))
   const matches = [found, ...others].map((item) => `${nameOf(item)} in ${vaultNames.get(item.vaultId)} (${item.id})`)

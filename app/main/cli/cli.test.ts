@@ -62,7 +62,7 @@ async function setUp() {
 }
 
 test('the command lists hosts, opens one, runs a snippet on two, and copies a file both ways', async () => {
-  const { main, hosts, folder, cli } = await setUp()
+  const { main, hosts, folder, token, cli } = await setUp()
   const listed = await cli(['hosts'])
   expect(listed).toEqual({
     stdout: hosts.map(({ label, address, id }) => `${label}\t${address}\t${id}\n`).join(''),
@@ -93,6 +93,16 @@ test('the command lists hosts, opens one, runs a snippet on two, and copies a fi
     stdout: '',
     stderr: expect.stringMatching(/no variable waht\. It has: what/),
     status: 1,
+  })
+
+  expect(await cli(['run', 'say it', '--hosts', 'web0,web1,wbe2,web1', '--var', 'what=a'])).toMatchObject({
+    stdout: '',
+    stderr: expect.stringMatching(/No host has the name or id wbe2 /),
+  })
+  expect(await cli(['run', 'say it', '--hosts', 'web0', '--var', `what=${token}`])).toEqual({
+    stdout: `${'*'.repeat(token.length)}\nagain\r\n`,
+    stderr: 'oops\n',
+    status: 0,
   })
 
   const secret = join(temporaryFolder(), 'secret')
@@ -261,7 +271,7 @@ test('a name means the own host before a shared one, and matches in any letter c
   const [team, own] = vaults
   const hosts = [hostIn(team, { label: 'db' }), hostIn(own, { label: 'DB' }), hostIn(team, { label: 'x' })]
   hosts.push(hostIn(own, { label: 'Web' }), hostIn(own, { label: 'WEB' }))
-  const find = (name: string) => pick(hosts, name, ({ label }) => label, { what: 'host', none: 'none' }, vaults)
+  const find = (name: string) => pick(hosts, name, ({ label }) => label, { what: 'host', listedBy: '' }, vaults)
   expect(['db', 'x', 'WEB', hosts[0]!.id].map(find)).toEqual([hosts[1], hosts[2], hosts[4], hosts[0]])
   expect(() => find('web')).toThrow(`Web in Mine (${hosts[3]!.id}), WEB in Mine (${hosts[4]!.id})`)
 })

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect } from 'vitest'
 import type { FleetRunView } from '#contract/ipc/views/fleet'
 import { newId } from '#core-model/ids'
@@ -101,6 +101,44 @@ test('no typed value is on the process list of a host, and the script has no inp
   for (const home of homes) writeFileSync(join(home, 'seen'), '')
   const { hosts } = await ended(run)
   expect(hosts).toMatchObject(Array(3).fill({ exitCode: 4, preview: [pw] }))
+})
+
+test.each([
+  [0, '.bashrc', 'exec bash'],
+  [1, '.zshenv', 'exit 0'],
+  [2, '.config/fish/config.fish', 'exec fish --no-config'],
+])('host %s runs a script whole or not at all, whatever %s reads and starts', async (at, name, leave) => {
+  const { invoke, snippet, ended, addHosts } = await setUp()
+  const hostIds = (await addHosts(['a', 'b', 'c'])).slice(at, at + 1)
+  const file = join(homeOf(servers[at]!), name)
+  const snippetId = await snippet('cd /usr/lib\npwd\necho "$answer"whole')
+  const run = async (startup: string) => {
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, startup)
+    return (await ended(invoke('fleet.run.start', { snippetId, values: {}, hostIds }))).hosts[0]
+  }
+  try {
+    expect(await run(`echo Welcome; timeout 1 cat > /dev/null; read answer`)).toMatchObject({
+      status: 'done',
+      preview: ['Welcome', '/usr/lib', 'whole'],
+    })
+    expect(await run(`echo Closed today; ${leave}`)).toMatchObject({
+      status: 'failed',
+      error: { kind: 'COMMAND_NOT_BEGUN' },
+      preview: ['Closed today'],
+    })
+  } finally {
+    rmSync(file)
+  }
+})
+
+test('in every shell, a command that cannot open its file has failed', async () => {
+  const { invoke, snippet, ended, addHosts } = await setUp()
+  const hostIds = await addHosts(['bash', 'zsh', 'fish'])
+  const { statuses } = await ended(
+    invoke('fleet.run.start', { snippetId: await snippet('cat < none'), values: {}, hostIds }),
+  )
+  expect(statuses).toEqual(Array(3).fill('failed'))
 })
 
 test('four hosts run at a time; cancelling lets them finish and starts no more', async () => {

@@ -4,7 +4,7 @@ import { internalError, isVelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { outputPreview } from '#core-model/snippets/output-preview'
 import type { LoginShell } from '#core-model/snippets/snippet-template'
-import type { Result } from '#rpc/methods'
+import type { Params, Result } from '#rpc/methods'
 import { throwIfCancelled } from '#sessions/connect/cancel'
 import { toErrorData } from '#sessions/connect/errors'
 import { withHostConnection } from '#sessions/session/host-ops'
@@ -17,13 +17,17 @@ const FLEET_RUN_MAX_OUTPUT = 65_536
 
 const RUN_PARALLEL = 4
 
+const READY_MARK = '@SCRIPT?@'
+/** Startup files that print commands must not print the mark. */
+const PRINT_MARK = `printf %s '@SCRIPT''?@'`
 /**
  * By login shell, what runs the script that it reads. As an argument, a script with a password would be on the host's
  * process list. The script itself gets no input.
  */
 const RUN_INPUT = {
-  posix: 'eval "$(cat)" </dev/null',
-  fish: 'read -lz script; eval $script </dev/null',
+  posix: `${PRINT_MARK}; eval "$(cat)" </dev/null`,
+  // Its "eval" reports success if a file cannot be opened.
+  fish: `${PRINT_MARK}; source -`,
 }
 
 /** Each may hold the output of hundreds of hosts. */
@@ -167,21 +171,25 @@ export class FleetRuns {
         const startedAt = performance.now()
         job.update(host, { status: 'running', runningSince: Date.now() })
         this.#ports.onBegun()
-        const request = {
-          ...(login ? { command: RUN_INPUT[login], stdin: script } : { command: script }),
-          execId: execIdOf(job.view.runId, hostId),
-          maxOutputBytes: full?.maxBytes ?? FLEET_RUN_MAX_OUTPUT,
-          keepEnd: true,
+        const run = (how: Pick<Params<'exec.run'>, 'command' | 'stdin' | 'readyMark'>) => {
+          const limits = { maxOutputBytes: full?.maxBytes ?? FLEET_RUN_MAX_OUTPUT, keepEnd: true }
+          return connections.exec(connection, { ...how, ...limits, execId: execIdOf(job.view.runId, hostId) }, closing)
         }
         let end: Partial<Host>
         try {
-          const result = await connections.exec(connection, request, closing)
+          const asArgument = { command: script }
+          let result = await run(
+            login ? { command: RUN_INPUT[login], stdin: script, readyMark: READY_MARK } : asArgument,
+          )
+          // csh has another syntax, so it fails before it begins. Then the script goes there as with `ssh`.
+          if (!result.isReady && result.exitCode) result = await run(asArgument)
+          const hasBegun = result.isReady && (login || !(await osDetect.ignoresCommands(connection, result.stdout)))
           const all = joinOutput(result)
           full?.take(hostId, result, !result.truncated && result.isText)
           const text = full ? lastBytes(all) : all
           output.set(hostId, text)
           end = {
-            ...endOf(result, host.stop),
+            ...(hasBegun || result.exitCode !== 0 ? endOf(result, host.stop) : NOT_BEGUN),
             ...(result.exitCode !== null && { durationMs: Math.round(performance.now() - startedAt) }),
             preview: outputPreview(text),
             truncated: result.truncated || text.length < all.length,
@@ -219,6 +227,8 @@ const unknownEnd = (why: 'COMMAND_LOST' | 'COMMAND_STOPPED_PARTLY'): Partial<Hos
 
 /** The command may have gone on without its connection, so it is neither done nor failed. */
 const LOST = unknownEnd('COMMAND_LOST')
+
+const NOT_BEGUN: Partial<Host> = { status: 'failed', error: toErrorData(errorWithText('COMMAND_NOT_BEGUN')) }
 
 function endOf({ exitCode, signal }: Result<'exec.run'>, stop: Host['stop']): Partial<Host> {
   if (exitCode !== null) return { status: exitCode === 0 ? 'done' : 'failed', exitCode }

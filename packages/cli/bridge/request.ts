@@ -103,7 +103,10 @@ function codeOf(error: unknown): CliErrorCode {
   return CLI_ERROR_CODES.find((known) => known === code) ?? 'FAILED'
 }
 
-/** Short tokens are not replaced, such as the empty one of an invalid request: they would match other text. */
+/**
+ * Keeps the length of the text, since parts of an output are found by theirs. Short tokens are not replaced, such as the
+ * empty one of an invalid request: they would match other text.
+ */
 function scrub(text: string, token: string): string {
-  return token.length < 8 ? text : text.replaceAll(token, '[token]')
+  return token.length < 8 ? text : text.replaceAll(token, '*'.repeat(token.length))
 }

@@ -122,7 +122,10 @@ test('a read-only token can download files but not upload them, and no error con
     other.endpoint!,
     HELLO + request('snippet.run', { snippet: 's', hosts: ['h'], vars: {} }),
   )
-  expect(JSON.parse(failed!)).toEqual({ ok: false, error: { code: 'FAILED', message: 'it quotes [token]' } })
+  expect(JSON.parse(failed!)).toEqual({
+    ok: false,
+    error: { code: 'FAILED', message: expect.stringMatching(/^it quotes \*+$/) },
+  })
 })
 
 test('an operation is told if its command disconnects, and a silent command is disconnected', async () => {

@@ -8,12 +8,8 @@ export const VALUE = '\ufdd0'
 const MAX_ROUNDS = 8
 
 /**
- * The command that might read one of the marked values as more than data, although the shell gets each as one quoted
- * word:
- *
- * - A value is followed into variables, into files and through pipes.
- * - No program may have it in what it runs (a script, a file or its input), or take it for an option.
- * - Where shells evaluate numbers, only a value with a command in it can do harm, so others are not judged there.
+ * The command that might run a part of a marked value, or take it for an option, although the shell gets each as one word.
+ * Values are followed into variables, files and pipes.
  */
 export function readerOfValue(script: string, values: string[], isFish = false): string | undefined {
   return new ValueGuard(script, values, isFish).reader()?.replaceAll(VALUE, '…').trim()
@@ -22,8 +18,7 @@ export function readerOfValue(script: string, values: string[], isFish = false):
 class ValueGuard {
   readonly #script: string
   readonly #values: string[]
-  readonly #commands: Command[]
-  readonly #unread: string
+  readonly #read: ReturnType<typeof commandsOf>
   /** What variables are set to. Empty if it varies, and for functions, which are named "name()". */
   readonly #texts = new Map<string, string>()
   /** What holds a value: variables ("$name"), files ("/name") and the output of commands ("/$(3)"). */
@@ -34,9 +29,8 @@ class ValueGuard {
   constructor(script: string, values: string[], isFish: boolean) {
     this.#script = script
     this.#values = values
-    const { commands, unread } = commandsOf(script, isFish)
-    this.#commands = commands
-    this.#unread = unread
+    this.#read = commandsOf(script, isFish)
+    const { commands } = this.#read
     // The list grows by the scripts within the script.
     for (const command of commands) {
       for (const inner of scriptsIn(command)) commands.push(...commandsOf(inner, isFish).commands)
@@ -45,17 +39,15 @@ class ValueGuard {
   }
 
   reader(): string | undefined {
+    const { commands } = this.#read
     for (let round = 0, known = -1; known < this.#held.size; round++) {
       if (round > MAX_ROUNDS) return [...this.#held].at(-1)
       known = this.#held.size
-      this.#isAnyFed = this.#commands.some(({ inputs }) => this.#isFrom(inputs))
-      for (const command of this.#commands) this.#follow(command)
+      this.#isAnyFed = commands.some(({ inputs }) => this.#isFrom(inputs))
+      for (const command of commands) this.#follow(command)
     }
-    for (const command of this.#commands) {
-      const reader = this.#readerAt(command)
-      if (reader) return reader
-    }
-    return this.#unreadReader() ?? this.#evaluation()
+    const readers = commands.map((command) => this.#readerAt(command))
+    return readers.find(Boolean) ?? this.#unreadReader() ?? this.#evaluation()
   }
 
   /** Notes where a command leaves a value. */
@@ -63,7 +55,7 @@ class ValueGuard {
     const { program, args, assignments, inputs } = command
     for (const { name, text } of assignments) if (this.#holds(text)) this.#held.add(variable(name))
     const hasValue = [program, ...args].some((word) => this.#holds(word))
-    const isCalled = this.#isFunction(program) || scriptsIn(command).length > 0
+    const isCalled = this.#texts.has(`${program}()`) || scriptsIn(command).length > 0
     if (hasValue && (isCalled || program === 'set')) this.#held.add('$@')
     const isSet =
       (hasValue && /^(?:for|select|set)$/.test(program)) ||
@@ -79,20 +71,24 @@ class ValueGuard {
   }
 
   #readerAt(command: Command): string | undefined {
-    const [program = '', ...options] = this.#expand(command.program).split(/\s+/)
-    const args = [...options, ...command.args]
-    const names = [program, ...args].map(nameOf)
-    const candidates = programs.LAUNCH.test(names[0]!) || this.#isFunction(program) ? names : names.slice(0, 1)
-    // Whatever ssh and the like start stands in their text.
-    const joining = candidates.findIndex((name) => programs.RUN_ALL.test(name))
-    const at = joining < 0 ? candidates.findIndex(programs.isReader) : joining
-    if (at >= 0 && this.#isRun(names[at]!, args.slice(at), command.inputs)) return names[at]
+    const words = [...this.#expand(command.program).split(/\s+/), ...command.args]
+    const [program = '', ...args] = words
+    // An interpreter without a script reads what the brackets or the function around it get.
+    const isBare =
+      programs.INTERPRETER.test(program) && [...args, ...command.inputs].every((word) => word.startsWith('-'))
+    const isFed = this.#isFrom(command.inputs) || (isBare && this.#isAnyFed)
+    // Whatever stands before a program may start it: nobody knows all that do.
+    const started = programs.STARTS_NONE.test(program) ? [program] : words
+    const reader = started.find((word, at) => {
+      const isFile = at > 0 && /(?<!bin)\/[^/]*$/.test(word)
+      return !isFile && this.#isRun(nameOf(word), words.slice(at + 1), isFed, program)
+    })
+    if (reader) return nameOf(reader)
 
     const isRun =
       this.#isFrom([program]) ||
-      this.#runsOuterInput(command) ||
       (/^\$[\w@*{]/.test(command.program) && this.#holds(command.program)) ||
-      (program === 'xargs' && this.#isFrom(command.inputs) && (at > 0 || this.#values.some(hasOption))) ||
+      (program === 'xargs' && isFed && this.#values.some(hasOption)) ||
       (/^(?:rsync|scp)$/.test(program) && args.some((word) => this.#isRemote(this.#expand(word)))) ||
       this.#mayBeOption(program, args)
     if (isRun) return command.program
@@ -101,37 +97,31 @@ class ValueGuard {
     return [...variables, ...files].find((name) => programs.RUN_LATER.test(this.#expand(name).replaceAll(/["']/g, '')))
   }
 
-  /** Whether a value is in what a program runs: a text among its arguments, a file or its input. */
-  #isRun(name: string, args: string[], inputs: string[]): boolean {
+  /** Whether a value is in a text among the arguments, in a file or in the input that the program runs. */
+  #isRun(name: string, args: string[], isFed: boolean, starter: string): boolean {
+    if (!programs.isReader(name)) return false
     // Not the suffix after "-i", the separator after "-F" or a variable of awk.
     const first = args.find((word, at) => !/^-|^["']*$/.test(word) && !/^-[Fv]$/.test(args[at - 1] ?? ''))
+    const hasScript = programs.INTERPRETER.test(name) && first !== undefined && first === args[0]
     const isText = (word: string, at: number) =>
-      programs.RUN_ALL.test(name) ||
+      // Among the words of another program, "ssh" may only be the name of a service.
+      (programs.RUN_ALL.test(name) && (word !== first || name !== 'ssh' || starter === name)) ||
       (name === 'sqlite3' && word !== first) ||
       (word === first && (programs.RUN_FIRST.test(name) || this.#isFrom([word]))) ||
-      [args[at - 1] ?? '', word].some((option) => programs.BEFORE_TEXT.test(option))
+      (!hasScript && [args[at - 1] ?? '', word].some((option) => programs.BEFORE_TEXT.test(option)))
     const isQuoted = (word: string) => programs.isQuotedIn(word, name, this.#values)
-    if (args.some((word, at) => this.#holds(word) && isText(word, at) && !isQuoted(word))) return true
-
-    const isFed = this.#isFrom(inputs)
+    const runsText = args.some((word, at) => this.#holds(word) && isText(word, at) && !isQuoted(word))
     const runsInput = name === 'ssh' ? !/^["'].*\s/s.test(args.at(-1) ?? '') : !first || programs.RUN_INPUT.test(name)
-    const runsData =
-      !programs.SHELL.test(name) && args.some((word) => LITERAL.test(word) && programs.RUNS_DATA.test(word))
-    return (isFed && runsInput) || (runsData && (isFed || args.some((word) => this.#holds(word))))
-  }
-
-  /** A shell without a script reads what the brackets or the function around it get. */
-  #runsOuterInput({ program, args, inputs }: Command): boolean {
-    const isBare = programs.SHELL.test(program) && args.every((word) => word.startsWith('-'))
-    return isBare && inputs.length === 0 && this.#isAnyFed
+    const runsData = !name.endsWith('sh') && args.some((word) => LITERAL.test(word) && programs.RUNS_DATA.test(word))
+    if (runsText || (isFed && (runsInput || runsData || starter === 'xargs'))) return true
+    return runsData && args.some((word) => this.#holds(word))
   }
 
   /** Some options run a command. */
   #mayBeOption(program: string, args: string[]): boolean {
     if (!this.#values.some(hasOption) || /^(?:echo|printf|for|case|select|set|test|\[\[?)$/.test(program)) return false
     const isFirst = this.#values.some((value) => /^[-+]/.test(value) && hasOption(value))
-    const end = args.indexOf('--')
-    return args.slice(0, end < 0 ? args.length : end).some((word) => {
+    return args.slice(0, [...args, '--'].indexOf('--')).some((word) => {
       const isSplit = word.replaceAll(/"[^"]*"/g, '').includes('$')
       return this.#holds(word) && (isSplit || (isFirst && /^["']*[$\ufdd0]/.test(word)))
     })
@@ -145,22 +135,20 @@ class ValueGuard {
 
   /** Where shells may read the quotes differently, the names of the programs decide. */
   #unreadReader(): string | undefined {
-    if (!this.#holds(this.#unread)) return undefined
-    const begins = this.#unread.matchAll(/(?:^|[\n;|&(){`]|\b(?:then|do|else|sudo)\b)[ \t]*([\w./-]+)/g)
+    if (!this.#holds(this.#read.unread)) return undefined
+    const begins = this.#read.unread.matchAll(
+      /(?:^|[\n;|&(){`]|\b(?:then|do|else|sudo)\b|(?=\w*sh\s+-))[ \t]*([\w./-]+)/g,
+    )
     return Array.from(begins, ([, name]) => nameOf(name!)).find(programs.isReader)
   }
 
-  /** The command in which a shell evaluates a value with another command in it. */
+  /** Where a shell evaluates a number, only a value with a command in it does harm. */
   #evaluation(): string | undefined {
-    if (!this.#values.some((value) => /\$\(|`.*`/.test(value))) return undefined
+    if (!this.#values.some((value) => /\$\(|\$\{[\s|]|`.*`/.test(value))) return undefined
     const isHeld = (text: string) =>
       text.includes(VALUE) || text.match(/[a-z_]\w*|\$\{?[\d@*]/gi)?.some((name) => this.#held.has(variable(name)))
     const commands = this.#script.match(/(?:\(\([^()\n]*|[^;&|\n])+/g)
     return commands?.find((text) => programs.EVALUATES.test(text) && isHeld(text))
-  }
-
-  #isFunction(program: string): boolean {
-    return this.#texts.has(`${program}()`)
   }
 
   /** With its text in place of a variable, so that a program or a file is also found under that name. */
@@ -192,7 +180,9 @@ const nameOf = (word: string): string => word.replaceAll(/["'\\]/g, '').replace(
 const variable = (name: string): string => `$${name.replaceAll(/[${#!=~^]/g, '')}`.replace(/^\$(?:[\d*]+|argv)$/, '$@')
 
 const filesOf = ({ program, args, outputs }: Command): string[] =>
-  /^(?:tee|cp|mv|install)$/.test(program) ? [...outputs, ...args.filter((word) => !word.startsWith('-'))] : outputs
+  [program, ...args].some((word) => /^(?:tee|cp|mv|install)$/.test(word))
+    ? [...outputs, ...args.filter((word) => !word.startsWith('-'))]
+    : outputs
 
 /** No variable in it is replaced before another shell gets it. */
 const LITERAL = /^'[^']*'$|^"[^"$`\\]*"$/

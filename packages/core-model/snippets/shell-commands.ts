@@ -1,4 +1,4 @@
-import { ShellQuoteState, withoutComments } from '../text/shell-quoting.ts'
+import { ShellQuoteState } from '../text/shell-quoting.ts'
 
 /**
  * Words stand as they are written, with their quotes. A command in brackets or before a pipe has a number: "$(3)" is its
@@ -22,15 +22,18 @@ const BEFORE_PROGRAM =
  * might read the quotes differently.
  */
 export function commandsOf(script: string, isFish: boolean): { commands: Command[]; unread: string } {
-  const text = withoutComments(script)
-    .replaceAll('\\\n', '')
+  const text = script
+    // Not at the end of a comment.
+    .replaceAll(/\\\n(?<!#.*\\\n)/g, '')
     // One form for each: "name()", "> file", and a pipe in the middle of a line. A test holds no other commands.
     .replaceAll(/\bfunction\s+([\w-]+)(?:\s*\(\))?|(?<![\w-])([\w-]+)\s+\(\)/g, '$1$2()')
     .replaceAll(/\d?>&\d|[\d&]?>+\s*\/dev\/null/g, ' ')
     .replaceAll(/(?:\s\d|&)?>[>&|]?/g, ' >')
-    .replaceAll(/\|&?\s*\n/g, '|')
+    .replaceAll(/\|&?\s*(?:#.*)?\n/g, '|')
     .replaceAll(/\[\[[^\]\n]*/g, (test) => test.replaceAll(/[;&|<>]/g, ','))
   const state = new ShellQuoteState(isFish)
+  // In zsh, "(#" may also begin a flag of a pattern.
+  const hasFlags = text.includes('(#')
   const commands: string[][] = [['']]
   /** The last command in each open bracket, and where the output of that bracket goes. */
   const groups = [{ words: commands[0]!, depth: 0, output: '' }]
@@ -40,7 +43,8 @@ export function commandsOf(script: string, isFish: boolean): { commands: Command
   for (let at = 0; at < text.length; at++) {
     const character = text[at]!
     const { depth } = state
-    state.step(character)
+    if (hasFlags || !state.isComment || character === '\n') state.step(character)
+    if (!hasFlags && state.isComment) continue
     const wasEscaped: boolean = isEscaped
     isEscaped = character === '\\' && !wasEscaped
     if (!state.isCertain) return { commands: commands.map(partsOf), unread: text.slice(start) }

@@ -157,6 +157,14 @@ test.each([
   'rsync -ae {{x}} source other:',
   'rsync -a source "other:/srv/{{x}}"',
   'to="other:/srv/{{x}}"; rsync -a source "$to"',
+  'docker-compose exec -T web sh -c "ls {{x}}"',
+  'sudo --user app -- /bin/sh -c "ls {{x}}"',
+  'anything --at all /usr/bin/php8.2 -r "ls {{x}}"',
+  'echo ls {{x}} | doas sh',
+  'tsh ssh web "ls {{x}}"',
+  'gcloud compute ssh web --command="ls {{x}}"',
+  "salt '*' cmd.run 'ls {{x}}'",
+  'ls -l | # a comment\n sh -c "ls {{x}}"',
 ])('no value is inserted where %j might read it again', (script) => {
   expect(() => renderGiven(script, 'x;id')).toThrow(/might run part of the value of x for web/)
   expect(renderGiven(script, 'a-1')).toContain('a-1')
@@ -170,6 +178,9 @@ test.each([
   `sh -c "psql -c 'select {{x}}'"`,
   `psql -c "COPY t TO PROGRAM 'tar cf /backup/{{x}}'"`,
   `mariadb -e "EXECUTE IMMEDIATE 'delete from t where id={{x}}'"`,
+  'sed "s/a/b/w {{x}}" file',
+  'sed "s,a,{{x}}," file',
+  'sed "s/$from/{{x}}/" file',
 ])('not even plain words are inserted where %j has no quotes around them', (script) => {
   expect(() => renderGiven(script, '1 or 1')).toThrow(/might run part of the value of x for web/)
 })
@@ -220,6 +231,7 @@ test.each([
   ['cp run /tmp; sh /tmp/run {{x}}', 'a b', "cp run /tmp; sh /tmp/run 'a b'"],
   ['while read -r line; do echo "$line"; done < {{x}}', 'a b', `while read -r line; do echo "$line"; done < 'a b'`],
   ["git commit -m 'Fix: {{x}}'", 'it; at last', "git commit -m 'Fix: ''it; at last'''"],
+  ['sed "s/^Name .*/Name {{x}}/" file', 'Zoë Li', `sed "s/^Name .*/Name "'Zoë Li'"/" file`],
   [`psql -c "select '{{x}}'"`, 'Zoë Li', `psql -c "select '"'Zoë Li'"'"`],
   [
     `sqlite3 a.db "update t set a='on {{x}}' where b='c'"`,
@@ -244,6 +256,8 @@ test.each([
   'log() { echo "$1"; }; log {{x}}; use=$(df / | awk \'{print $5}\'); if (( use > 90 )); then log full; fi',
   'try() { "$@" || echo "failed: $*"; }; try systemctl restart {{x}}',
   'tar cz {{x}} | ssh -p 22 backup "cat > /backup/a.tgz"',
+  'echo {{x}} | tee log; ssh backup uptime; journalctl -u ssh --since {{x}}; docker exec php grep -r {{x}} /app',
+  'useradd -m -s /bin/bash -c {{x}} anna; rsync -a -e ssh backup:/srv {{x}}; python3 tool.py -e {{x}}',
 ])('%j takes any value, since no command in it reads one again', (script) => {
   const render = (x: string) => renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })
   expect(render("Anna's $(id)")).toContain("$(id)'")

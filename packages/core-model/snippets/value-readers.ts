@@ -1,34 +1,39 @@
-const oneOf = (names: string) => new RegExp(`^(?:${names.trim().replaceAll(/\s+/g, '|')})$`)
+/** Also with a version, as in "php8.2". */
+const oneOf = (names: string) => new RegExp(`^(?:${names.trim().replaceAll(/\s+/g, '|')})[\\d.]*$`)
 
-export const SHELL = /^\w*sh$/
-
+/** What follows their first argument, a file, is meant for the script in that file. */
+export const INTERPRETER = oneOf(String.raw`(?!mongo)\w*sh python node(?:js)? php perl ruby lua powershell [Rr]script`)
 /** These run the text after "-c" or the like, or else a file, or else their input. */
-const RUN_SCRIPT = oneOf(String.raw`
-  \w*sh source python[\d.]* node php perl ruby lua su runuser script flock split rsync vim? crontab`)
-const QUERY_PROGRAMS = 'psql mysql mariadb clickhouse-client sqlite3'
+const RUN_SCRIPT = oneOf('source su sg runuser script flock split rsync n?vim? crontab lftp smbclient mongo(?:sh)?')
+const QUERY_PROGRAMS = 'psql mysql mariadb clickhouse-client sqlite'
 /** These also run their input if they have arguments. */
 export const RUN_INPUT = oneOf(`${QUERY_PROGRAMS} ed ex at batch`)
 /** These run their first argument. */
 export const RUN_FIRST = oneOf('g?sed [gm]?awk')
 /** These run all of their arguments as one text. */
-export const RUN_ALL = oneOf(
-  'ssh eval trap watch alias make parallel tmux screen expect mosh [pc]ssh pdsh clush ansible',
-)
+export const RUN_ALL = oneOf(`
+  ssh autossh eval trap watch alias make parallel tmux screen expect mosh [pc]ssh parallel-ssh p?dsh clush ansible
+  salt rails`)
 
 export const isReader = (program: string): boolean =>
-  [RUN_SCRIPT, RUN_INPUT, RUN_FIRST, RUN_ALL].some((programs) => programs.test(program))
+  [INTERPRETER, RUN_SCRIPT, RUN_INPUT, RUN_FIRST, RUN_ALL].some((programs) => programs.test(program))
 
 /** A query without comments, with all values between its own quotes. Some quoted texts are themselves run. */
 const QUOTING_QUERY = /^"(?!.*\b(?:program|immediate)\s*')(?:(?!--|\/\*)[^"'$`\\#\ufdd0]|'[^"'$`\\]*')*"$/is
+/** A single replacement, whose flags run nothing. */
+const REPLACEMENT = /^(["'])s([/|#])(?:(?:\\.|\$(?=\2)|(?!\2)[^\\`$])*\2){2}[gIip\d]*\1$/s
 const WORDS = /^[\p{L}\p{M}\p{N} @.,:_-]+$/u
 
-/** Plain words cannot end the quotes around them in a query. */
-export const isQuotedIn = (query: string, program: string, values: string[]): boolean =>
-  oneOf(QUERY_PROGRAMS).test(program) && QUOTING_QUERY.test(query) && values.every((value) => WORDS.test(value))
+/** Plain words cannot end the quotes around them in a query, or their part of a replacement. */
+export const isQuotedIn = (text: string, program: string, values: string[]): boolean =>
+  ((oneOf(QUERY_PROGRAMS).test(program) && QUOTING_QUERY.test(text)) ||
+    (program === 'sed' && REPLACEMENT.test(text))) &&
+  values.every((value) => WORDS.test(value))
 
-/** These start another program, which stands among their arguments. */
-export const LAUNCH = oneOf(`
-  env nice ionice timeout setsid stdbuf strace xargs find flock sshpass docker podman kubectl lxc chroot nsenter`)
+/** All others may start the programs that stand among their arguments. */
+export const STARTS_NONE = oneOf(
+  String.raw`echo printf for case select set test \[\[? [ef]?grep rsync useradd usermod ufw ip6?tables`,
+)
 
 /** A program runs the next word, or the rest of this one. */
 export const BEFORE_TEXT =

@@ -39,20 +39,15 @@ export function shellWord(value: string): string {
   return isSafeUnquoted(value) ? value : `'${value.replace(/['\\!]/g, "'\\$&'")}'`
 }
 
+/** A comment, or an event of the history. In the latter, "!" comes before a word or a quote. */
+const READ_DIFFERENTLY = /(?:^|[\s;&|()<>])#|!(?![\s=(]|$)/m
+
 /**
- * For an interactive zsh, which has no comments: it would wait for the other quote of "# don't". Where it is not certain
- * that something is a comment, it stays.
+ * For an interactive zsh, to which "#" is a word like any other, and "!" a part of its history. `eval` reads a text like a
+ * script, and leaves nothing behind.
  */
-export function withoutComments(script: string): string {
-  // In zsh, "(#" may also begin a flag of a pattern.
-  if (script.includes('(#')) return script
-  const state = new ShellQuoteState(false)
-  let kept = ''
-  for (const character of script) {
-    if (!state.isComment || character === '\n') state.step(character)
-    if (!state.isComment) kept += character
-  }
-  return kept
+export function forInteractiveZsh(script: string): string {
+  return READ_DIFFERENTLY.test(script) ? `eval '\n${script.replaceAll("'", "'\\''")}\n'` : script
 }
 
 /**

@@ -62,6 +62,11 @@ export const connectionMethods = {
       connId: Id,
       command: Text,
       stdin: B64.optional(),
+      /**
+       * What the command prints, once, when it takes its input: before that, the host's startup files may read it. This is no
+       * part of the output.
+       */
+      readyMark: Text.optional(),
       timeoutMs: z.int().min(1).optional(),
       maxOutputBytes: z.int().min(1).optional(),
       /** Of output that is longer, keep the end instead of the beginning. */
@@ -75,6 +80,8 @@ export const connectionMethods = {
       exitCode: z.int().nullable(),
       signal: Text.optional(),
       truncated: z.boolean(),
+      /** False if the command has ended without its mark, and so without its input. */
+      isReady: z.boolean(),
     }),
   },
   /**

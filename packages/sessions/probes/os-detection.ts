@@ -17,6 +17,8 @@ const logger = createLogger('session-services:osDetect')
 interface ProbeResult {
   found: DetectedOs | null
   login: LoginShell
+  /** What the host has printed in place of any answer. */
+  ignored?: string | undefined
 }
 const NOTHING: ProbeResult = { found: null, login: null }
 
@@ -70,6 +72,14 @@ export class OsDetectionService {
     return (await this.#probeOnce(connection)).login
   }
 
+  /**
+   * Whether the host has printed just this for a command that it cannot have run: its startup files may end or replace the
+   * shell.
+   */
+  async ignoresCommands(connection: PoolConnection, printed: string): Promise<boolean> {
+    return (await this.#probeOnce(connection)).ignored === printed
+  }
+
   #probeOnce(connection: PoolConnection): Promise<ProbeResult> {
     const probe =
       this.#probes.get(connection) ??
@@ -96,7 +106,8 @@ export class OsDetectionService {
     if (exitCode === null) throw new Error('The probe did not come to its end')
     if (exitCode !== 0) return NOTHING
     if (probe === 'windows') return { found: parseWindowsProbe(stdout), login: null }
-    return { found: parsePosixProbe(stdout), login: loginShellFromProbe(stdout) }
+    const ignored = stdout.includes('\n@os') ? undefined : stdout
+    return { found: parsePosixProbe(stdout), login: loginShellFromProbe(stdout), ignored }
   }
 }
 

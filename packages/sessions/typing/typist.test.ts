@@ -36,14 +36,27 @@ test.each(['/bin/bash', '/bin/zsh', '/bin/dash'])('%s keeps the tabs of a here-d
   await eventually(() => read(file) === 'all:\n\techo\tbuilt\n')
 })
 
-test('zsh runs a script of several lines even if it takes no paste', async () => {
+test.each([
+  ['a paste', ''],
+  ['lines', 'unset zle_bracketed_paste'],
+])('zsh takes a script as %s and runs it as from a file', async (_, setting) => {
   const { run, type, session } = await openShell('/bin/zsh')
+  await type(`${setting}\r`)
+  await eventually(() => session.line.takesPaste === (setting === '') && !session.keyboard.typingProblem())
   const file = join(temporaryFolder(), 'out')
-  await type('unset zle_bracketed_paste\r')
-  await eventually(() => !session.line.takesPaste && !session.keyboard.typingProblem())
-  const branch = `if false; then :; elif true; then cat >> ${file} <<END`
-  await run(`# don't stop\nfor a in 1 2\ndo ${branch}\n\tall $a\nEND\nfi; done`)
-  await eventually(() => read(file) === '\tall 1\n\tall 2\n')
+  const script = [
+    `# don't stop`,
+    `for a in 1 2`,
+    `do if false; then :; elif true; then cat >> ${file} <<END # it's`,
+    `\tall $a # of "them`,
+    'END',
+    'fi; done',
+    `case $a in 2) echo 'two' # 2 "`,
+    `esac >> ${file}`,
+    `echo "Done!" '!!' >> ${file} # in \`any case`,
+  ]
+  await run(script.join('\n'))
+  await eventually(() => read(file) === '\tall 1 # of "them\n\tall 2 # of "them\ntwo\nDone! !!\n')
 
   // Looks like the prompt for the rest of a command.
   await type(`PS1='prod> '\r`)

@@ -1,7 +1,7 @@
 import { errorWithText } from '#core-model/error-text'
 import { keysOf, scriptLines } from '#core-model/snippets/script-keys'
 import type { TypingProblem } from '#core-model/terminal/prompt'
-import { withoutComments } from '#core-model/text/shell-quoting'
+import { forInteractiveZsh } from '#core-model/text/shell-quoting'
 import { unlessCancelled } from '../connect/cancel.ts'
 import { CTRL_C } from '../session/keys.ts'
 import { OSC_133_A } from '../session/prompt-watch.ts'
@@ -52,7 +52,8 @@ export async function typeInView(
     const isOneByOne = !session.line.takesPaste && scriptLines(text).length > 1
     if (!typed.problem || typed.hasBegun || isOneByOne) return typed
   }
-  const keys: TypedKeys = ({ takesPaste }) => `${pasteOf(text, takesPaste)}${run ? '\r' : ''}`
+  const keys: TypedKeys = ({ takesPaste, isZsh }) =>
+    run ? `${pasteOf(isZsh ? forInteractiveZsh(text) : text, takesPaste)}\r` : pasteOf(text, takesPaste)
   return { problem: keyboard.type(keys, { row, goal: run ? goal : 'anywhere' }) ?? null, hasBegun: false }
 }
 
@@ -129,7 +130,7 @@ export class Typist {
     let lines: string[] = []
     const problem = this.session.keyboard.type(
       ({ takesPaste, isZsh }) => {
-        const text = isZsh ? withoutComments(script) : script
+        const text = isZsh ? forInteractiveZsh(script) : script
         if (takesPaste) return `${keysOf(text, true)}\r`
         lines = scriptLines(text)
         return plainLine(lines.shift() ?? '')
