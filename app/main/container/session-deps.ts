@@ -46,6 +46,7 @@ export function profileDeps(
     vaults: () => app().vaults.list(),
     policy: (scope) => app().policy.effectiveFor(scope),
     connectContext: (hostId) => app().hosts.buildConnectContext(hostId),
+    hostName: (host) => app().hostName(host),
     typedConnect: (hop) => typedConnectOf(hop, home),
     readKeyFiles: (paths) => readKeyFiles(paths, home),
     agentPath: () => connectAgentPath(app().settings.get()['ssh.agentSource'], agentEnvironment(app(), home)),

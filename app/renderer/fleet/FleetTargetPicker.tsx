@@ -3,7 +3,7 @@ import { useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { HelpId } from '#core-model/help/field-help'
 import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
-import { hostKeywords, locationOf } from '#core-model/hosts/host-search'
+import { hostKeywords } from '#core-model/hosts/host-search'
 import type { Host, Tag, TagRule } from '#core-model/hosts/hosts'
 import { invoke } from '../bridge.ts'
 import { byLabel, byName } from '../format/collate.ts'
@@ -13,6 +13,7 @@ import { MultiPicker } from '../kit/controls/MultiPicker.tsx'
 import { SegmentedControl } from '../kit/controls/SegmentedControl.tsx'
 import { Select } from '../kit/controls/Select.tsx'
 import { Field } from '../kit/forms/Field.tsx'
+import { useHostNames } from '../state/host-names.ts'
 import { useHostContext } from '../state/host-resolver.ts'
 import { type FleetTargets, fleetHostIds, fleetHosts, hasTooMany, tickedTargets } from './targets.ts'
 
@@ -35,17 +36,18 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
   // Initially selected hosts come first, where they are visible. Selecting more does not reorder the list.
   const [first] = useState(() => (value.mode === 'hosts' ? value.hostIds : new Set<string>()))
   const context = useHostContext()
+  const nameOf = useHostNames()
   const options = useMemo(
     () =>
       hosts
         .toSorted((a, b) => Number(first.has(b.id)) - Number(first.has(a.id)) || byLabel(a, b))
         .map((host) => ({
           value: host.id,
-          label: host.label,
-          detail: locationOf(host, context),
+          label: nameOf(host),
+          detail: context.targetOf(host),
           keywords: hostKeywords(host, context),
         })),
-    [hosts, first, context],
+    [hosts, first, context, nameOf],
   )
   const tagsInUse = useMemo(() => {
     const used = new Set(hosts.flatMap(({ vaultId, tagIds }) => tagIds.map((id) => `${vaultId} ${id}`)))
@@ -63,8 +65,8 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
   })
   const [added, known] = [true, false].map((isNew) => picked.filter(({ id }) => newIds.includes(id) === isNew))
   const names = [
-    ...added!.map(({ label }) => t('fleet.newHost', { host: label })),
-    ...known!.slice(0, NAMED_MAX).map(({ label }) => label),
+    ...added!.map((host) => t('fleet.newHost', { host: nameOf(host) })),
+    ...known!.slice(0, NAMED_MAX).map(nameOf),
     ...(known!.length > NAMED_MAX ? ['…'] : []),
   ].join(', ')
 

@@ -10,6 +10,7 @@ import { HelpText } from '../kit/display/HelpText.tsx'
 import { Field } from '../kit/forms/Field.tsx'
 import { Dialog } from '../kit/layers/Dialog.tsx'
 import { byId, useHosts, useKeysList } from '../state/entities.ts'
+import { hostName } from '../state/host-names.ts'
 import { useHostContext } from '../state/host-resolver.ts'
 import { noteJob } from '../state/prompts.ts'
 import { type InstallCounts, type InstallResult, installOnHosts } from './install.ts'
@@ -74,7 +75,7 @@ export function KeyInstallDialog({ keyId, hostIds = [], onClose }: KeyInstallDia
       open
       onOpenChange={onClose}
       size="lg"
-      title={onlyHost ? t('install.titleHost', { label: onlyHost.label }) : t('install.title')}
+      title={onlyHost ? t('install.titleHost', { label: hostName(onlyHost) }) : t('install.title')}
       description={t('install.intro')}
       footer={footer}
     >

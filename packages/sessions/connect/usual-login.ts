@@ -14,7 +14,7 @@ type Ports = Pick<SessionDeps, 'typedConnect' | 'agentPath'>
 export async function addUsualLogin(
   ports: Ports,
   { spec, hops }: BuiltSpec,
-  { host }: ResolvedTarget,
+  { host, saved }: ResolvedTarget,
   vaults: readonly Vault[],
 ): Promise<void> {
   for (const [index, { label, hostId, vaultId }] of hops.entries()) {
@@ -24,7 +24,8 @@ export async function addUsualLogin(
     const hasKey = auth.keys?.some(({ isUsual }) => !isUsual)
     if (!isSaved || hasKey || isSharedVault(findVault(vaults, vaultId))) continue
     // An imported host has kept the name that the person's ssh config knows it by.
-    const { keys, identitiesOnly } = await ports.typedConnect({ address: endpoint.host, configName: label })
+    const configName = saved.find((one) => one.host.id === hostId)?.host.label ?? label
+    const { keys, identitiesOnly } = await ports.typedConnect({ address: endpoint.host, configName })
     auth.keys ??= keys
     if (!identitiesOnly) Object.assign(auth, { useSystemAgent: true, agentPath: ports.agentPath?.() })
   }

@@ -41,7 +41,6 @@ interface Hold {
 export const LOCAL = { kind: 'local' } as const
 
 const holds = new Map<string, Hold>()
-const channelLabels = new Map<string, string>()
 
 export const isRemote = (target: PaneTarget): target is RemoteTarget =>
   target.kind === 'host' || target.kind === 'session' || target.kind === 'quick'
@@ -119,8 +118,6 @@ function closeChannel(sftpId: string): void {
   ignoreFailure(Promise.allSettled(cancels).then(() => invoke('sftp.close', { sftpId })))
 }
 
-export const channelLabel = (sftpId: string): string | undefined => channelLabels.get(sftpId)
-
 export const getRememberedPath = (hostId: string): string | undefined => currentSettings().lastSftpPaths[hostId]?.remote
 
 export function setRememberedPath(hostId: string, remote: string): void {
@@ -138,7 +135,6 @@ async function open(hold: Hold, owner: string): Promise<OpenedTarget> {
   if (progressId) setConnectOwner(progressId, owner)
   try {
     const { sftpId, home, transport = 'sftp', asRoot = false } = await openChannel(target)
-    channelLabels.set(sftpId, target.label)
     if (holds.get(paneTargetKey(target)) === hold) hold.sftpId = sftpId
     else closeChannel(sftpId)
     return { fsTarget: { kind: 'sftp', sftpId }, home, transport, asRoot }

@@ -2,6 +2,7 @@ import type { Host } from '#core-model/hosts/hosts'
 import { resolveOs } from '#core-model/hosts/os-catalogue'
 import { csvCell } from '#core-model/text/csv'
 import { byLabel } from '../../../format/collate.ts'
+import { hostName } from '../../../state/host-names.ts'
 import type { LastUsed } from '../model/sorting.ts'
 
 export type InventoryRow = ReturnType<typeof inventoryRows>[number]
@@ -14,7 +15,7 @@ export function inventoryRows(hosts: readonly Host[], lastUsed: LastUsed) {
     const os = resolveOs(host)
     return {
       vaultId: host.vaultId,
-      label: host.label,
+      label: hostName(host),
       address: host.address,
       os: os?.name ?? null,
       version: os?.version ?? null,

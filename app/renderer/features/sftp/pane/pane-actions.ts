@@ -105,7 +105,8 @@ export async function editInPlace(
 ): Promise<void> {
   const sftpId = sftpIdOf(folder.target)
   if (!sftpId) return
-  const path = shownName(entry.path)
+  const { target } = pane.state
+  const path = `${isRemote(target) ? target.label : ''}:${shownName(entry.path)}`
   try {
     await invoke('sftp.editInPlace', { sftpId, path: entry.path, openWith })
     edited.add(sftpId)
