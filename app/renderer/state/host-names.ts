@@ -3,6 +3,7 @@ import { useCallback } from 'react'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { type HostNames, hostNames } from '#core-model/hosts/host-names'
 import type { Vault } from '#core-model/records/entities'
+import { byLabel, byName } from '../format/collate.ts'
 import { byId, useGroups, useHosts, useIdentities, vaultsQuery } from './entities.ts'
 import { entitiesQuery, queryClient } from './queries.ts'
 
@@ -13,6 +14,12 @@ const IDENTITIES = entitiesQuery('identity')
 /** What hosts are called among others, for every list, title, result and question. */
 export function useHostNames(): HostNames {
   return namesFrom([useHosts().data, useGroups().data, useIdentities().data, useQuery(vaultsQuery).data])
+}
+
+/** Sorted by label, and namesakes by what tells them apart. */
+export function inNameOrder<Row extends { id: string; label: string }>(rows: readonly Row[], nameOf: HostNames): Row[] {
+  const named = rows.map((row) => ({ row, label: row.label, name: nameOf(row) }))
+  return named.sort((a, b) => byLabel(a, b) || byName(a, b)).map(({ row }) => row)
 }
 
 /** Names the hosts of records that have kept only the label, as long as it is theirs. */
@@ -34,8 +41,9 @@ export const hostName: HostNames = (host) =>
     queryClient.getQueryData(vaultsQuery.queryKey),
   ])(host)
 
+/** Never fails: names are then made from the other lists. */
 export async function loadHostNames(): Promise<void> {
-  await Promise.all([
+  await Promise.allSettled([
     queryClient.ensureQueryData(HOSTS),
     queryClient.ensureQueryData(GROUPS),
     queryClient.ensureQueryData(IDENTITIES),

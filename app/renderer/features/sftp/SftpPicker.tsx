@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { type HostContext, searchHosts } from '#core-model/hosts/host-search'
 import type { Settings } from '#core-model/settings/settings'
-import { byLabel } from '../../format/collate.ts'
 import { navigateTo } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { useHighlight } from '../../kit/controls/highlight.ts'
@@ -17,7 +16,7 @@ import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { screenTitleClass, sectionTitleClass } from '../../kit/styles.ts'
 import { useHosts } from '../../state/entities.ts'
-import { useHostNames } from '../../state/host-names.ts'
+import { inNameOrder, useHostNames } from '../../state/host-names.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
 import { requestIntent } from '../../state/intents.ts'
 import { useSettings } from '../../state/settings.ts'
@@ -140,7 +139,8 @@ export function SftpPicker({ paneId }: { paneId: string }) {
 
 function useSortedHosts() {
   const { data, isPending, isSuccess } = useHosts()
-  const hosts = useMemo(() => data?.toSorted(byLabel) ?? [], [data])
+  const nameOf = useHostNames()
+  const hosts = useMemo(() => inNameOrder(data ?? [], nameOf), [data, nameOf])
   return { hosts, isPending, isSuccess }
 }
 

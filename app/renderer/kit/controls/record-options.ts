@@ -4,7 +4,7 @@ import { hostKeywords } from '#core-model/hosts/host-search'
 import type { Host } from '#core-model/hosts/hosts'
 import { byLabel } from '../../format/collate.ts'
 import { byId, useVaults } from '../../state/entities.ts'
-import { useHostNames } from '../../state/host-names.ts'
+import { inNameOrder, useHostNames } from '../../state/host-names.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
 import type { Option } from './options.ts'
 
@@ -19,22 +19,26 @@ export function useKeyOptions(rows: readonly Named[] | undefined): Option[] {
   const { data: vaults } = useVaults()
   return useMemo(() => {
     const vaultsById = byId(vaults)
-    const names = [...Map.groupBy(rows ?? [], ({ label }) => label).values()].flatMap((namesakes) => [
+    const byKeyLabel = Map.groupBy((rows ?? []).toSorted(byLabel), ({ label }) => label)
+    const names = [...byKeyLabel.values()].flatMap((namesakes) => [
       ...toldApart(namesakes, ({ vaultId }) => [vaultsById.get(vaultId)?.name ?? '']),
     ])
-    return names.map(([{ id }, label]) => ({ value: id, label })).sort(byLabel)
+    return names.map(([{ id }, label]) => ({ value: id, label }))
   }, [rows, vaults])
 }
 
-/** Options for a picker of hosts, sorted by label. */
-export function useHostOptions(hosts: readonly Host[] | undefined): Option[] {
+/** Options for a picker of hosts, sorted by label. The details say where they lead. */
+export function useHostOptions(hosts: readonly Host[] | undefined): (Option & { detail: string })[] {
   const nameOf = useHostNames()
   const context = useHostContext()
   return useMemo(
     () =>
-      (hosts ?? [])
-        .toSorted(byLabel)
-        .map((host) => ({ value: host.id, label: nameOf(host), keywords: hostKeywords(host, context) })),
+      inNameOrder(hosts ?? [], nameOf).map((host) => ({
+        value: host.id,
+        label: nameOf(host),
+        detail: context.targetOf(host),
+        keywords: hostKeywords(host, context),
+      })),
     [hosts, nameOf, context],
   )
 }
