@@ -1,6 +1,7 @@
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import type { QuickTarget } from '#core-model/connect/session-request'
 import { internalError, isVelmarchError } from '#core-model/errors'
+import { shownName } from '#core-model/text/shown-name'
 import { invoke } from '../../bridge.ts'
 import { currentSettings, patchSettings, useSettings } from '../../state/settings.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
@@ -44,6 +45,10 @@ const holds = new Map<string, Hold>()
 
 export const isRemote = (target: PaneTarget): target is RemoteTarget =>
   target.kind === 'host' || target.kind === 'session' || target.kind === 'quick'
+
+/** As in `scp`, since several hosts may have the same path: "North · web:/srv". */
+export const shownPlace = (target: PaneTarget, path: string): string =>
+  isRemote(target) ? `${target.label}:${shownName(path)}` : shownName(path)
 
 function paneTargetKey(target: PaneTarget): string {
   if (!isRemote(target)) return target.kind
