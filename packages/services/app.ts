@@ -21,6 +21,7 @@ import { CredentialSecrets, forgetDeletedSecrets } from './credentials/credentia
 import { createEntityService } from './records/entities.ts'
 import { ExportService } from './backup/export.ts'
 import { HistoryService } from './history/history.ts'
+import { hostNamer } from './hosts/host-namer.ts'
 import { HostService } from './hosts/hosts.ts'
 import { ImportService, type KeyParser } from './import/import.ts'
 import { KeyExportService } from './credentials/key-export.ts'
@@ -67,6 +68,7 @@ export class VelmarchApp {
   /** For what comes from elsewhere. Whoever writes for the person or for this device says so once, with `by`. */
   readonly entities: EntityService
   readonly hosts: HostService
+  readonly hostName: ReturnType<typeof hostNamer>
   readonly knownHosts: KnownHostService
   readonly keys: KeyExportService
   readonly certificateAuthority: CertificateAuthorityService
@@ -136,6 +138,7 @@ export class VelmarchApp {
     this.entities = entities
     const byPerson = entities.by('person')
     this.hosts = new HostService(entities)
+    this.hostName = hostNamer(entities)
     this.knownHosts = new KnownHostService(byPerson, options.importer)
     this.keys = new KeyExportService(entities, () => this.policy.current())
     this.certificateAuthority = new CertificateAuthorityService(byPerson, options.signCert, options.deviceName)

@@ -47,6 +47,7 @@ export function profileDeps(
     vaults: () => app().vaults.list(),
     policy: (scope) => app().policy.effectiveFor(scope),
     connectContext: (hostId) => app().hosts.buildConnectContext(hostId),
+    hostName: (host) => app().hostName(host),
     typedConnect: (hop) => typedConnectOf(hop, home),
     knownToSsh: () => knownToSsh(home),
     readKeyFiles: (paths) => readKeyFiles(paths, home),

@@ -1,9 +1,9 @@
 import { basename } from 'node:path'
 import type { UnfinishedKind } from '#core-model/notifications/notify-text'
+import { recordName } from '#core-model/records/record-name'
 import { baseNameOf } from '#sessions/remote-files'
 import { runsCommand } from '#sessions/session/running-command'
 import { isMoving } from '#sessions/transfers/service'
-import { hostLabel } from '../fleet/job.ts'
 import type { AppContainer } from './container.ts'
 import type { Closing } from './sessions.ts'
 
@@ -53,12 +53,13 @@ export async function unfinishedWork(container: AppContainer, closing?: Closing)
     const fileRuns = [...files.push.unended(), ...files.pull.unended()]
     const archives = files.pull.list().filter(({ zip }) => zip === 'writing')
     const forwards = live.forwards.status().filter(({ activeConnections }) => activeConnections > 0)
+    const ruleName = async (ruleId: string) => recordName(await container.app.entities.get(ruleId)) ?? ruleId
     found.push(
       { kind: 'hosts', names: runs.flatMap(({ begun }) => begun) },
       { kind: 'waiting', names: runs.flatMap(({ waiting }) => waiting) },
       { kind: 'archives', names: archives.map(({ zipPath }) => basename(zipPath)) },
       { kind: 'copies', names: fileRuns.flatMap(({ waiting }) => waiting) },
-      { kind: 'forwards', names: await Promise.all(forwards.map(({ ruleId }) => hostLabel(container.app, ruleId))) },
+      { kind: 'forwards', names: await Promise.all(forwards.map(({ ruleId }) => ruleName(ruleId))) },
     )
   }
   return found.filter(({ names }) => names.length > 0)

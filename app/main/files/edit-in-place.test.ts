@@ -85,7 +85,14 @@ test('every save in an editor is sent to the host as chosen, also through a link
   expect((await invoke('settings.get'))['sftp.openWith']).toEqual({ '.sh': app })
 
   save('skipped')
-  expect(await answer('skip')).toMatchObject({ xferId: expect.stringMatching(/^edit_/), path, incoming: { size: 7 } })
+  const host = `host ${server.port}`
+  expect(tempPath).toContain(`/host-${server.port}-`)
+  expect(await answer('skip')).toMatchObject({
+    xferId: expect.stringMatching(/^edit_/),
+    host,
+    path,
+    incoming: { size: 7 },
+  })
   expect([read(file), kept()]).toEqual(['first', ['skipped']])
   save('second')
   await question()
@@ -222,7 +229,7 @@ test('an unsent change is kept when quitting, and reported until the person has 
   desktop.buttons.push(0)
   await container.app.lock.unlock('246810')
   await eventually(() => desktop.opened.length > 0)
-  expect(desktop.dialogs).toMatchObject([{ message: expect.stringContaining('notes.txt') }])
+  expect(desktop.dialogs).toMatchObject([{ message: expect.stringContaining(`host ${server.port}: notes.txt`) }])
   expect([desktop.opened, kept()]).toEqual([[container.paths.unsentEdits], ['unsent']])
 })
 

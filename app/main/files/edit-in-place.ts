@@ -10,6 +10,7 @@ import {
 } from '#core-model/files/edit-in-place'
 import { internalError } from '#core-model/errors'
 import { EDIT_MAX_BYTES } from '#core-model/files/file-limits'
+import { zipFolderName } from '#core-model/files/names'
 import { createLogger } from '#core-model/logger'
 import { baseNameOf } from '#sessions/remote-files'
 import type { SftpChannelInfo } from '#sessions/sftp/channels'
@@ -95,11 +96,14 @@ export class EditInPlace {
   }
 
   async #begin(sftpId: string, path: string, name: string, bytes: Buffer): Promise<{ edit: Edit; tempPath: string }> {
-    const dir = await makePrivateFolder(this.#ports.tempRoot, 'e-')
+    const channel = this.#openChannel(sftpId)
+    // Editors show this name beside the file's. Scripts that start them may not expect a space.
+    const hostName = zipFolderName(channel.label, new Set()).replace(/[^\p{L}\p{N}]+/gu, '-')
+    const dir = await makePrivateFolder(this.#ports.tempRoot, `${hostName}-`)
     const tempPath = join(dir, name)
     try {
       await writeFile(tempPath, bytes, { mode: 0o600 })
-      const opened = { channel: this.#openChannel(sftpId), remotePath: path, tempPath }
+      const opened = { channel, remotePath: path, tempPath }
       const edit: Edit = new Edit(this.#ports, opened, () => this.#edits.delete(edit))
       this.#edits.add(edit)
       await edit.setSent(bytes)

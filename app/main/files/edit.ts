@@ -188,6 +188,7 @@ export class Edit {
     const existing = await existingEntry(file)
     const conflict = {
       xferId: EDIT_IN_PLACE_XFER_PREFIX + this.#id,
+      host: this.#origin.label,
       path: file.path,
       existing,
       incoming: await localEntry(this.#tempPath),

@@ -58,7 +58,12 @@ export class UnsentEdits {
   async #announce(): Promise<void> {
     const all = (await unlessMissing(readdir(this.#root))) ?? []
     const folders = all.filter((name) => name.endsWith(UNSEEN) && !this.#inUse.has(name) && !this.#putOff.has(name))
-    const names = (await Promise.all(folders.map((folder) => readdir(join(this.#root, folder))))).flat()
+    const filesIn = async (folder: string) => {
+      // Between the time and the edit's id.
+      const host = folder.split(' ').slice(1, -1).join(' ')
+      return (await readdir(join(this.#root, folder))).map((name) => (host ? `${host}: ${name}` : name))
+    }
+    const names = (await Promise.all(folders.map(filesIn))).flat()
     if (names.length === 0) return
     for (const folder of folders) this.#putOff.add(folder)
     const tr = this.#ports.translate()

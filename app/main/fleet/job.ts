@@ -1,5 +1,4 @@
 import { errorWithText } from '#core-model/error-text'
-import { recordName } from '#core-model/records/record-name'
 import type { FleetRunView, PullView, PushView } from '#contract/ipc/views/fleet'
 import { internalError } from '#core-model/errors'
 import type { VelmarchApp } from '#services/app'
@@ -148,7 +147,8 @@ export async function waitingHosts<Fields extends object>(
   )
 }
 
-/** The id for a deleted host. */
-export async function hostLabel({ entities }: VelmarchApp, hostId: string): Promise<string> {
-  return recordName(await entities.get(hostId)) ?? hostId
+/** What the host is called among others, or its id once it was deleted. */
+export async function hostLabel({ entities, hostName }: VelmarchApp, hostId: string): Promise<string> {
+  const host = await entities.get(hostId)
+  return host?.type === 'host' ? hostName(host) : hostId
 }

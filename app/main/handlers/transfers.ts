@@ -40,8 +40,9 @@ async function listUnfinished(container: AppContainer): Promise<UnfinishedXfer[]
     if (place.kind === 'local') return place
     // The entry can be discarded even if its host cannot be read.
     const { kind, hostId } = place
-    const host = await container.app.entities.get(hostId).catch(() => undefined)
-    return { kind, hostId, label: host?.type === 'host' ? host.label : '' }
+    const { entities, hostName } = container.app
+    const host = await entities.get(hostId).catch(() => undefined)
+    return { kind, hostId, label: host?.type === 'host' ? await hostName(host) : '' }
   }
   return Promise.all(
     transfers.listUnfinished().map(async ({ src, dst, ...entry }) => ({

@@ -3,17 +3,17 @@ import { useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { HelpId } from '#core-model/help/field-help'
 import { FLEET_HOSTS_MAX } from '#core-model/hosts/fleet'
-import { hostKeywords, locationOf } from '#core-model/hosts/host-search'
 import type { Host, Tag, TagRule } from '#core-model/hosts/hosts'
 import { invoke } from '../bridge.ts'
-import { byLabel, byName } from '../format/collate.ts'
+import { byName } from '../format/collate.ts'
 import { cn } from '../kit/cn.ts'
 import { Chip } from '../kit/controls/Chip.tsx'
 import { MultiPicker } from '../kit/controls/MultiPicker.tsx'
+import { useHostOptions } from '../kit/controls/record-options.ts'
 import { SegmentedControl } from '../kit/controls/SegmentedControl.tsx'
 import { Select } from '../kit/controls/Select.tsx'
 import { Field } from '../kit/forms/Field.tsx'
-import { useHostContext } from '../state/host-resolver.ts'
+import { useHostNames } from '../state/host-names.ts'
 import { type FleetTargets, fleetHostIds, fleetHosts, hasTooMany, tickedTargets } from './targets.ts'
 
 export interface FleetTargetPickerProps {
@@ -34,18 +34,11 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
   const [lastRule, setLastRule] = useState<TagRule>({ tagIds: [], match: 'any' })
   // Initially selected hosts come first, where they are visible. Selecting more does not reorder the list.
   const [first] = useState(() => (value.mode === 'hosts' ? value.hostIds : new Set<string>()))
-  const context = useHostContext()
+  const nameOf = useHostNames()
+  const named = useHostOptions(hosts)
   const options = useMemo(
-    () =>
-      hosts
-        .toSorted((a, b) => Number(first.has(b.id)) - Number(first.has(a.id)) || byLabel(a, b))
-        .map((host) => ({
-          value: host.id,
-          label: host.label,
-          detail: locationOf(host, context),
-          keywords: hostKeywords(host, context),
-        })),
-    [hosts, first, context],
+    () => named.toSorted((a, b) => Number(first.has(b.value)) - Number(first.has(a.value))),
+    [named, first],
   )
   const tagsInUse = useMemo(() => {
     const used = new Set(hosts.flatMap(({ vaultId, tagIds }) => tagIds.map((id) => `${vaultId} ${id}`)))
@@ -63,8 +56,8 @@ export function FleetTargetPicker({ value, onChange, hosts, tags, help }: FleetT
   })
   const [added, known] = [true, false].map((isNew) => picked.filter(({ id }) => newIds.includes(id) === isNew))
   const names = [
-    ...added!.map(({ label }) => t('fleet.newHost', { host: label })),
-    ...known!.slice(0, NAMED_MAX).map(({ label }) => label),
+    ...added!.map((host) => t('fleet.newHost', { host: nameOf(host) })),
+    ...known!.slice(0, NAMED_MAX).map(nameOf),
     ...(known!.length > NAMED_MAX ? ['…'] : []),
   ].join(', ')
 

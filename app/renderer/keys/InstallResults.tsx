@@ -12,6 +12,7 @@ import { Dialog } from '../kit/layers/Dialog.tsx'
 import { toast } from '../kit/layers/toast.ts'
 import { VirtualList } from '../kit/screens/VirtualList.tsx'
 import { isViewOnly, byId, useHosts, useIdentities, useVaults, useViewOnly } from '../state/entities.ts'
+import { hostName } from '../state/host-names.ts'
 import { type InstallCounts, type InstallResult, type KeyScope, applyKeyToHost } from './install.ts'
 import type { IdentityView, KeyView } from './key-facts.ts'
 import { useUsage } from './usage.ts'
@@ -45,7 +46,7 @@ export function InstallResults({ keyRow, hostIds, results, counts }: InstallResu
   }, [results, counts])
 
   async function apply(host: HostView, through?: { identity: IdentityView; scope: KeyScope }) {
-    const names = { host: host.label, identity: through?.identity.label ?? '', key: keyRow.label }
+    const names = { host: hostName(host), identity: through?.identity.label ?? '', key: keyRow.label }
     setQuestion(undefined)
     try {
       const outcome = await applyKeyToHost(host, keyRow.id, through)
@@ -71,7 +72,7 @@ export function InstallResults({ keyRow, hostIds, results, counts }: InstallResu
 
   function drawResult({ hostId, result }: { hostId: string; result: InstallResult }) {
     const host = hostsById.get(hostId)
-    const label = host?.label ?? hostId
+    const label = host ? hostName(host) : hostId
     const identity = host && findIn(host.vaultId, identitiesById, host.config.identityId)
     const hasKey = result.state === 'added' || result.state === 'present'
     const isBlocked = !host || [host, identity ?? host].every(({ vaultId }) => isViewOnly(vaults, vaultId))
@@ -153,7 +154,7 @@ function ScopeQuestion({ host, identity, keyLabel, onAnswer, onCancel }: ScopeQu
   const { usage } = useUsage(identity)
   if (!usage) return null
   const count = usage.hosts.length
-  const names = { host: host.label, identity: identity.label, username: identity.username, key: keyLabel, count }
+  const names = { host: hostName(host), identity: identity.label, username: identity.username, key: keyLabel, count }
   const footer = (
     <>
       <Button onClick={onCancel}>{t('install.scope.cancel')}</Button>

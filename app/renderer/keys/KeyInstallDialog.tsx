@@ -9,8 +9,8 @@ import { useHostOptions } from '../kit/controls/record-options.ts'
 import { HelpText } from '../kit/display/HelpText.tsx'
 import { Field } from '../kit/forms/Field.tsx'
 import { Dialog } from '../kit/layers/Dialog.tsx'
-import { byId, useHosts, useKeysList } from '../state/entities.ts'
-import { useHostContext } from '../state/host-resolver.ts'
+import { useHosts, useKeysList } from '../state/entities.ts'
+import { hostName } from '../state/host-names.ts'
 import { noteJob } from '../state/prompts.ts'
 import { type InstallCounts, type InstallResult, installOnHosts } from './install.ts'
 import { InstallResults } from './InstallResults.tsx'
@@ -38,11 +38,7 @@ export function KeyInstallDialog({ keyId, hostIds = [], onClose }: KeyInstallDia
     [keys],
   )
   const named = useHostOptions(hosts)
-  const { targetOf } = useHostContext()
-  const hostOptions = useMemo(() => {
-    const hostsById = byId(hosts)
-    return hosts && named.map((option) => ({ ...option, detail: targetOf(hostsById.get(option.value)!) }))
-  }, [hosts, named, targetOf])
+  const hostOptions = hosts && named
   const key = keyOptions?.find(({ value }) => (chosenKeyId ? value === chosenKeyId : keyOptions.length === 1))?.key
   const isReady = key !== undefined && chosenHostIds.length > 0
   const failedIds = chosenHostIds.filter((hostId) => results.get(hostId)?.state === 'failed')
@@ -74,7 +70,7 @@ export function KeyInstallDialog({ keyId, hostIds = [], onClose }: KeyInstallDia
       open
       onOpenChange={onClose}
       size="lg"
-      title={onlyHost ? t('install.titleHost', { label: onlyHost.label }) : t('install.title')}
+      title={onlyHost ? t('install.titleHost', { label: hostName(onlyHost) }) : t('install.title')}
       description={t('install.intro')}
       footer={footer}
     >

@@ -3,6 +3,7 @@ import { isTelnetHost } from '#core-model/hosts/route'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
 import { holdKeys } from '../kit/layers/keyboard.ts'
+import { hostName } from '../state/host-names.ts'
 import { openDialog } from './dialogs.ts'
 import { notifyError, notifyPaneLimit } from './notices.ts'
 import type { TerminalSpec } from './panes.ts'
@@ -76,7 +77,12 @@ export async function hostSpecOf(host: SavedHost): Promise<TerminalSpec | undefi
 async function telnetSpecOf(host: SavedHost): Promise<TerminalSpec | undefined> {
   const spec = specOf(host, 'telnet')
   if (await invoke('telnet.warned', { hostId: host.id })) return spec
-  openDialog({ kind: 'telnetWarning', hostId: host.id, label: host.label, proceed: () => void tabs.openSession(spec) })
+  openDialog({
+    kind: 'telnetWarning',
+    hostId: host.id,
+    label: hostName(host),
+    proceed: () => void tabs.openSession(spec),
+  })
   return undefined
 }
 
@@ -92,4 +98,4 @@ const specOf = ({ id: hostId, label }: SavedHost, protocol: TerminalSpec['protoc
   title: label,
 })
 
-const failedTitle = ({ label }: SavedHost): string => i18n.t('hosts:connect.failedTitle', { label })
+const failedTitle = (host: SavedHost): string => i18n.t('hosts:connect.failedTitle', { label: hostName(host) })

@@ -62,6 +62,8 @@ const PromptPayloadSchemas = {
   }),
   /** A file that is open in a local program may be gone from its host. */
   'xfer-conflict': ConflictQuestion.partial({ existing: true }).extend({
+    /** Undefined for a file on this computer. */
+    host: z.string().optional(),
     /** Somebody else has changed the file since the person opened or saved it in a local program. */
     changedOnHost: z.boolean().optional(),
   }),

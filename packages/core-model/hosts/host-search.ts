@@ -3,6 +3,7 @@ import { type Found, type SearchIndex, indexTexts, search, searchable, wordsOf }
 import type { Group, Host, Tag } from './hosts.ts'
 
 type SearchedGroup = Pick<Group, 'id' | 'vaultId' | 'name' | 'parentGroupId'>
+type InGroup = Pick<SearchedGroup, 'vaultId' | 'parentGroupId'>
 type Searched = Pick<Host, 'vaultId' | 'label' | 'address' | 'parentGroupId' | 'tagIds'>
 
 /** What hosts are found by besides their label and address. */
@@ -35,11 +36,6 @@ export function hostKeywords<Item extends Searched>(
     ...tagIds.flatMap((id) => shownTag(findIn(vaultId, tags, id)) ?? []),
     ...(group ? namesUpFrom(group, groups) : []),
   ]
-}
-
-/** Where the host leads, and the groups that it is in: two customers may have the same names and addresses. */
-export function locationOf<Item extends Searched>(host: Item, { groups, targetOf }: HostContext<Item>): string {
-  return [targetOf(host), groupPathOf(host, groups)].filter(Boolean).join(' · ')
 }
 
 /** Finds groups by their names and those of the groups above. One that matches only by the latter is not found. */
@@ -96,12 +92,16 @@ function groupIndex(groups: ReadonlyMap<string, SearchedGroup>): SearchIndex {
 }
 
 /** The groups that a host or group is in, from the top level down: sites of several customers may be called the same. */
-export function groupPathOf(
-  { vaultId, parentGroupId }: Pick<SearchedGroup, 'vaultId' | 'parentGroupId'>,
+export function groupPathOf(item: InGroup, groups: ReadonlyMap<string, SearchedGroup>): string | undefined {
+  return groupNamesOf(item, groups).join(' › ') || undefined
+}
+
+export function groupNamesOf(
+  { vaultId, parentGroupId }: InGroup,
   groups: ReadonlyMap<string, SearchedGroup>,
-): string | undefined {
+): string[] {
   const group = findIn(vaultId, groups, parentGroupId)
-  return group && namesUpFrom(group, groups).reverse().join(' › ')
+  return group ? namesUpFrom(group, groups).reverse() : []
 }
 
 /** The names from the group up to the top level. */

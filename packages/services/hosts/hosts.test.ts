@@ -27,6 +27,18 @@ test('a jump host inside the group that it serves is reached through the jump ho
   await expect(hosts.resolve(b!.id)).rejects.toMatchObject({ code: 'NOT_FOUND', details: { id: b!.id } })
 })
 
+test('a host is called by its label alone until another one has the same', async () => {
+  const { app, entities, personal } = await openProfile()
+  const [north, south] = ['North', 'South'].map((name) => groupIn(personal, { name }))
+  const [one, other] = [north!, south!].map(({ id }) => hostIn(personal, { label: 'web', parentGroupId: id }))
+  for (const record of [north!, south!, one!]) await entities.save(record)
+  expect(await app.hostName(one!)).toBe('web')
+  await entities.save(other!)
+  expect(await app.hostName(one!)).toBe('North · web')
+  await entities.save({ ...north!, name: 'Nord' })
+  expect(await app.hostName(one!)).toBe('Nord · web')
+})
+
 test('a connection gets each key, certificate and login that it uses once', async () => {
   const { entities, personal, team, state } = await openProfile()
   const [key, other] = [keyIn(personal), keyIn(personal)]

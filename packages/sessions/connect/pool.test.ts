@@ -293,7 +293,10 @@ test('a host is not dialled without its identity or key, nor through a jump host
   await entities.delete([key.id])
 
   const refusalOf = ({ id: hostId }: Host) => pool.open({ hostId }).catch((error: unknown) => error)
-  expect(await refusalOf(shared)).toMatchObject({ code: 'MISSING_IDENTITY', details: { hop: 0, label: shared.label } })
+  expect(await refusalOf(shared)).toMatchObject({
+    code: 'MISSING_IDENTITY',
+    details: { hop: 0, label: `${team.name} · ${shared.label}` },
+  })
   expect(await refusalOf(behind)).toMatchObject({ code: 'MISSING_KEY', details: { hop: 0, label: gate.label } })
   // The hole is in the identity, not in the hosts that use it.
   const lost = identityIn(personal, { label: 'ops', keyId: key.id })

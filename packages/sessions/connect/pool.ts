@@ -286,6 +286,7 @@ export class ConnectionPool {
     await addLinked(deps, built, target.quick)
     for (const [index, meta] of built.hops.entries()) {
       const hop = built.spec.hops[index]!
+      if (meta.hostId) hop.label = meta.label = await deps.hostName({ id: meta.hostId, label: meta.label })
       const alias = hostKeyAliasOf(built.spec, index)
       const known = await this.#attempts.hostKeys.known({ ...hop.endpoint, alias }, meta)
       hop.hostKeyAlias = known.alias

@@ -4,6 +4,7 @@ import type { PolicyScope } from '#core-model/policy/policy-catalogue'
 import type { QuickAddress } from '#core-model/connect/connect-input'
 import type { QuickHop } from '#core-model/connect/session-request'
 import type { PromptKind, PromptPayload, PromptResponse } from '#core-model/connect/prompts'
+import type { Host } from '#core-model/hosts/hosts'
 import type { ConnectContext } from '#core-model/hosts/resolve-host'
 import type { Settings } from '#core-model/settings/settings'
 import type { CoreClient } from '#rpc/client'
@@ -42,6 +43,8 @@ export interface SessionDeps {
   /** Throws if the policy of a team cannot be determined on this device. */
   policy(scope: PolicyScope): EffectivePolicy
   connectContext(hostId: string): Promise<ConnectContext>
+  /** What a saved host is called among others. */
+  hostName(host: Pick<Host, 'id' | 'label'>): Promise<string>
   /** Null for a host that is not linked to the person's ssh config. */
   linkedConnect(hostId: string): Promise<LinkedConnect | null>
   typedConnect(hop: TypedHop): Promise<TypedConnect>

@@ -17,7 +17,15 @@ const ROUTE_ONLY: BuildOptions = { passphrases: new Map(), sharedVault: false, p
 
 export type RoutePorts = Pick<
   SessionDeps,
-  'entities' | 'vaults' | 'settings' | 'clock' | 'connectContext' | 'linkedConnect' | 'typedConnect' | 'readKeyFiles'
+  | 'entities'
+  | 'vaults'
+  | 'settings'
+  | 'clock'
+  | 'connectContext'
+  | 'hostName'
+  | 'linkedConnect'
+  | 'typedConnect'
+  | 'readKeyFiles'
 >
 
 /** For comparing routes: without what only logging in needs. */

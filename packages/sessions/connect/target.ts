@@ -39,7 +39,7 @@ export const leadsThrough = ({ saved }: ResolvedTarget, vaultId: string): boolea
 export const QUICK_VAULT_ID = quickHostId(0)
 
 export async function resolveTarget(
-  deps: Pick<SessionDeps, 'entities' | 'vaults' | 'settings' | 'clock' | 'connectContext'>,
+  deps: Pick<SessionDeps, 'entities' | 'vaults' | 'settings' | 'clock' | 'connectContext' | 'hostName'>,
   target: RemoteTarget,
 ): Promise<ResolvedTarget> {
   if ('quick' in target) {
@@ -72,7 +72,8 @@ export async function resolveTarget(
   }
   const ctx = await expandConnectContext(hostId, await deps.connectContext(hostId), (id) => deps.connectContext(id))
   const saved = [...ctx.hops, { host, resolved: ctx.resolved }]
-  return { label: host.label, address: host.address, hostId, vaultId: host.vaultId, host, ctx, saved }
+  const label = await deps.hostName(host)
+  return { label, address: host.address, hostId, vaultId: host.vaultId, host, ctx, saved }
 }
 
 /** Prepends the first jump host's own jump hosts, and so on. Later jump hosts are reached through those before them. */

@@ -18,7 +18,7 @@ type Ports = Pick<SessionDeps, 'typedConnect' | 'agentPath'>
 export async function addUsualLogin(
   ports: Ports,
   built: BuiltSpec,
-  { host }: ResolvedTarget,
+  { host, saved }: ResolvedTarget,
   vaults: readonly Vault[],
 ): Promise<void> {
   const { spec, hops } = built
@@ -28,7 +28,8 @@ export async function addUsualLogin(
     const isSaved = hostId !== null || (host !== null && index === hops.length - 1)
     if (!isSaved || isConfigured || isSharedVault(findVault(vaults, vaultId))) continue
     // An imported host has kept the name that the person's ssh config knows it by.
-    const place = { address: endpoint.host, port: endpoint.port, username: auth.username, configName: label }
+    const configName = saved.find((one) => one.host.id === hostId)?.host.label ?? label
+    const place = { address: endpoint.host, port: endpoint.port, username: auth.username, configName }
     // A saved host can be logged in to without that file.
     const { keys = [], ...login } = await ports.typedConnect(place).catch((error: unknown): LinkedConnect => {
       logger.warn('the ssh config could not be read', { error })

@@ -56,7 +56,10 @@ function reportOf(
     const isEdit = payload.xferId.startsWith(EDIT_IN_PLACE_XFER_PREFIX)
     return {
       kind: 'transfer.needsAnswer',
-      params: { name: lastName(payload.path), ...(isEdit && { reason: 'edited' }) },
+      params: {
+        name: [payload.host, lastName(payload.path)].filter(Boolean).join(': '),
+        ...(isEdit && { reason: 'edited' }),
+      },
       source: { transferId: payload.xferId },
       actions: ['show-transfers'],
       sticky: true,

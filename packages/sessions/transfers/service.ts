@@ -453,7 +453,8 @@ export class TransferService {
   /** The core withdraws the question when its transfer ends. */
   async #ask(conflict: Params<'xfer.conflict'>, signal: AbortSignal): Promise<Result<'xfer.conflict'>> {
     try {
-      return await this.#deps.prompts.request('xfer-conflict', conflict, signal)
+      const host = this.#queue.get(conflict.xferId)?.view.dst.label
+      return await this.#deps.prompts.request('xfer-conflict', { ...conflict, host }, signal)
     } catch (error) {
       if (!signal.aborted) logger.warn('conflict prompt failed', { xferId: conflict.xferId, error: toErrorData(error) })
       return { action: 'cancel', applyToAll: true }

@@ -10,6 +10,7 @@ import { isEditable, overlayOpen } from '../../kit/layers/key-target.ts'
 import { dropTypedTab, isTypedSince } from '../../kit/layers/keyboard.ts'
 import { useNow } from '../../state/clock.ts'
 import { useHosts } from '../../state/entities.ts'
+import { hostName } from '../../state/host-names.ts'
 import { CONNECT_PROMPT_KINDS, promptProgressId, usePromptsStore } from '../../state/prompts.ts'
 import { type ConnectScreenView, skipConnectScreen, useConnectProgress } from '../../workspace/connect-progress.ts'
 import { ConnectPrompt, isHostKeyMismatch, isPasswordRefused } from '../prompts/ConnectPrompts.tsx'
@@ -58,7 +59,7 @@ export function ConnectScreen(props: ConnectScreenProps) {
 function ViewOfHost({ hostId, ...props }: ConnectScreenProps & ConnectViewProps) {
   const { data: hosts } = useHosts()
   const host = hostId ? hosts?.find(({ id }) => id === hostId) : undefined
-  return <ConnectView {...props} progress={host ? named(props.progress, host.label) : props.progress} host={host} />
+  return <ConnectView {...props} progress={host ? named(props.progress, hostName(host)) : props.progress} host={host} />
 }
 
 /** An attempt gets the name of its host together with the route, so without a route it has none. */

@@ -181,7 +181,7 @@ interface RuleItemProps extends RecordRowProps {
 
 function RuleItem({ row, isOneOfSeveral, onToggle, ...listed }: RuleItemProps) {
   const { t } = useTranslation('forwarding')
-  const { rule, host, viewOnly } = row
+  const { rule, hostName, viewOnly } = row
   const { menu } = listed
   const { status, isRunning, dot, problem } = useRuleState(row)
   const name = ruleName(t, rule)
@@ -204,7 +204,7 @@ function RuleItem({ row, isOneOfSeveral, onToggle, ...listed }: RuleItemProps) {
           {viewOnly && <Badge tone="neutral">{t('readOnly')}</Badge>}
         </>
       }
-      subtitle={ruleMapping(t, rule, host?.label)}
+      subtitle={ruleMapping(t, rule, hostName)}
       monoSubtitle
       state={dot}
       problem={problem}
@@ -228,7 +228,7 @@ interface DeleteRulesDialogProps {
 
 function DeleteRulesDialog({ rows, onDeleted, onCancel }: DeleteRulesDialogProps) {
   const { t } = useTranslation(['forwarding', 'common'])
-  const { rule, host } = rows[0]!
+  const { rule, hostName } = rows[0]!
   const count = rows.length
   const { submit, isBusy } = useSubmit(true, async () => {
     const title = t('toast.deleted', { ...counted(count), name: ruleName(t, rule) })
@@ -243,7 +243,7 @@ function DeleteRulesDialog({ rows, onDeleted, onCancel }: DeleteRulesDialogProps
       description={
         count > 1
           ? t('deleteManyDescription', { count })
-          : t('deleteDescription', { label: rule.label || ruleMapping(t, rule, host?.label) })
+          : t('deleteDescription', { label: rule.label || ruleMapping(t, rule, hostName) })
       }
       confirmLabel={t('common:actions.delete')}
       busy={isBusy}

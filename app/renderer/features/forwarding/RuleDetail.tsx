@@ -40,7 +40,7 @@ export interface RuleDetailProps {
 
 export function RuleDetail({ row, actions, onToggle, onRestart, onBack }: RuleDetailProps) {
   const { t } = useTranslation('forwarding')
-  const { rule, host, viewOnly } = row
+  const { rule, host, hostName, viewOnly } = row
   const name = ruleName(t, rule)
   const { target, jump } = useSshRoute(host) ?? { target: { address: host?.address ?? rule.hostId } }
   return (
@@ -54,7 +54,7 @@ export function RuleDetail({ row, actions, onToggle, onRestart, onBack }: RuleDe
           </>
         }
       >
-        <p className="font-mono text-sm wrap-anywhere select-text">{ruleMapping(t, rule, host?.label)}</p>
+        <p className="font-mono text-sm wrap-anywhere select-text">{ruleMapping(t, rule, hostName)}</p>
         <HelpText>{t(`kindDescription.${rule.kind}`)}</HelpText>
       </DetailTitle>
       <DetailActions actions={actions} />
@@ -64,16 +64,16 @@ export function RuleDetail({ row, actions, onToggle, onRestart, onBack }: RuleDe
         <Fact label={t('review.host')}>
           {host ? (
             <Button variant="link" size="inline" className="max-w-full" onClick={() => showHost(host.id)}>
-              <span className="truncate">{host.label}</span>
+              <span className="truncate">{hostName}</span>
             </Button>
           ) : (
             t('unknownHost')
           )}
         </Fact>
         <Fact label={t(rule.kind === 'remote' ? 'detail.listensOnHost' : 'review.bind')}>
-          {listeningEnd(t, rule, host?.label)}
+          {listeningEnd(t, rule, hostName)}
         </Fact>
-        {rule.kind !== 'dynamic' && <Fact label={t('review.destination')}>{destinationOn(t, rule, host?.label)}</Fact>}
+        {rule.kind !== 'dynamic' && <Fact label={t('review.destination')}>{destinationOn(t, rule, hostName)}</Fact>}
         <Fact label={t('autoStart.label')}>{t(`autoStart.${rule.autoStart}`)}</Fact>
         <Fact label={t('detail.command')}>
           <div className="flex flex-col gap-1.5">

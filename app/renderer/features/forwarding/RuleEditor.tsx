@@ -20,6 +20,7 @@ import { FullForm } from '../../kit/forms/FullForm.tsx'
 import { type WizardStep, Wizard } from '../../kit/forms/Wizard.tsx'
 import { announceFailure, toast } from '../../kit/layers/toast.ts'
 import { saveWritten, useNewest, useViewOnly } from '../../state/entities.ts'
+import { hostName } from '../../state/host-names.ts'
 import { errorTexts } from '../../validation/error-text.ts'
 import {
   type RuleDraft,
@@ -71,6 +72,7 @@ export function RuleEditor({ rule: opened, hosts: allHosts, onSaved, onClose }: 
   }
   const draft = form.values
   const host = hosts.find(({ id }) => id === draft.hostId)
+  const name = host && hostName(host)
   const fields = ruleFieldsFromDraft(draft)
 
   async function store(saved: RuleValues): Promise<string> {
@@ -95,10 +97,10 @@ export function RuleEditor({ rule: opened, hosts: allHosts, onSaved, onClose }: 
   ]
   const review = [
     { key: 'kind', label: t('review.kind'), value: t(`kind.${draft.kind}`) },
-    { key: 'host', label: t('review.host'), value: host?.label ?? '' },
+    { key: 'host', label: t('review.host'), value: name ?? '' },
     { key: 'label', label: t('review.label'), value: fields.label },
     ...(!Object.values(form.errors).some(Boolean)
-      ? [{ key: 'mapping', label: t('review.mapping'), value: ruleMapping(t, fields, host?.label), stacked: true }]
+      ? [{ key: 'mapping', label: t('review.mapping'), value: ruleMapping(t, fields, name), stacked: true }]
       : []),
     { key: 'start', label: t('autoStart.label'), value: t(`autoStart.${draft.autoStart}`) },
   ]

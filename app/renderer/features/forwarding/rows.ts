@@ -7,6 +7,7 @@ import { compareNames } from '../../format/collate.ts'
 import { stateLabel, stateTone } from '../../format/forwards.ts'
 import type { Searchable } from '../../kit/screens/record-list.ts'
 import { byId, isViewOnly, useHosts, useVaults } from '../../state/entities.ts'
+import { useHostNames } from '../../state/host-names.ts'
 import { useEntities } from '../../state/queries.ts'
 import { errorOf, isRunning, useForwardStatus } from '../../workspace/forwards.ts'
 import { hostIdOf } from '../../workspace/panes.ts'
@@ -21,6 +22,8 @@ export interface RuleRow {
   id: string
   rule: Rule
   host: Host | undefined
+  /** Undefined without a host. */
+  hostName: string | undefined
   viewOnly: boolean
 }
 
@@ -29,6 +32,7 @@ export function useRuleRows() {
   const rules = useEntities('port_forward_rule')
   const hosts = useHosts()
   const { data: vaults } = useVaults()
+  const nameOf = useHostNames()
 
   const rows = useMemo(() => {
     if (!rules.data || !hosts.data) return []
@@ -37,12 +41,13 @@ export function useRuleRows() {
       .toSorted((a, b) => compareNames(a.label || a.kind, b.label || b.kind) || compareNames(a.id, b.id))
       .map((rule): Searchable<RuleRow> => {
         const host = findIn(rule.vaultId, hostById, rule.hostId)
+        const hostName = host && nameOf(host)
         return {
-          row: { id: rule.id, rule, host, viewOnly: isViewOnly(vaults, rule.vaultId) },
-          text: [rule.label, host?.label, rule.kind, rule.bindPort, rule.destHost, rule.destPort].join('\n'),
+          row: { id: rule.id, rule, host, hostName, viewOnly: isViewOnly(vaults, rule.vaultId) },
+          text: [rule.label, hostName, rule.kind, rule.bindPort, rule.destHost, rule.destPort].join('\n'),
         }
       })
-  }, [rules.data, hosts.data, vaults])
+  }, [rules.data, hosts.data, vaults, nameOf])
   const writableHosts = useMemo(
     () => hosts.data?.filter(({ vaultId }) => !isViewOnly(vaults, vaultId)) ?? [],
     [hosts.data, vaults],
@@ -51,13 +56,13 @@ export function useRuleRows() {
 }
 
 /** Each row subscribes to its own rule, so that a change of one forward renders one row. */
-export function useRuleState({ rule, host }: Pick<RuleRow, 'rule' | 'host'>) {
+export function useRuleState({ rule, hostName }: Pick<RuleRow, 'rule' | 'hostName'>) {
   const { t } = useTranslation('forwarding')
   const [status, error] = useForwardStatus(
     useShallow((forwards) => [forwards.all[rule.id], errorOf(forwards, rule.id)] as const),
   )
   const state = shownState(status, useIsHostReconnecting(rule.hostId))
-  const label = state === 'stopped' ? stoppedLabel(t, rule, host?.label) : stateLabel(t, state, status)
+  const label = state === 'stopped' ? stoppedLabel(t, rule, hostName) : stateLabel(t, state, status)
   return {
     status,
     state,

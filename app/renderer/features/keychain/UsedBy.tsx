@@ -8,6 +8,7 @@ import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { UsageList } from '../../kit/display/UsageList.tsx'
 import { DetailSection } from '../../kit/screens/DetailSection.tsx'
 import { useCertificates } from '../../state/entities.ts'
+import { hostName } from '../../state/host-names.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
 import type { KeychainActions } from './actions.ts'
 import { TAB_OF } from './items.ts'
@@ -28,7 +29,7 @@ export function UsedBy({ item, empty, reveal }: UsedByProps) {
   )
 
   function labelOf(user: User): string {
-    if (user.type === 'host') return t('detail.hostLink', { label: user.label, address: targetOf(user) })
+    if (user.type === 'host') return t('detail.hostLink', { label: hostName(user), address: targetOf(user) })
     if (user.type === 'group') return t('detail.groupLink', { name: user.name })
     if (user.type === 'identity') return t('detail.identityLink', { label: user.label, username: user.username })
     return t('detail.certificateLink', { label: recordName(user) })

@@ -35,6 +35,7 @@ import { ListSearch } from '../../kit/screens/ListSearch.tsx'
 import { type RecordRowProps, RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { isViewOnly, updateEntity, useHosts, useKnownHosts, useVaults } from '../../state/entities.ts'
+import { hostName } from '../../state/host-names.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
 import { deleteRecords } from '../../workspace/deletion.ts'
 import { askToImport } from '../../workspace/dialogs.ts'
@@ -247,10 +248,7 @@ function KnownHostItem({ entry, links, readOnly, ...row }: KnownHostItemProps) {
   const { t } = useTranslation('knownhosts')
   const linked = useLinkedHosts(links, entry)
   const name = entryName(entry, linked)
-  const names = linked
-    ?.slice(0, NAMED_HOSTS)
-    .map(({ label }) => label)
-    .join(', ')
+  const names = linked?.slice(0, NAMED_HOSTS).map(hostName).join(', ')
   const owners =
     linked &&
     (linked.length === 0
@@ -331,7 +329,7 @@ function KnownHostDetail({ entry, links, readOnly, actions, onBack }: KnownHostD
         {linked ? (
           <UsageList
             links={linked}
-            label={({ label }) => label}
+            label={hostName}
             onOpen={({ id }) => showHost(id)}
             empty={t('detail.noSavedHost')}
           />

@@ -13,6 +13,7 @@ import { takesKeys } from '../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
 import { acceptUnlessBusy } from '../../kit/layers/keyboard.ts'
 import { leaveDialogs } from '../../kit/layers/leave-dialogs.ts'
+import { hostName } from '../../state/host-names.ts'
 import { useIsAppBlocked } from '../../state/lock.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
 import { notifyError } from '../../workspace/notices.ts'
@@ -25,7 +26,7 @@ export function CliOpenHosts() {
   useTake('cli.pending', async () => {
     const hosts = await invoke('cli.take')
     if (hosts.length === 0) return
-    const title = t('cliOpen.title', { hosts: hosts.map(({ label }) => label).join(', ') })
+    const title = t('cliOpen.title', { hosts: hosts.map(hostName).join(', ') })
     acceptUnlessBusy({ title, label: t('quickConnect.connect'), accept: () => void openHosts(hosts) })
   })
   return null

@@ -8,6 +8,7 @@ import { i18n } from '../../i18n/i18n.ts'
 import { pickSavePath } from '../../kit/file-dialogs.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { useRecordList } from '../../kit/screens/record-list.ts'
+import { useNamedHosts } from '../../state/host-names.ts'
 import { notifyError } from '../../workspace/notices.ts'
 import type { LogTextRequest } from './log-text-worker.ts'
 import { LOGS_QUERY } from './query.ts'
@@ -16,7 +17,7 @@ export type LogView = InvokeAnswer<'logs.list'>[number]
 export type LogSort = 'date' | 'bookmarked'
 export type LogFormat = 'txt' | 'cast'
 
-export const useLogs = () => useQuery(LOGS_QUERY)
+export const useLogs = () => useQuery({ ...LOGS_QUERY, select: useNamedHosts() })
 
 /** The logs of one vault, or of all, in the chosen order. */
 export function useLogList(logs: readonly LogView[] | undefined, vaultId: string | undefined, sort: LogSort) {

@@ -4,9 +4,8 @@ import { CLOSENESS, wordsOf } from '#core-model/text/search'
 import { byLabel } from '../../format/collate.ts'
 import { navigateTo } from '../../frame/navigation.ts'
 import { i18n } from '../../i18n/i18n.ts'
-import { wayText } from '../../kit/controls/record-options.ts'
 import { requestIntent } from '../../state/intents.ts'
-import { byId } from '../../state/entities.ts'
+import { hostName } from '../../state/host-names.ts'
 import { oncePerList } from '../../state/once-per-list.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
 import { type EntryList, type PaletteEntry, joined, listOf } from './ranking.ts'
@@ -18,11 +17,6 @@ const TELNET_MIN = 3
 
 /** Computed once for a list, not for each letter or each time the palette opens. */
 const inOrder = oncePerList((hosts: readonly Host[]) => hosts.toSorted(byLabel))
-
-const sharedLabels = oncePerList((hosts: readonly Host[]) => {
-  const seen = new Set<string>()
-  return new Set(hosts.flatMap(({ label }) => (seen.has(label) ? label : (seen.add(label), []))))
-})
 
 /**
  * The matching hosts, best first; with `withTelnet`, each has a second entry for telnet. Those come last, so that Enter
@@ -36,7 +30,7 @@ export function hostEntries(
 ): EntryList {
   const sorted = inOrder(hosts)
   const found = searchHosts(query, sorted, context)
-  const overSsh = listOf(found, 'host:', (host) => hostEntry(host, context, hosts))
+  const overSsh = listOf(found, 'host:', (host) => hostEntry(host, context))
   // Telnet has no login of its own.
   if (!withTelnet || query.includes('@')) return overSsh
   const words = wordsOf(query)
@@ -61,24 +55,20 @@ export function groupEntries(query: string, { groups }: HostContext): EntryList 
   }))
 }
 
-function hostEntry(host: Host, { targetOf, groups }: HostContext, hosts: readonly Host[]): PaletteEntry {
-  const isNamesake = sharedLabels(hosts).has(host.label)
-  const [group, way] = isNamesake ? [groupPathOf(host, groups), wayText(host, byId(hosts))] : []
-  return {
-    id: `host:${host.id}`,
-    group: 'host',
-    label: host.label,
-    detail: [group, targetOf(host), way].filter(Boolean).join(' · '),
-    vaultId: host.vaultId,
-    hostId: host.id,
-    run: () => openHosts([host]),
-  }
-}
+const hostEntry = (host: Host, { targetOf }: HostContext): PaletteEntry => ({
+  id: `host:${host.id}`,
+  group: 'host',
+  label: hostName(host),
+  detail: targetOf(host),
+  vaultId: host.vaultId,
+  hostId: host.id,
+  run: () => openHosts([host]),
+})
 
 const telnetEntry = (host: Host): PaletteEntry => ({
   id: `telnet:${host.id}`,
   group: 'host',
-  label: i18n.t('palette:host.openTelnet', { label: host.label }),
+  label: i18n.t('palette:host.openTelnet', { label: hostName(host) }),
   detail: host.address,
   vaultId: host.vaultId,
   run: () => openTelnet(host),

@@ -8,6 +8,7 @@ import { Button } from '../../kit/controls/Button.tsx'
 import { takesKeys } from '../../kit/layers/focus.ts'
 import { UnaskedDialog } from '../../kit/layers/UnaskedDialog.tsx'
 import { captionClass } from '../../kit/styles.ts'
+import { hostName } from '../../state/host-names.ts'
 import { entitiesQuery, queryClient } from '../../state/queries.ts'
 
 export function SaveCredentialsPrompt({ prompt: { payload }, respond }: PromptProps<'save-credentials'>) {
@@ -15,7 +16,7 @@ export function SaveCredentialsPrompt({ prompt: { payload }, respond }: PromptPr
   const host = queryClient.getQueryData(entitiesQuery('host').queryKey)?.find(({ id }) => id === payload.hostId)
   return (
     <Confirmation
-      title={host ? t('saveCredentials.titleFor', { host: host.label }) : t('saveCredentials.title')}
+      title={host ? t('saveCredentials.titleFor', { host: hostName(host) }) : t('saveCredentials.title')}
       body={t('saveCredentials.body')}
       no={t('saveCredentials.no')}
       yes={t('saveCredentials.yes')}

@@ -7,6 +7,7 @@ import { i18n } from '../../i18n/i18n.ts'
 import { pickSavePath } from '../../kit/file-dialogs.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { useRecordList } from '../../kit/screens/record-list.ts'
+import { useNamedHosts } from '../../state/host-names.ts'
 import { useIsAppBlocked } from '../../state/lock.ts'
 import { notifyError } from '../../workspace/notices.ts'
 import { RECORDINGS_QUERY } from './query.ts'
@@ -31,6 +32,7 @@ export function useRecordings() {
   )
   return useQuery({
     ...RECORDINGS_QUERY,
+    select: useNamedHosts(),
     refetchInterval: ({ state }) => !isAppBlocked && state.data?.some(isUnsaved) && FIRST_SAVE_POLL_MS,
   })
 }

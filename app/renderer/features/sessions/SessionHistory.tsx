@@ -21,6 +21,7 @@ import { reportError } from '../../kit/layers/toast.ts'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { useConnectionHistory, useIsOwn, useVaults } from '../../state/entities.ts'
+import { useHostNames } from '../../state/host-names.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
 import { openHosts, openTelnet } from '../../workspace/open-hosts.ts'
 import { openSftpForHost } from '../../workspace/open-sftp.ts'
@@ -83,6 +84,7 @@ export function SessionHistory({ search }: Pick<HistoryToolsProps, 'search'>) {
     return own.sort((a, b) => b.connectedAt - a.connectedAt)
   }, [data, home, isOwn])
   const context = useHostContext()
+  const nameOf = useHostNames()
   const indexed = useMemo(
     () =>
       entries.map((entry) => {
@@ -112,7 +114,8 @@ export function SessionHistory({ search }: Pick<HistoryToolsProps, 'search'>) {
       }
       renderItem={(entry) => {
         const host = findIn(entry.vaultId, hosts, entry.hostId)
-        return <HistoryRow entry={entry} host={host} target={host && context.targetOf(host)} />
+        const name = nameOf({ id: entry.hostId, label: entry.label })
+        return <HistoryRow entry={entry} name={name} host={host} target={host && context.targetOf(host)} />
       }}
     />
   )
@@ -120,21 +123,22 @@ export function SessionHistory({ search }: Pick<HistoryToolsProps, 'search'>) {
 
 interface HistoryRowProps {
   entry: ConnectionHistory
+  name: string
   host: Host | undefined
   /** Where "Connect" leads. */
   target: string | undefined
 }
 
-const HistoryRow = memo(function HistoryRow({ entry, host, target }: HistoryRowProps) {
+const HistoryRow = memo(function HistoryRow({ entry, name, host, target }: HistoryRowProps) {
   const { t } = useTranslation('sessions')
-  const { label, hostId, protocol, connectedAt } = entry
+  const { hostId, protocol, connectedAt } = entry
   const connect = connectorOf(entry, host)
   return (
     <div role="listitem" className="pb-1" onDoubleClick={connect}>
       <ListRow
         density="dense"
         leading={host ? <HostGlyph host={host} /> : <GlyphTile tone="neutral" glyph={<PromptIcon />} />}
-        title={label}
+        title={name}
         badge={<Badge tone="neutral">{t(`protocol.${protocol}`)}</Badge>}
         subtitle={[formatDate(connectedAt, DATE_AND_TIME), target, !hostId && t('history.quick')]
           .filter(Boolean)

@@ -10,6 +10,7 @@ import { isForeign } from '#core-model/records/vault-records'
 import { errorText, translateConnect } from '../../format/connect.ts'
 import { ruleMapping, stateLabel } from '../../format/forwards.ts'
 import { byId, useGroups, useHosts } from '../../state/entities.ts'
+import { hostName } from '../../state/host-names.ts'
 import { useEntities } from '../../state/queries.ts'
 import type { RuleFields } from '../../validation/forward-rule.ts'
 import { type FileConnection, useFileConnections } from '../../workspace/files/connections.ts'
@@ -36,7 +37,7 @@ export function useSessionRows(): SessionRow[] {
   const hosts = useHostsById()
   const groups = byId(useGroups().data)
   return useMemo(() => {
-    const hostLabel = (id: string) => hosts.get(id)?.label
+    const hostLabel = (id: string) => (hosts.has(id) ? hostName(hosts.get(id)!) : undefined)
     const hostColor = (id: string) => (hosts.has(id) ? hostTabColor(hosts.get(id)!, groups) : null)
     const sharedSessionIds = new Set(Object.values(shares).flatMap(({ sessionId }) => sessionId ?? []))
     const ownRules = rules?.filter(({ vaultId, hostId }) => !isForeign(vaultId, hosts, hostId)) ?? []

@@ -1,9 +1,8 @@
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
-import { type HostContext, locationOf, searchHosts } from '#core-model/hosts/host-search'
+import { type HostContext, searchHosts } from '#core-model/hosts/host-search'
 import type { Settings } from '#core-model/settings/settings'
-import { byLabel } from '../../format/collate.ts'
 import { navigateTo } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { useHighlight } from '../../kit/controls/highlight.ts'
@@ -17,6 +16,7 @@ import { ListRow } from '../../kit/screens/ListRow.tsx'
 import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { screenTitleClass, sectionTitleClass } from '../../kit/styles.ts'
 import { useHosts } from '../../state/entities.ts'
+import { inNameOrder, useHostNames } from '../../state/host-names.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
 import { requestIntent } from '../../state/intents.ts'
 import { useSettings } from '../../state/settings.ts'
@@ -36,6 +36,7 @@ export function SftpPicker({ paneId }: { paneId: string }) {
   const panes = useTabsStore((workspace) => workspace.panes)
   const [query, setQuery] = useState('')
   const context = useHostContext()
+  const nameOf = useHostNames()
   const rows = useMemo(() => pickerRows(hosts, query, context, remembered), [hosts, query, context, remembered])
 
   const found = useMemo(() => rows.filter((row) => typeof row !== 'string'), [rows])
@@ -117,8 +118,8 @@ export function SftpPicker({ paneId }: { paneId: string }) {
               <ListRow
                 density="dense"
                 leading={<HostGlyph host={row} />}
-                title={row.label}
-                subtitle={locationOf(row, context)}
+                title={nameOf(row)}
+                subtitle={context.targetOf(row)}
                 monoSubtitle
                 badge={
                   <>
@@ -136,9 +137,10 @@ export function SftpPicker({ paneId }: { paneId: string }) {
   )
 }
 
-export function useSortedHosts() {
+function useSortedHosts() {
   const { data, isPending, isSuccess } = useHosts()
-  const hosts = useMemo(() => data?.toSorted(byLabel) ?? [], [data])
+  const nameOf = useHostNames()
+  const hosts = useMemo(() => inNameOrder(data ?? [], nameOf), [data, nameOf])
   return { hosts, isPending, isSuccess }
 }
 

@@ -106,7 +106,7 @@ describe('a file pane', () => {
     expect(left.state.folder?.selection.ids.size).toBe(1)
 
     await userEvent.keyboard('{Control>}a{/Control}{Delete}')
-    const question = page.getByRole('dialog', { name: 'Delete 4 items in /srv?' })
+    const question = page.getByRole('dialog', { name: 'Delete 4 items in web:/srv?' })
     await expect.element(question.getByText('a.png')).toBeVisible()
   })
 

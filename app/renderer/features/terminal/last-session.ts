@@ -4,12 +4,12 @@ import { createLogger } from '#core-model/logger'
 import type { OpenTabs } from '#core-model/settings/settings-records'
 import { invoke, on } from '../../bridge.ts'
 import { byId } from '../../state/entities.ts'
+import { hostName, loadHostNames } from '../../state/host-names.ts'
 import { isAppBlocked, onAppUnblocked } from '../../state/lock.ts'
 import { entitiesQuery, queryClient } from '../../state/queries.ts'
 import { loadSettings } from '../../state/settings.ts'
 import { stopAll } from '../../state/subscriptions.ts'
 import { useUiStore } from '../../state/ui.ts'
-import { hostTitle } from '../../workspace/host-titles.ts'
 import { leafIds } from '../../workspace/layout.ts'
 import { sftpTitle } from '../../workspace/open-sftp.ts'
 import { hostIdOf, type Pane } from '../../workspace/panes.ts'
@@ -154,7 +154,8 @@ function followHosts(): () => void {
       new QueryObserver(queryClient, entitiesQuery('group')),
     ].map((list) => list.subscribe(({ isSuccess }) => isSuccess && sync())),
     useTabsStore.subscribe(({ panes }, before) => {
-      if (panes !== before.panes) sync(Object.values(panes).filter(({ paneId }) => !(paneId in before.panes)))
+      const hadHost = (pane: Pane, old = before.panes[pane.paneId]) => old && hostIdOf(old) === hostIdOf(pane)
+      if (panes !== before.panes) sync(Object.values(panes).filter((pane) => !hadHost(pane)))
     }),
   )
 }
@@ -163,7 +164,8 @@ function followHosts(): () => void {
 async function syncHostTitles(panes: Iterable<Pane>): Promise<void> {
   const hostIds = new Set([...panes].flatMap((pane) => hostIdOf(pane) ?? []))
   if (hostIds.size === 0) return
-  const hosts = byId(await queryClient.ensureQueryData(entitiesQuery('host')))
+  await loadHostNames()
+  const hosts = byId(queryClient.getQueryData(entitiesQuery('host').queryKey))
   for (const id of hostIds) {
     const host = hosts.get(id) ?? (await invoke('entities.get', { id, isFollowed: true }))
     if (host?.type !== 'host') {
@@ -172,7 +174,7 @@ async function syncHostTitles(panes: Iterable<Pane>): Promise<void> {
     }
     // It has moved while the application was locked or closed.
     if (host.id !== id) tabs.followHosts({ [id]: host.id })
-    const title = await hostTitle(host)
+    const title = hostName(host)
     tabs.retitleHost(host.id, title, sftpTitle(title))
   }
 }

@@ -220,23 +220,24 @@ test('the tabs of a host that was renamed and moved to another vault under the l
   expect(Object.values(useTabsStore.getState().panes)).toMatchObject([{ spec: { target: { hostId: moved.id } } }])
 })
 
-test('a terminal is named after the group and the jump host that tell its host from others, and follows them', async () => {
+test('panes are named after the group that tells their host from others, also if it was chosen later, and follow it', async () => {
   const vault = vaultWith('owner')
   let group = viewOf(groupIn(vault, { name: 'north' }))
-  const gates = ['192.0.2.1', '192.0.2.2'].map((address) => viewOf(hostIn(vault, { label: 'gate', address })))
-  const [web, other] = gates.map(({ id }) => viewOf(hostIn(vault, { config: { hostChain: [id] } })))
-  const hosts = [...gates, { ...web!, parentGroupId: group.id }, other!]
+  const web = viewOf(hostIn(vault, { parentGroupId: group.id }))
+  const hosts = [web, viewOf(hostIn(vault))]
   const { main, open } = await openWorkspace({
     'workspace.loadLastSession': () => null,
     'entities.list': ({ type }) => (type === 'host' ? hosts : type === 'group' ? [group] : []),
     'vaults.list': () => [vault],
   })
   forThisTest(bootTerminalFeature())
-  await open({ protocol: 'ssh', target: { hostId: web!.id }, title: 'web' })
-  await expect.element(page.getByRole('tab', { name: 'web · north · via 192.0.2.1' })).toBeVisible()
+  await open({ protocol: 'ssh', target: { hostId: web.id }, title: 'web' })
+  await expect.element(page.getByRole('tab', { name: 'north · web', exact: true })).toBeVisible()
+  tabs.retargetSftp(tabs.openSftp({ picker: true }), web.id, 'SFTP · web')
+  await expect.element(page.getByRole('tab', { name: 'SFTP · north · web' })).toBeVisible()
   group = { ...group, name: 'south' }
   main.emit('entities.changed', { types: ['group'], ids: [] })
-  await expect.element(page.getByRole('tab', { name: 'web · south · via 192.0.2.1' })).toBeVisible()
+  await expect.element(page.getByRole('tab', { name: 'south · web', exact: true })).toBeVisible()
 })
 
 test('several panes of one host, and its files, connect after its first one, whose password then serves them all', async () => {

@@ -1,6 +1,7 @@
 import type { InvokeAnswer } from '#contract/ipc/invoke'
 import type { QuickTarget } from '#core-model/connect/session-request'
 import { internalError, isVelmarchError } from '#core-model/errors'
+import { shownName } from '#core-model/text/shown-name'
 import { invoke } from '../../bridge.ts'
 import { currentSettings, patchSettings, useSettings } from '../../state/settings.ts'
 import { ignoreFailure } from '../../state/subscriptions.ts'
@@ -41,10 +42,13 @@ interface Hold {
 export const LOCAL = { kind: 'local' } as const
 
 const holds = new Map<string, Hold>()
-const channelLabels = new Map<string, string>()
 
 export const isRemote = (target: PaneTarget): target is RemoteTarget =>
   target.kind === 'host' || target.kind === 'session' || target.kind === 'quick'
+
+/** As in `scp`, since several hosts may have the same path: "North · web:/srv". */
+export const shownPlace = (target: PaneTarget, path: string): string =>
+  isRemote(target) ? `${target.label}:${shownName(path)}` : shownName(path)
 
 function paneTargetKey(target: PaneTarget): string {
   if (!isRemote(target)) return target.kind
@@ -119,8 +123,6 @@ function closeChannel(sftpId: string): void {
   ignoreFailure(Promise.allSettled(cancels).then(() => invoke('sftp.close', { sftpId })))
 }
 
-export const channelLabel = (sftpId: string): string | undefined => channelLabels.get(sftpId)
-
 export const getRememberedPath = (hostId: string): string | undefined => currentSettings().lastSftpPaths[hostId]?.remote
 
 export function setRememberedPath(hostId: string, remote: string): void {
@@ -138,7 +140,6 @@ async function open(hold: Hold, owner: string): Promise<OpenedTarget> {
   if (progressId) setConnectOwner(progressId, owner)
   try {
     const { sftpId, home, transport = 'sftp', asRoot = false } = await openChannel(target)
-    channelLabels.set(sftpId, target.label)
     if (holds.get(paneTargetKey(target)) === hold) hold.sftpId = sftpId
     else closeChannel(sftpId)
     return { fsTarget: { kind: 'sftp', sftpId }, home, transport, asRoot }

@@ -147,8 +147,8 @@ function track(item: TransferItem): string {
   const { xferId } = item
   replaceAll([...transfers.list().filter((other) => other.xferId !== xferId), item])
   setTransfersPanelOpen(true)
-  // A short transfer ends before its start is answered, and its last event found no item.
-  void viewOf(xferId).then((view) => view && isFinished(view) && update(xferId, view))
+  // Brings the names of the hosts. A short transfer ends before its start is answered, and its last event found no item.
+  void viewOf(xferId).then((view) => view && update(xferId, isFinished(view) ? view : { src: view.src, dst: view.dst }))
   return xferId
 }
 

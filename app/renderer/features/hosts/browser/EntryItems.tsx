@@ -16,6 +16,7 @@ import { VaultBadge } from '../../../kit/display/VaultBadge.tsx'
 import { FolderIcon, icon } from '../../../kit/icons.tsx'
 import { FlatRow } from '../../../kit/screens/FlatRow.tsx'
 import { RowMenu } from '../../../kit/screens/RowMenu.tsx'
+import { hostName } from '../../../state/host-names.ts'
 import { PresenceAvatars } from '../detail/presence.tsx'
 import type { Library } from '../model/browse.ts'
 import { entryDomId, entryKey } from '../model/entries.ts'
@@ -99,7 +100,7 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
   const name = (
     <>
       <TabColorMark color={hostTabColor(host, library.index.byId)} />
-      <EntryName text={host.label} />
+      <EntryName text={props.showsPath ? hostName(host) : host.label} />
       {props.showsReach && <Reach hostId={host.id} target={target} />}
     </>
   )

@@ -25,6 +25,7 @@ import { EmptyDetail } from '../../../kit/screens/EmptyDetail.tsx'
 import { useHasRested } from '../../../kit/screens/rested.ts'
 import { detailTitleClass, sectionTitleClass } from '../../../kit/styles.ts'
 import { isViewOnly, byId } from '../../../state/entities.ts'
+import { hostName } from '../../../state/host-names.ts'
 import { useHostResolver } from '../../../state/host-resolver.ts'
 import { useResolvedHost } from '../../../state/queries.ts'
 import { type LinkedHost, linkedHost, shortPath } from '../../../state/ssh-config-link.ts'
@@ -74,7 +75,7 @@ function OneHost({ screen, host, now }: { screen: Screen; host: Host; now: numbe
         <HostGlyph host={host} size="lg" />
         <div className="flex min-w-0 flex-1 flex-col items-start gap-0.5">
           <h2 className={detailTitleClass}>
-            <DottedName>{host.label}</DottedName>
+            <DottedName>{hostName(host)}</DottedName>
           </h2>
           <p className="font-mono text-sm wrap-anywhere text-muted select-text">
             <DottedName>{screen.library.targetOf(host)}</DottedName>

@@ -10,6 +10,7 @@ import { DetailFrame } from '../../../kit/screens/DetailFrame.tsx'
 import { DetailTitle } from '../../../kit/screens/DetailTitle.tsx'
 import { VirtualList } from '../../../kit/screens/VirtualList.tsx'
 import { useSnippetsList } from '../../../state/entities.ts'
+import { hostName } from '../../../state/host-names.ts'
 import { isCommand } from '../../../workspace/snippets/sending.ts'
 import { hostsWithIds } from '../model/entries.ts'
 import { inOrder } from '../model/sorting.ts'
@@ -60,7 +61,7 @@ export function SeveralHosts({ screen }: { screen: Screen }) {
           <div role="listitem" className="flex h-11 items-center gap-2.5">
             <HostGlyph host={host} size="sm" />
             <span className="flex min-w-0 flex-col">
-              <span className="truncate font-semibold">{host.label}</span>
+              <span className="truncate font-semibold">{hostName(host)}</span>
               <span className="truncate font-mono text-sm text-muted">{library.targetOf(host)}</span>
             </span>
           </div>

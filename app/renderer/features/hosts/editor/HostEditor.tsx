@@ -10,6 +10,7 @@ import { FullForm } from '../../../kit/forms/FullForm.tsx'
 import { Wizard, type WizardProps, type WizardStep } from '../../../kit/forms/Wizard.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { useTags } from '../../../state/entities.ts'
+import { hostName } from '../../../state/host-names.ts'
 import { shortPath } from '../../../state/ssh-config-link.ts'
 import { DeletionNotes } from '../organize/Confirmations.tsx'
 import { deleteHosts } from '../organize/operations.ts'
@@ -37,12 +38,12 @@ export function HostEditor(props: HostEditorProps) {
 
   // A host from an included file would reappear when the file is next read.
   const deleteButton = stored && !entry?.readOnly && (
-    <DeleteButton title={t('editor.deleteHostTitle')} label={stored.label} onConfirm={remove}>
+    <DeleteButton title={t('editor.deleteHostTitle')} label={hostName(stored)} onConfirm={remove}>
       <DeletionNotes hosts={[stored]} vaultIds={[stored.vaultId]} />
     </DeleteButton>
   )
   const title = host
-    ? t(viewOnly ? 'editor.readOnlyTitle' : 'editor.editTitle', { label: host.label })
+    ? t(viewOnly ? 'editor.readOnlyTitle' : 'editor.editTitle', { label: hostName(host) })
     : t('editor.newTitle')
 
   return (
@@ -94,7 +95,7 @@ export function HostEditor(props: HostEditorProps) {
           <ConfirmDialog
             open={editing.hasLinkConflict}
             title={t('sshConfig.conflictTitle')}
-            description={t('sshConfig.conflictMessage', { label: host?.label })}
+            description={t('sshConfig.conflictMessage', { label: host && hostName(host) })}
             confirmLabel={t('sshConfig.conflictSave')}
             cancelLabel={t('sshConfig.conflictDiscard')}
             onConfirm={() => form.submit()}

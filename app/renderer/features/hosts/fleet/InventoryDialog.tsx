@@ -13,6 +13,7 @@ import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { Table } from '../../../kit/screens/Table.tsx'
 import { useVaults } from '../../../state/entities.ts'
+import { useHostNames } from '../../../state/host-names.ts'
 import { useTeamPolicy } from '../../../state/team-policy.ts'
 import { useLastUsed } from '../model/last-used.ts'
 import type { HostsDialogProps } from '../screen/dialog-props.ts'
@@ -23,7 +24,8 @@ const COLUMNS = ['host', 'os', 'version', 'arch', 'lastSeen'] as const
 export function InventoryDialog({ library: { hosts }, onClose }: HostsDialogProps<'inventory'>) {
   const { t } = useTranslation(['hosts', 'common'])
   const lastUsed = useLastUsed()
-  const rows = useMemo(() => inventoryRows(hosts, lastUsed), [hosts, lastUsed])
+  const nameOf = useHostNames()
+  const rows = useMemo(() => inventoryRows(hosts, lastUsed, nameOf), [hosts, lastUsed, nameOf])
   const { kept, team } = useExportable(rows)
   const count = kept ? rows.length - kept.length : 0
 

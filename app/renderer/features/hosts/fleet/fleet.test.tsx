@@ -200,7 +200,7 @@ test('the inventory is exported as CSV without formulas', () => {
   const other = hostIn(PERSONAL, { label: '=1', address: 'b' })
   // No date: a teammate's device may have sent any number.
   const lastUsed = { [known.id]: 1500, [other.id]: Number.MAX_SAFE_INTEGER }
-  const rows = inventoryRows([known, other], new Map(Object.entries(lastUsed)))
+  const rows = inventoryRows([known, other], new Map(Object.entries(lastUsed)), ({ label }) => label)
   expect(inventoryCsv(rows).split('\r\n')).toEqual([
     'host,address,os,version,arch,lastSeen',
     "'=1,b,,,,",

@@ -6,6 +6,7 @@ import { Notice } from '../../../kit/display/Notice.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { VaultNote } from '../../../kit/forms/VaultNote.tsx'
 import { ConfirmDialog, type ConfirmDialogProps } from '../../../kit/layers/ConfirmDialog.tsx'
+import { hostName } from '../../../state/host-names.ts'
 import { useHostResolver } from '../../../state/host-resolver.ts'
 import { linkedHost, shortPath, useSshConfigLink } from '../../../state/ssh-config-link.ts'
 import { openHosts } from '../../../workspace/open-hosts.ts'
@@ -20,7 +21,7 @@ export function ConfirmDeleteHosts({ hosts, hidden, onDeleted, onClose }: HostsD
   return (
     <ConfirmDelete
       title={t('select.deleteTitle', { count })}
-      description={t('select.deleteMessage', { ...counted(count), label: hosts[0]?.label })}
+      description={t('select.deleteMessage', { ...counted(count), label: hosts[0] && hostName(hosts[0]) })}
       remove={async () => (await deleteHosts(idsOf(hosts))) && onDeleted()}
       onClose={onClose}
     >
@@ -133,7 +134,7 @@ export function JumpHostsLeft({ hosts = NO_HOSTS }: { hosts?: readonly Host[] | 
 }
 
 function shortList(hosts: readonly Host[], language: string): string {
-  const names = hosts.slice(0, NAMED_HOSTS).map(({ label }) => label)
+  const names = hosts.slice(0, NAMED_HOSTS).map(hostName)
   if (hosts.length > NAMED_HOSTS) names.push('…')
   return new Intl.ListFormat(language).format(names)
 }

@@ -8,6 +8,7 @@ import { i18n } from '../../../i18n/i18n.ts'
 import { copyText } from '../../../kit/clipboard.ts'
 import { toast } from '../../../kit/layers/toast.ts'
 import { isViewOnly } from '../../../state/entities.ts'
+import { hostName } from '../../../state/host-names.ts'
 import { requestIntent } from '../../../state/intents.ts'
 import { linkedHost } from '../../../state/ssh-config-link.ts'
 import { sshRouteTo } from '../../../state/ssh-route.ts'
@@ -145,9 +146,10 @@ export function dropHosts(screen: Screen, ids: readonly string[], target: Group 
   moveInto(screen, hostsWithIds(screen.library.hosts, new Set(ids)), target)
 }
 
-export async function wakeHost({ id, label: name }: Host): Promise<void> {
+export async function wakeHost(host: Host): Promise<void> {
+  const name = hostName(host)
   try {
-    await invoke('hosts.wake', { hostId: id })
+    await invoke('hosts.wake', { hostId: host.id })
     toast({ title: i18n.t('hosts:wake.sent', { name }), variant: 'success' })
   } catch (error) {
     notifyError(error, i18n.t('hosts:wake.failed', { name }))
@@ -187,7 +189,7 @@ type ShareForm = 'url' | 'command'
 /** Refuses if the text would lead to another machine than the host does. */
 async function hostShareText(host: Host, form: ShareForm, isByCommand: boolean): Promise<string> {
   const { target, jump, hasProxy } = await sshRouteTo(host)
-  const { label } = host
+  const label = hostName(host)
   if (hasProxy || isByCommand) throw new Error(i18n.t('hosts:share.noText', { label }))
   if (form === 'url' && jump.length > 0) throw new Error(i18n.t('hosts:share.noLink', { label }))
   return form === 'url' ? hostSshUrl(target) : hostSshCommand(target, jump)

@@ -20,6 +20,7 @@ import { Spinner } from '../../../kit/icons.tsx'
 import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { attempt } from '../../../kit/layers/toast.ts'
+import { hostName } from '../../../state/host-names.ts'
 import { errorText } from '../../../validation/error-text.ts'
 import { validateName } from '../../../validation/fields.ts'
 import { hostTerminalTitle } from '../../../workspace/panes.ts'
@@ -54,7 +55,7 @@ export function TmuxPickerDialog({ host, onClose }: HostsDialogProps<'tmux'>) {
 
   function attach(tmuxSession: string): void {
     onClose()
-    const title = hostTerminalTitle(host.label, tmuxSession)
+    const title = hostTerminalTitle(hostName(host), tmuxSession)
     tabs.openSession({ target: place, protocol: 'ssh', title, tmuxSession })
   }
 
@@ -66,7 +67,7 @@ export function TmuxPickerDialog({ host, onClose }: HostsDialogProps<'tmux'>) {
       open
       onOpenChange={onClose}
       size="lg"
-      title={t('tmux.title', { host: host.label })}
+      title={t('tmux.title', { host: hostName(host) })}
       description={t('tmux.body')}
       footer={
         <>

@@ -46,7 +46,7 @@ const ACTIONS = ['cancel', 'skip', 'keepBoth', 'replace'] as const
 export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xfer-conflict'>) {
   const { t } = useTranslation('sftp')
   const [applyToAll, setApplyToAll] = useState(false)
-  const { xferId, path, existing, incoming, changedOnHost } = payload
+  const { xferId, host, path, existing, incoming, changedOnHost } = payload
   const isEdit = xferId.startsWith(EDIT_IN_PLACE_XFER_PREFIX)
   const isFolderInTheWay = existing && isDirLike(existing) && !isDirLike(incoming)
   const isOffered = { cancel: true, skip: true, keepBoth: existing !== undefined, replace: !isFolderInTheWay }
@@ -55,7 +55,12 @@ export function ConflictDialog({ prompt: { payload }, respond }: PromptProps<'xf
     <UnaskedDialog
       size={isEdit ? 'lg' : 'md'}
       title={t(texts.title)}
-      description={<span className="font-mono text-sm">{shownName(path)}</span>}
+      description={
+        <>
+          {host && <span className="block font-semibold text-text">{host}</span>}
+          <span className="font-mono text-sm">{shownName(path)}</span>
+        </>
+      }
       footer={ACTIONS.filter((action) => isOffered[action]).map((action) => (
         <Button
           key={action}

@@ -19,6 +19,7 @@ import { Dialog } from '../../../kit/layers/Dialog.tsx'
 import { currentSettings } from '../../../state/settings.ts'
 import { stopAll } from '../../../state/subscriptions.ts'
 import { basename } from '../../../workspace/files/paths.ts'
+import { shownPlace } from '../../../workspace/files/targets.ts'
 import { hasFolder, isDirLike } from '../pane/entries.ts'
 import {
   canTrash,
@@ -101,7 +102,7 @@ export function PaneDialog({ pane, folder, dialog }: OpenFileDialog) {
       return (
         <DeleteDialog
           {...common}
-          place={folder.path}
+          place={shownPlace(pane.state.target, folder.path)}
           entries={dialog.entries}
           isLocal={transport === 'local'}
           onConfirm={closing(() => remove(pane, folder, dialog.entries))}
@@ -219,7 +220,7 @@ function DeleteDialog(props: DeleteDialogProps) {
   const title = t(`delete.title${count === 1 ? 'One' : 'Many'}`, {
     name: shownName(entries[0]!.name),
     count,
-    place: shownName(place),
+    place,
   })
   const names = count > 1 && count <= FEW && (
     <ul className="max-h-48 overflow-y-auto wrap-anywhere whitespace-pre-wrap">

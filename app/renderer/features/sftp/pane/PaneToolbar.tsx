@@ -7,6 +7,7 @@ import { shownName } from '#core-model/text/shown-name'
 import { Button } from '../../../kit/controls/Button.tsx'
 import { Combobox } from '../../../kit/controls/Combobox.tsx'
 import { IconButton } from '../../../kit/controls/IconButton.tsx'
+import { useHostOptions } from '../../../kit/controls/record-options.ts'
 import { Input } from '../../../kit/controls/Input.tsx'
 import { Badge } from '../../../kit/display/Badge.tsx'
 import { ErrorText } from '../../../kit/display/ErrorText.tsx'
@@ -24,10 +25,10 @@ import {
 import type { MenuEntry } from '../../../kit/layers/menu-entries.ts'
 import { Menu } from '../../../kit/layers/Menu.tsx'
 import { reportError } from '../../../kit/layers/toast.ts'
+import { useHosts } from '../../../state/entities.ts'
 import { LOCAL, type PaneTarget, isRemote } from '../../../workspace/files/targets.ts'
 import { otherPane, useOtherKind } from '../browsers.ts'
 import { openFileDialog } from '../dialogs/file-dialog.ts'
-import { useSortedHosts } from '../SftpPicker.tsx'
 import { SORT_KEYS } from './entries.ts'
 import { SORT_MARKS } from './FileList.tsx'
 import { focusList } from './focus.ts'
@@ -145,20 +146,17 @@ const FOLD = '@max-lg:hidden'
 
 function TargetPicker({ target, onPick }: { target: PaneTarget; onPick: (target: PaneTarget) => void }) {
   const { t } = useTranslation('sftp')
-  const { hosts } = useSortedHosts()
-  const options = useMemo(
-    () => [{ value: 'local', label: t('target.local') }, ...hosts.map(({ id, label }) => ({ value: id, label }))],
-    [hosts, t],
-  )
+  const hosts = useHostOptions(useHosts().data)
+  const options = useMemo(() => [{ value: 'local', label: t('target.local') }, ...hosts], [hosts, t])
   const chosen = isRemote(target) ? target.hostId : target.kind
 
   function pick(value: string): void {
-    const host = hosts.find(({ id }) => id === value)
-    if (value !== chosen) onPick(host ? { kind: 'host', hostId: host.id, label: host.label } : LOCAL)
+    const host = hosts.find((option) => option.value === value)
+    if (value !== chosen) onPick(host ? { kind: 'host', hostId: value, label: host.label } : LOCAL)
   }
 
-  // Until a target is chosen this is the main control, so it keeps its label.
-  const isEmpty = target.kind === 'none'
+  // Until a target is chosen this is the main control. Afterwards, nothing else names a host that is not that of the tab.
+  const keepsLabel = target.kind === 'none' || isRemote(target)
   return (
     <Combobox
       aria-label={t('target.picker')}
@@ -166,7 +164,7 @@ function TargetPicker({ target, onPick }: { target: PaneTarget; onPick: (target:
       options={options}
       value={chosen}
       icon={<TargetIcon target={target} />}
-      foldClassName={isEmpty ? undefined : FOLD}
+      foldClassName={keepsLabel ? undefined : FOLD}
       className="h-control-sm w-auto max-w-40 shrink-0 gap-1.5 px-2"
       onValueChange={pick}
     />

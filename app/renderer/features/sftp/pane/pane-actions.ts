@@ -9,7 +9,7 @@ import { copyText } from '../../../kit/clipboard.ts'
 import { pickPath } from '../../../kit/file-dialogs.ts'
 import { type ToastInput, toast } from '../../../kit/layers/toast.ts'
 import { currentSettings } from '../../../state/settings.ts'
-import { LOCAL, isRemote, sftpIdOf } from '../../../workspace/files/targets.ts'
+import { LOCAL, isRemote, sftpIdOf, shownPlace } from '../../../workspace/files/targets.ts'
 import {
   type TransferDestination,
   type TransferSource,
@@ -105,7 +105,7 @@ export async function editInPlace(
 ): Promise<void> {
   const sftpId = sftpIdOf(folder.target)
   if (!sftpId) return
-  const path = shownName(entry.path)
+  const path = shownPlace(pane.state.target, entry.path)
   try {
     await invoke('sftp.editInPlace', { sftpId, path: entry.path, openWith })
     edited.add(sftpId)

@@ -19,7 +19,6 @@ import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { VirtualList, type VirtualListHandle } from '../../../kit/screens/VirtualList.tsx'
 import { captionClass, sectionTitleClass } from '../../../kit/styles.ts'
 import { ignoreFailure } from '../../../state/subscriptions.ts'
-import { channelLabel } from '../../../workspace/files/targets.ts'
 import {
   type FsTarget,
   TRANSFERS_PANEL_ID,
@@ -269,9 +268,7 @@ function StepButton({ xferId, step }: { xferId: string; step: 'pause' | 'resume'
 }
 
 function placeLabel({ target, label }: { target: FsTarget; label?: string | undefined }): string {
-  return target.kind === 'local'
-    ? i18n.t('sftp:target.local')
-    : channelLabel(target.sftpId) || label || i18n.t('sftp:transfers.server')
+  return target.kind === 'local' ? i18n.t('sftp:target.local') : label || i18n.t('sftp:transfers.server')
 }
 
 function progressPercent({ bytesDone, totalBytes, status }: TransferItem): number {

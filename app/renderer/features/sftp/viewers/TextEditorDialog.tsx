@@ -12,7 +12,7 @@ import { ConfirmDialog } from '../../../kit/layers/ConfirmDialog.tsx'
 import { Dialog, useRequestClose } from '../../../kit/layers/Dialog.tsx'
 import { holdToastRightInset, toast } from '../../../kit/layers/toast.ts'
 import { basename } from '../../../workspace/files/paths.ts'
-import { sftpIdOf } from '../../../workspace/files/targets.ts'
+import { shownPlace, sftpIdOf } from '../../../workspace/files/targets.ts'
 import { PaneError, UnderConnect, useSftpConnectUp } from '../pane/FilePane.tsx'
 import { adminAction } from '../pane/pane-actions.ts'
 import { type PaneModel, usePane } from '../pane/pane-model.ts'
@@ -46,7 +46,7 @@ export function TextEditorDialog({ pane, path, onClose }: { pane: PaneModel; pat
           )}
         </>
       }
-      description={<span className="font-mono text-sm">{shownName(path)}</span>}
+      description={<span className="font-mono text-sm">{shownPlace(pane.state.target, path)}</span>}
       dirty={file.isDirty}
       onOpenChange={onClose}
       footer={

@@ -5,12 +5,15 @@ import { PointerButton } from '../../../kit/controls/PointerButton.tsx'
 import { TabColorEdge, TabColorMark } from '../../../kit/display/TabColor.tsx'
 import { BroadcastIcon, CloseIcon } from '../../../kit/icons.tsx'
 import { ContextMenu } from '../../../kit/layers/ContextMenu.tsx'
+import { byId } from '../../../state/entities.ts'
+import { hostName } from '../../../state/host-names.ts'
+import { entitiesQuery, queryClient } from '../../../state/queries.ts'
 import { requestCloseTab } from '../../../workspace/close-requests.ts'
 import { basename } from '../../../workspace/files/paths.ts'
 import { leafIds } from '../../../workspace/layout.ts'
 import { closedByMiddleButton } from '../../../workspace/middle-button.ts'
 import { usePaneColor } from '../../../workspace/pane-color.ts'
-import { sessionIdOf } from '../../../workspace/panes.ts'
+import { type Pane, hostIdOf, sessionIdOf } from '../../../workspace/panes.ts'
 import { hostedShareOf, openShareDialog, useShares } from '../../../workspace/share/shares.ts'
 import { useReported } from '../../../workspace/status.ts'
 import { StatusDot, useStatusDot } from '../../../workspace/StatusDot.tsx'
@@ -51,6 +54,10 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
   const color = usePaneColor(
     tab,
     useTabsStore(({ panes }) => panes[focusedPaneId]),
+  )
+  const lines = twoLines(
+    title,
+    useTabsStore(({ panes }) => panes[paneIds[0]!]),
   )
   const cwd = useReported(({ panes }) => panes[focusedPaneId]?.cwd)
   const remoteTitle = useReported(({ panes }) => (paneIds.length === 1 ? panes[focusedPaneId]?.remoteTitle : undefined))
@@ -122,9 +129,12 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
             onCancel={() => endRenaming()}
           />
         ) : (
-          <span className="max-w-44 min-w-0 flex-auto truncate">
-            {title}
-            {cwd && <span className="ml-1.5 text-xs text-subtle">{basename(cwd)}</span>}
+          <span className="max-w-44 min-w-0 flex-auto *:block *:truncate">
+            {lines && <span className="text-xs/3">{lines.above}</span>}
+            <span className={cn(lines && 'leading-3.5 font-medium')}>
+              {lines?.below ?? title}
+              {cwd && <span className="ml-1.5 text-xs text-subtle">{basename(cwd)}</span>}
+            </span>
           </span>
         )}
         {tab.customTitle && paneIds.length > 1 && (
@@ -158,6 +168,20 @@ export const TabItem = memo(function TabItem({ tab, isShown, isSelected, isTabSt
     </ContextMenu>
   )
 })
+
+/**
+ * The title of a host that has namesakes, in two lines, so that neither its label is cut nor what tells it from them:
+ * "North · SFTP" above "web1 (2)". Undefined for any other.
+ */
+function twoLines(title: string, pane: Pane | undefined): { above: string; below: string } | undefined {
+  const host = pane && byId(queryClient.getQueryData(entitiesQuery('host').queryKey)).get(hostIdOf(pane) ?? '')
+  const name = host && hostName(host)
+  if (!name || name === host.label || !title.includes(name)) return undefined
+  const at = title.indexOf(name)
+  const labelAt = name.length - host.label.length
+  const above = name.slice(0, labelAt) + title.slice(0, at)
+  return { above: above.replace(/ · $/, ''), below: title.slice(at + labelAt) }
+}
 
 function choose({ shiftKey, ctrlKey, metaKey }: MouseEvent | KeyboardEvent, tabId: string): void {
   if (shiftKey) return selectRange(tabId)

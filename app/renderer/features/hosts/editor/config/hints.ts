@@ -8,6 +8,7 @@ import { normalizeTriggers } from '#core-model/notifications/notifications'
 import { i18n } from '../../../../i18n/i18n.ts'
 import type { Option } from '../../../../kit/controls/options.ts'
 import type { InheritedHintProps } from '../../../../kit/forms/InheritedHint.tsx'
+import { hostName } from '../../../../state/host-names.ts'
 import { currentSettings } from '../../../../state/settings.ts'
 import { MATCH_APP_THEME_ID, themeChoices } from '../../../../workspace/themes.ts'
 import type { FieldKey, SelectKey } from './fields.ts'
@@ -64,7 +65,7 @@ export function formatValue(t: T, key: FieldKey, value: Value | null, records: E
 }
 
 export const hopName = (t: T, id: string, { hosts }: EditorRecords): string =>
-  hosts.get(id)?.label ?? t('editor.chainMissingHost')
+  hosts.has(id) ? hostName(hosts.get(id)!) : t('editor.chainMissingHost')
 
 const isSelect = (key: string): key is SelectKey => key in SELECT_OPTIONS
 
