@@ -120,7 +120,7 @@ test('while locked, output goes on, and the end of the session is told after the
   main = await startContainer()
   const { sessionId, text } = await open(await addHost())
   await lock()
-  await main.container.liveSessions!.write([sessionId], 'seq 50000; exit 7\r')
+  main.container.liveSessions!.write([sessionId], 'seq 50000; exit 7\r')
   await eventually(() => main.container.liveSessions!.session(sessionId).hasEnded)
   expect(text()).toContain(Array.from({ length: 50_000 }, (_, index) => `${index + 1}\r\n`).join(''))
   expect(main.heard('session.state').at(-1)).toMatchObject({ state: 'ready' })

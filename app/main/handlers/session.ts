@@ -68,8 +68,8 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
   })
   router.handle('telnet.setWarned', ({ hostId }) => container.app.store.meta.set(telnetWarnedMetaKey(hostId), true))
 
-  router.onSend('session.write', ({ sessionIds, data, sourceId, confirmed }) =>
-    container.liveSessions?.write(sessionIds, data, { sourceId, confirmed }),
+  router.onSend('session.write', ({ sessionIds, data, sourceId }) =>
+    container.liveSessions?.write(sessionIds, data, sourceId),
   )
   router.onSend('session.writeBytes', ({ sessionId, data }) =>
     container.liveSessions?.find(sessionId)?.keyboard.writeBytes(data),

@@ -21,7 +21,7 @@ const shown = page.getByTestId('question')
 
 test('a question without a component can be denied, once even if it was sent twice, and never while locked', async () => {
   const main = await openWindow()
-  const prompt: Prompt = { promptId: 'p', kind: 'broadcast-confirm', payload: { sessionIds: ['s'] } }
+  const prompt: Prompt = { promptId: 'p', kind: 'save-credentials', payload: { hostId: 'h' } }
   main.emit('prompt.request', prompt)
   const dialog = page.getByRole('dialog', { name: 'Action required' })
   await expect.element(dialog).toBeVisible()
@@ -31,9 +31,7 @@ test('a question without a component can be denied, once even if it was sent twi
   main.emit('prompt.request', prompt)
   await userEvent.keyboard('{Escape}')
   await dialog.getByRole('button', { name: 'Dismiss' }).click()
-  expect(main.sent('prompt.respond')).toEqual([
-    { promptId: 'p', kind: 'broadcast-confirm', response: { confirm: false } },
-  ])
+  expect(main.sent('prompt.respond')).toEqual([{ promptId: 'p', kind: 'save-credentials', response: { save: false } }])
   expect(usePromptsStore.getState().queue).toEqual([])
 })
 

@@ -32,8 +32,6 @@ const sends = {
     data: z.string(),
     /** The session in which the person types, if several get the input. */
     sourceId: SessionId.optional(),
-    /** The window has already asked the person to confirm sending this to all sessions. */
-    confirmed: z.boolean().optional(),
   }),
   'session.writeBytes': z.object({ sessionId: SessionId, data: Bytes }),
   'session.typeSavedPassword': z.object({ sessionId: SessionId }),

@@ -40,13 +40,22 @@ export function OpenDialog({ dialog, context, library, onDeleted, onClose }: Ope
         runInAll: t('actions.runInAllTabs'),
         runOnHosts: t('actions.runOnHosts'),
       }
+      const name = target?.label
+      // The other actions ask for theirs.
+      const places = {
+        run: t('detail.runIn', { name }),
+        paste: t('detail.pasteIn', { name }),
+        runInAll: null,
+        runOnHosts: null,
+      }
       return (
         <VariablesDialog
           snippet={snippet}
           submitLabel={labels[action]}
+          place={target && places[action]}
           onSubmit={async (values) => {
             // The terminal may have disconnected, and then the values stay in the form.
-            await applySnippet(snippet, action, values, { open: context.open, target })
+            await applySnippet(snippet, action, values, target, context.open)
             onClose()
           }}
           onClose={onClose}

@@ -187,7 +187,11 @@ function WorkspaceBar({ tab }: { tab: Tab }) {
   const pending = usePutAway() ? 0 : terminals + files
   const count = countLeaves(tab.layout)
   const connected = useConnectedPanes()
-  const listening = tabOps.terminalPanesOf(tab.id).filter(({ paneId }) => connected.includes(paneId)).length
+  const listening = tabOps.terminalPanesOf(tab.id).filter(({ paneId }) => connected.includes(paneId))
+  const asking = useWorkspaceStatus(({ panes }) => {
+    const awaiting = listening.filter(({ paneId }) => panes[paneId]?.awaitingInput)
+    return awaiting.length < listening.length ? awaiting.map(({ title }) => title).join(', ') : ''
+  })
   if (count < 2 && !tab.broadcast && pending === 0) return null
 
   return (
@@ -214,7 +218,7 @@ function WorkspaceBar({ tab }: { tab: Tab }) {
       {tab.broadcast && (
         <output className="flex items-center gap-1.5 font-medium text-warning">
           <BroadcastIcon />
-          {t('broadcast.active', { count: listening })}
+          {asking ? t('broadcast.asking', { names: asking }) : t('broadcast.active', { count: listening.length })}
         </output>
       )}
       <div className="ml-auto flex gap-1.5">

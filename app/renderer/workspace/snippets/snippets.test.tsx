@@ -7,9 +7,9 @@ import type { Answers } from '../../../../test/window/bridge.ts'
 import { LONG_TIMEOUT, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
 import { useToastStore } from '../../kit/layers/toast.ts'
 import { tabs } from '../tabs.ts'
-import { sendSnippet, sendToFocusedTerminal } from './sending.ts'
+import { type Snippet, runInAllRequest, sendSnippet, sendWithDefaults } from './sending.ts'
 import { snippetShortcutProblem } from './shortcuts.ts'
-import { runInAllTargets, typeIntoEach } from './typing.ts'
+import { targetAt, targetOf } from './targets.ts'
 
 const own = vaultWith('owner')
 const lines = viewOf(snippetIn(own, { script: 'one\n\ttwo\n' }))
@@ -18,6 +18,8 @@ const hosts = ['web', 'db'].map((label) => hostIn(own, { label }))
 const BRACKETED = '\x1b[?2004h'
 const typed = (main: Awaited<ReturnType<typeof openWorkspace>>['main']) =>
   main.asked('session.type').map(({ sessionId, text, run }) => [sessionId, text, run])
+
+const send = (snippet: Snippet, mode: 'run' | 'paste' = 'run') => sendWithDefaults(snippet, mode, targetOf(snippet))
 
 /** Opens two hosts in a tab that broadcasts. */
 async function openBroadcast(answers: Answers) {
@@ -36,14 +38,14 @@ async function openBroadcast(answers: Answers) {
 test('several lines are pasted at once or after a confirmation, and run only on request', async () => {
   const { main, open, print } = await openWorkspace()
   const paneId = await open()
-  await sendSnippet(lines, 'paste', {}, paneId)
+  await sendSnippet(lines, 'paste', {}, targetAt(paneId))
   await expect.element(page.getByRole('dialog')).toMatchTextContent('Paste 2 lines?')
   await userEvent.keyboard('{Escape}')
-  await sendSnippet(lines, 'run', {}, paneId)
+  await sendSnippet(lines, 'run', {}, targetAt(paneId))
   await print('s1', BRACKETED)
-  await sendSnippet(lines, 'paste', {}, paneId)
-  await sendSnippet({ ...lines, kind: 'note' }, 'run', {}, paneId)
-  await sendSnippet(lines, 'run', {}, paneId)
+  await sendSnippet(lines, 'paste', {}, targetAt(paneId))
+  await sendSnippet({ ...lines, kind: 'note' }, 'run', {}, targetAt(paneId))
+  await sendSnippet(lines, 'run', {}, targetAt(paneId))
   const text = 'one\n\ttwo'
   expect(typed(main)).toEqual([true, false, false, true].map((run) => ['s1', text, run]))
 })
@@ -54,10 +56,10 @@ test('what is not typed into the terminal in view is told, and typed there if th
     'session.type': ({ goal }) => ({ problem: goal === 'view' ? answers.shift()! : null, hasBegun: false }),
   })
   const paneId = await open()
-  await sendSnippet(lines, 'run', {}, paneId)
+  await sendSnippet(lines, 'run', {}, targetAt(paneId))
   await expect.element(page.getByRole('dialog')).toMatchTextContent('A program is running there.')
   await page.getByRole('button', { name: 'Type it now' }).click()
-  await sendSnippet(lines, 'run', {}, paneId)
+  await sendSnippet(lines, 'run', {}, targetAt(paneId))
   await expect.poll(() => useToastStore.getState().toasts.at(-1)?.description).toMatch(/It asks for a password/)
   expect(main.asked('session.type').map(({ goal }) => goal)).toEqual(['view', 'anywhere', 'view'])
 })
@@ -66,21 +68,21 @@ test('each terminal gets its own text, and one where it cannot be typed is named
   const { main, paneIds } = await openBroadcast({
     'session.type': ({ sessionId }) => ({ problem: sessionId === 's2' ? 'line' : null, hasBegun: false }),
   })
-  await sendSnippet(named, 'run', {}, paneIds[0])
+  const target = targetAt(paneIds[0])
+  expect(target?.label).toBe('2 terminals (broadcast): SSH, SSH')
+  await sendSnippet(named, 'run', {}, target)
   expect(typed(main)).toEqual([
     ['s1', 'ping web', true],
     ['s2', 'ping db', true],
   ])
   const { description } = useToastStore.getState().toasts.at(-1)!
   expect(description).toBe('SSH: nothing was typed. There is already text at its prompt.')
-  const toAll = runInAllTargets().map(({ paneId }) => paneId)
-  expect(await typeIntoEach(toAll, () => Promise.resolve('id'), true)).toBe(1)
 })
 
 test('a snippet with a variable opens the side panel instead of running', async () => {
   const { main, open } = await openWorkspace({ 'entities.list': () => [] })
   await open()
-  sendToFocusedTerminal(viewOf(snippetIn(own, { script: 'echo {{what}}' })))
+  send(viewOf(snippetIn(own, { script: 'echo {{what}}' })))
   await expect.element(page.getByRole('tab', { name: 'Snippets' })).toHaveAttribute('aria-selected', 'true')
   expect(typed(main)).toEqual([])
 })
@@ -89,10 +91,9 @@ test('a macro runs in the session of its terminal, and an error is shown', async
   const { main, open } = await openWorkspace()
   await open()
   const macro = viewOf(snippetIn(own, { kind: 'macro', script: 'send id' }))
-  sendToFocusedTerminal(macro, 'paste')
+  send(macro, 'paste')
   await expect.poll(() => useToastStore.getState().toasts.at(-1)?.description).toBe('No answer for macro.start')
   expect(main.asked('macro.start')).toEqual([{ snippetId: macro.id, script: 'send id', sessionId: 's1', values: {} }])
-  expect(await sendSnippet(macro, 'paste', {}, tabs.listTabs()[0]!.paneIds[0]!)).toBe(false)
 })
 
 test('a shared snippet shows its text before it runs from a shortcut or the palette', async () => {
@@ -103,7 +104,7 @@ test('a shared snippet shows its text before it runs from a shortcut or the pale
   })
   await open()
   const snippet = viewOf(snippetIn(own, { script: `uptime${'\n'.repeat(99)}rm -r /` }))
-  sendToFocusedTerminal(snippet)
+  send(snippet)
   const question = page.getByRole('dialog')
   await expect.element(question.getByText(/^uptime\s*rm -r/)).toBeInViewport()
   await expect.element(question).toMatchTextContent('Eve has changed this snippet in Ops')

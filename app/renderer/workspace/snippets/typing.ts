@@ -1,43 +1,36 @@
+import type { TypingGoal } from '#core-model/terminal/prompt'
 import { i18n } from '../../i18n/i18n.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { openDialog } from '../dialogs.ts'
 import { notifyError } from '../notices.ts'
-import { type Typed, inputTargets, pasteApproved, targetsOf, typeText } from '../runtime/input.ts'
+import { type Typed, typeText } from '../runtime/input.ts'
 import { getController } from '../runtime/runtimes.ts'
-import { paneStatus } from '../status.ts'
-import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
 import { LINE_BREAK, pasteGuard } from '../terminal/paste-guard.ts'
 
-/** The text for one pane. */
-export type Render = (paneId: string) => Promise<string>
-
-export interface RunInAllRequest {
-  script: string
-  /** Set if the text differs between terminals. */
-  render?: Render
-}
-
-export interface RunInAllTarget {
+/** Where something goes that is sent to terminals. What people read before it, and the sending itself, take it from here. */
+export interface SendTarget {
+  /** The terminal that comes into view. */
   paneId: string
-  name: string
+  /** All that get it: several if the tab broadcasts. */
+  paneIds: string[]
+  /** "web", or "3 terminals (broadcast): web, db, mail". */
+  label: string
 }
 
 /**
- * Types a script for the person, in a broadcasting tab into every terminal. Unless `run` is set, no line is run: several
- * lines are pasted at once, and if the program would run them one by one, the person is asked first.
+ * Types a text for the person into each terminal of the target, in the order of its panes. Unless `run` is set, no line
+ * is run: several lines are pasted at once, and if a program would run them one by one, the person is asked first.
  */
-export async function insertScript(paneId: string, script: string, run: boolean): Promise<void> {
-  const { paneIds } = inputTargets(paneId)
-  const isAlone = paneIds.length <= 1
-  const text = script.replace(/[\r\n]+$/, '')
-  if (!run && LINE_BREAK.test(text) && !paneIds.every(takesPaste)) {
-    const { sanitized, lineCount, byteLength } = pasteGuard(text)
-    const insert = () => (isAlone ? void insertAnyway(paneId, text, run) : pasteApproved(paneId, sanitized))
-    return openDialog({ kind: 'paste', paneId, text: sanitized, lineCount, byteLength, insert })
-  }
-  if (isAlone) await insertHere(paneId, text, run)
-  else await typeIntoEach(paneIds, () => Promise.resolve(text), run)
+export async function insertScripts({ paneIds }: SendTarget, scripts: readonly string[], run: boolean): Promise<void> {
+  const texts = scripts.map((script) => script.replace(/[\r\n]+$/, ''))
+  const unmarked = run ? -1 : texts.findIndex((text, at) => LINE_BREAK.test(text) && !takesPaste(paneIds[at]!))
+  if (unmarked >= 0) {
+    const { sanitized, lineCount, byteLength } = pasteGuard(texts[unmarked]!)
+    const insert = () => void insertAnyway(paneIds, texts, run)
+    openDialog({ kind: 'paste', paneId: paneIds[unmarked]!, text: sanitized, lineCount, byteLength, insert })
+  } else if (paneIds.length === 1) await insertHere(paneIds[0]!, texts[0]!, run)
+  else await typeIntoEach(paneIds, texts, run)
 }
 
 /** What the person may want typed all the same. */
@@ -48,35 +41,20 @@ export async function insertHere(paneId: string, text: string, run = false): Pro
   const typed = await typeText(paneId, text, run, 'view')
   const { problem, hasBegun } = typed
   if (problem && ASKED.includes(problem) && !hasBegun)
-    openDialog({ kind: 'typeAnyway', paneId, text, problem, proceed: () => void insertAnyway(paneId, text, run) })
+    openDialog({ kind: 'typeAnyway', paneId, text, problem, proceed: () => void insertAnyway([paneId], [text], run) })
   else tellProblems([paneId], [typed])
 }
 
-async function insertAnyway(paneId: string, text: string, run: boolean): Promise<void> {
-  await typeText(paneId, text, run, 'anywhere').then((typed) => tellProblems([paneId], [typed]), notifyError)
+async function insertAnyway(paneIds: string[], texts: readonly string[], run: boolean): Promise<void> {
+  await typeEach(paneIds, texts, run, 'anywhere').catch(notifyError)
 }
 
-/** The same for a text that differs between hosts. */
-export async function insertRendered(paneId: string, render: Render, run: boolean): Promise<void> {
-  const { paneIds } = inputTargets(paneId)
-  if (paneIds.length <= 1) return insertScript(paneId, await render(paneId), run)
-  await typeIntoEach(paneIds, render, run)
-}
+/** Terminals without an empty prompt are left out and named. Returns the number of the others. */
+export const typeIntoEach = (paneIds: string[], texts: readonly string[], run: boolean): Promise<number> =>
+  typeEach(paneIds, texts, run, 'prompt')
 
-/** One for each connected session, in the order of the tabs. */
-export function runInAllTargets(): RunInAllTarget[] {
-  const panes = tabOps.allTerminalPanes().filter(({ paneId }) => paneStatus(paneId).state === 'ready')
-  const { paneIds } = targetsOf(panes.map(({ paneId }) => paneId))
-  return panes.flatMap(({ paneId, title }) => (paneIds.includes(paneId) ? { paneId, name: title } : []))
-}
-
-/**
- * Prepares all texts before typing the first. Terminals without an empty prompt are left out and named. Returns the
- * number of the others.
- */
-export async function typeIntoEach(paneIds: string[], render: Render, run: boolean): Promise<number> {
-  const texts = await Promise.all(paneIds.map(render))
-  return tellProblems(paneIds, await Promise.all(paneIds.map((id, at) => typeText(id, texts[at]!, run, 'prompt'))))
+async function typeEach(paneIds: string[], texts: readonly string[], run: boolean, goal: TypingGoal): Promise<number> {
+  return tellProblems(paneIds, await Promise.all(paneIds.map((id, at) => typeText(id, texts[at]!, run, goal))))
 }
 
 /** Returns how many terminals had no problem. */
