@@ -6,6 +6,7 @@ import { LockState } from '#core-model/settings/lock-state'
 import { NOTIFICATION_ACTIONS, NotificationSource } from '#core-model/notifications/notifications'
 import { PromptRequestMessage, PromptRespondMessage } from '#core-model/connect/prompts'
 import { FolderSyncStatus, SyncState } from '#core-model/account/sync-records'
+import { isTerminalReport } from '#core-model/terminal/reports'
 import { coreNotifications } from '#rpc/methods/events'
 import { LogLevel, RpcErrorData } from '#rpc/types'
 import type { EventChannel, SendChannel } from './channels.ts'
@@ -34,6 +35,8 @@ const sends = {
     sourceId: SessionId.optional(),
   }),
   'session.writeBytes': z.object({ sessionId: SessionId, data: Bytes }),
+  /** The terminal answers a program, which may wait for that. */
+  'session.report': z.object({ sessionId: SessionId, data: z.string().refine(isTerminalReport) }),
   'session.typeSavedPassword': z.object({ sessionId: SessionId }),
   'session.ack': z.object({ sessionId: SessionId, bytes: UInt }),
   'prompt.respond': PromptRespondMessage,

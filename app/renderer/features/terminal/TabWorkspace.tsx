@@ -192,6 +192,9 @@ function WorkspaceBar({ tab }: { tab: Tab }) {
     const awaiting = listening.filter(({ paneId }) => panes[paneId]?.awaitingInput)
     return awaiting.length < listening.length ? awaiting.map(({ title }) => title).join(', ') : ''
   })
+  const broadcast = asking
+    ? t('broadcast.asking', { names: asking })
+    : t('broadcast.active', { count: listening.length })
   if (count < 2 && !tab.broadcast && pending === 0) return null
 
   return (
@@ -216,9 +219,12 @@ function WorkspaceBar({ tab }: { tab: Tab }) {
         </>
       )}
       {tab.broadcast && (
-        <output className="flex items-center gap-1.5 font-medium text-warning">
+        // A second line would resize every terminal.
+        <output className="flex min-w-0 flex-1 basis-40 items-center gap-1.5 font-medium text-warning">
           <BroadcastIcon />
-          {asking ? t('broadcast.asking', { names: asking }) : t('broadcast.active', { count: listening.length })}
+          <span title={broadcast} className="truncate">
+            {broadcast}
+          </span>
         </output>
       )}
       <div className="ml-auto flex gap-1.5">

@@ -32,7 +32,7 @@ export interface Targets {
 /** Handles all text from the widget: keys, pastes, and its replies to programs. */
 export function handleInput(paneId: string, data: string, origin: InputOrigin = 'keyboard'): void {
   // A reply is for one program only. In the other shells of the tab it would appear as typed text.
-  if (isTerminalReport(data)) return writeTo(targetsOf([paneId]), data)
+  if (isTerminalReport(data)) return sendReport(paneId, data)
   const targets = inputTargets(paneId)
   const line = targets.sourceId === undefined ? undefined : sharedLine(paneId, targets.paneIds, data)
   // Add-ons would show the password, or remember it as a command.
@@ -52,11 +52,20 @@ export function typeAheadInto(paneId: string, text: string, isShared = true): vo
   else if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(text, 'typeAhead'))) writeTo(targetsOf([paneId]), text)
 }
 
-/** Types or runs a text for the person. Everything that is not typed by the person goes this way. */
-export async function typeText(paneId: string, text: string, run: boolean, goal: TypingGoal): Promise<Typed> {
+/**
+ * Types or runs a text for the person. Everything that is not typed by the person goes this way. `sourceId`: the session in
+ * which the person goes on with a line that several get.
+ */
+export async function typeText(
+  paneId: string,
+  text: string,
+  run: boolean,
+  goal: TypingGoal,
+  sourceId?: string,
+): Promise<Typed> {
   const sessionId = sessionOfPane(paneId)
   if (!sessionId) return { problem: 'disconnected', hasBegun: false }
-  const typed = await invoke('session.type', { sessionId, row: rowOf(paneId), text, run, goal })
+  const typed = await invoke('session.type', { sessionId, row: rowOf(paneId), text, run, goal, sourceId })
   if (!typed.problem) afterTyping(paneId, run ? `${text}\r` : text)
   return typed
 }
@@ -146,6 +155,11 @@ export function writeTo({ paneIds, sessionIds, sourceId }: Targets, data: string
   for (let at = 0; at < ordered.length; at += SESSIONS_PER_WRITE)
     send('session.write', { sessionIds: ordered.slice(at, at + SESSIONS_PER_WRITE), data, ...source })
   if (data.includes('\r')) paneIds.forEach(markAnswered)
+}
+
+function sendReport(paneId: string, data: string): void {
+  const sessionId = sessionOfPane(paneId)
+  if (sessionId) send('session.report', { sessionId, data })
 }
 
 /** Each character represents one byte. */

@@ -54,7 +54,7 @@ export function RunInAllConfirm({ run, onClose }: { run: RunInAllRequest | undef
   async function start(): Promise<void> {
     onClose()
     const ran = await typeIntoEach(
-      free.map(({ paneId }) => paneId),
+      { paneIds: free.map(({ paneId }) => paneId) },
       free.map(({ text }) => text),
       true,
     )

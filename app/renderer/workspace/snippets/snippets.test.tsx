@@ -1,12 +1,17 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { internalError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import { hostIn, snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
+import { forThisTest } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
+import { registerOverlay } from '../../frame/registry.ts'
 import { useToastStore } from '../../kit/layers/toast.ts'
+import { useUiStore } from '../../state/ui.ts'
 import { tabs } from '../tabs.ts'
+import { RunInAllConfirm } from './RunInAllConfirm.tsx'
 import { type Snippet, runInAllRequest, sendSnippet, sendWithDefaults } from './sending.ts'
 import { snippetShortcutProblem } from './shortcuts.ts'
 import { targetAt, targetOf } from './targets.ts'
@@ -24,9 +29,9 @@ const send = (snippet: Snippet, mode: 'run' | 'paste' = 'run') => sendWithDefaul
 /** Opens two hosts in a tab that broadcasts. */
 async function openBroadcast(answers: Answers) {
   const window = await openWorkspace({
-    ...answers,
     'snippets.render': ({ hostId }) => ({ script: `ping ${hosts.find(({ id }) => id === hostId)?.label}` }),
     'hosts.resolve': ({ hostId }) => resolvedAlone(hosts.find(({ id }) => id === hostId)!),
+    ...answers,
   })
   const paneIds = []
   for (const { id: hostId } of hosts)
@@ -77,6 +82,34 @@ test('each terminal gets its own text, and one where it cannot be typed is named
   ])
   const { description } = useToastStore.getState().toasts.at(-1)!
   expect(description).toBe('SSH: nothing was typed. There is already text at its prompt.')
+})
+
+test('“Run in all tabs” leaves out a host whose name the script cannot take, and runs on the others', async () => {
+  const { main } = await openBroadcast({
+    'session.typingProblem': () => ({ problem: null }),
+    'snippets.render': ({ hostId }) => {
+      if (hostId === hosts[0]!.id) throw internalError('VALIDATION', 'web (prod) cannot stand there.')
+      return { script: 'ping db' }
+    },
+  })
+  const request = await runInAllRequest(named, {})
+  const component = () => <RunInAllConfirm run={request} onClose={() => {}} />
+  forThisTest(registerOverlay({ id: 'run-in-all', order: 1, component }))
+  await expect.element(page.getByRole('dialog')).toMatchTextContent('Left out. web (prod) cannot stand there.')
+  await page.getByRole('button', { name: 'Run in 1 tab' }).click()
+  await expect.poll(() => typed(main)).toEqual([['s2', 'ping db', true]])
+})
+
+test('a snippet that is sent from another screen shows its terminal; a macro runs in that one only', async () => {
+  const { main, paneIds } = await openBroadcast({ 'macro.start': () => ({ runId: 'm' }) })
+  tabs.focusPane(paneIds[0])
+  useUiStore.getState().showNav()
+  const macro = viewOf(snippetIn(own, { kind: 'macro', script: 'send id' }))
+  expect(targetOf(macro)).toEqual({ paneId: paneIds[0], paneIds: [paneIds[0]], label: 'SSH' })
+  send(lines, 'paste')
+  expect(useUiStore.getState().view).toBe('tabs')
+  await expect.element(page.getByRole('dialog')).toMatchTextContent('Paste 2 lines?')
+  expect(main.asked('session.type')).toEqual([])
 })
 
 test('a snippet with a variable opens the side panel instead of running', async () => {
