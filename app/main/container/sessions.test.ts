@@ -52,6 +52,19 @@ async function lock(): Promise<void> {
 }
 const unlock = () => main.container.app.lock.unlock(PIN)
 
+test('the beginning of a line that was typed into several terminals for the person goes on in all of them', async () => {
+  main = await startContainer()
+  const terminals = [await open(SH), await open(SH)]
+  const sessionIds = terminals.map(({ sessionId }) => sessionId)
+  const sourceId = sessionIds[0]!
+  for (const sessionId of sessionIds) {
+    const typing = { sessionId, row: '', text: 'echo he""re', run: false, goal: 'prompt', sourceId } as const
+    await expect.poll(() => main.invoke('session.type', typing)).toMatchObject({ problem: null })
+  }
+  await main.send('session.write', { sessionIds: sessionIds.toReversed(), data: '\r', sourceId })
+  await Promise.all(terminals.map(({ shows }) => shows('here')))
+})
+
 test('a long import holds up neither a first connection, nor a copy, nor lists, nor the closing of a window', async () => {
   main = await startContainer()
   const target = await addHost()

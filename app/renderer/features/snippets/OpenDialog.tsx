@@ -13,7 +13,7 @@ import { toast } from '../../kit/layers/toast.ts'
 import { updateEntity } from '../../state/entities.ts'
 import { useTargetVaults } from '../../state/target-vaults.ts'
 import { RunInAllConfirm } from '../../workspace/snippets/RunInAllConfirm.tsx'
-import { type SnippetContext, type SnippetsDialog, applySnippet, deleteSnippets } from './actions.ts'
+import { type SnippetContext, type SnippetsDialog, applySnippet, deleteSnippets, placeText } from './actions.ts'
 import { PackagesDialog } from './PackagesDialog.tsx'
 import type { SnippetPackage, SnippetRow, useSnippetRows } from './rows.ts'
 import { RunOnHostsDialog } from './runs/RunOnHostsDialog.tsx'
@@ -40,19 +40,11 @@ export function OpenDialog({ dialog, context, library, onDeleted, onClose }: Ope
         runInAll: t('actions.runInAllTabs'),
         runOnHosts: t('actions.runOnHosts'),
       }
-      const name = target?.label
-      // The other actions ask for theirs.
-      const places = {
-        run: t('detail.runIn', { name }),
-        paste: t('detail.pasteIn', { name }),
-        runInAll: null,
-        runOnHosts: null,
-      }
       return (
         <VariablesDialog
           snippet={snippet}
           submitLabel={labels[action]}
-          place={target && places[action]}
+          place={placeText(t, action, target)}
           onSubmit={async (values) => {
             // The terminal may have disconnected, and then the values stay in the form.
             await applySnippet(snippet, action, values, target, context.open)

@@ -11,7 +11,7 @@ interface VariablesDialogProps {
   snippet: Snippet
   submitLabel: string
   /** Says where it is sent after that. */
-  place?: string | null
+  place?: string | undefined
   onSubmit: (values: SnippetValues) => Promise<void>
   onClose: () => void
 }

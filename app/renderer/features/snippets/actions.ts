@@ -67,6 +67,10 @@ export async function applySnippet(
   else await sendSnippet(snippet, action, values, target)
 }
 
+/** Says where the snippet goes. The other actions ask for that. */
+export const placeText = (t: TFunction<'snippets'>, action: SnippetAction, target: SendTarget | null) =>
+  target && (action === 'run' || action === 'paste') ? t(`detail.${action}In`, { name: target.label }) : undefined
+
 /** The ways to use a snippet. A note can only be pasted, and a macro only run. */
 export function sendingEntries(t: TFunction<['snippets', 'macro']>, snippet: Snippet, context: SnippetContext) {
   const { open, isAnyConnected } = context
@@ -129,8 +133,10 @@ export function moreEntries(t: TFunction<['snippets', 'common']>, row: SnippetRo
 }
 
 export function menuOf(t: TFunction<['snippets', 'common', 'macro']>, row: SnippetRow, context: SnippetContext) {
+  const target = targetOf(row.snippet)
+  const sending = sendingEntries(t, row.snippet, context)
   return [
-    ...sendingEntries(t, row.snippet, context),
+    ...sending.map((entry) => ({ ...entry, label: placeText(t, entry.id, target) ?? entry.label })),
     { id: 'sending-end', type: 'separator' },
     ...recordEntries(t, row, context),
     { id: 'record-end', type: 'separator' },

@@ -241,12 +241,8 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
   const records = useMemo(() => (hostId ? data : data.filter(isOwn)), [data, hostId, isOwn])
   function insert(command: string, run: boolean): void {
     const target = pane && targetAt(pane.paneId)
-    if (target)
-      insertScripts(
-        target,
-        target.paneIds.map(() => command),
-        run,
-      ).catch(notifyError)
+    const texts = target?.paneIds.map(() => command) ?? []
+    if (target) insertScripts(target, texts, run).catch(notifyError)
   }
 
   return (

@@ -34,7 +34,7 @@ export function handleInput(paneId: string, data: string, origin: InputOrigin = 
   // A reply is for one program only. In the other shells of the tab it would appear as typed text.
   if (isTerminalReport(data)) return sendReport(paneId, data)
   const targets = inputTargets(paneId)
-  const line = targets.sourceId === undefined ? undefined : sharedLine(paneId, targets.paneIds, data)
+  const line = sharedLine(paneId, targets, data)
   // Add-ons would show the password, or remember it as a command.
   const isForOthers = line !== undefined && line.asking.length > 0 && !line.asking.includes(paneId)
   if (!isForOthers && isTakenByAddon(paneId, (hooks) => hooks.onInput?.(data, origin))) return
@@ -94,15 +94,15 @@ const CTRL_C = '\x03'
 const ENDS_LINE = /[\r\n\x03\x04\x15]$/
 
 /**
- * The line that these keys belong to. Its beginning decides who gets it: a command may end like a question for a moment,
- * and an answer may be shown in masks. Ctrl-C is for all.
+ * The line that these keys belong to, if it is for several terminals. Its beginning decides who gets it: a command may end
+ * like a question for a moment, and an answer may be shown in masks. Ctrl-C is for all.
  */
-function sharedLine(paneId: string, paneIds: string[], data: string): SharedLine {
+function sharedLine(paneId: string, { paneIds, sourceId }: Targets, data: string): SharedLine | undefined {
   const inTab = paneIds.flatMap((id) => runtimes.get(id) ?? [])
   const runtime = inTab.find(({ line }) => line) ?? runtimes.get(paneId)
-  const { asking = awaitingOf(paneIds), withheld = '' } = (data !== CTRL_C && runtime?.line) || {}
-  const isAnswer = data !== CTRL_C && asking.length > 0
-  const line = isAnswer ? { asking, withheld: withheld + data } : { asking: [], withheld: '' }
+  const asking = data === CTRL_C ? [] : (runtime?.line?.asking ?? awaitingOf(paneIds))
+  const withheld = asking.length > 0 ? (runtime?.line?.withheld ?? '') + data : ''
+  const line = sourceId === undefined ? undefined : { asking, withheld }
   if (runtime) runtime.line = ENDS_LINE.test(data) ? undefined : line
   return line
 }
