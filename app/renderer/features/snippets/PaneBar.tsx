@@ -26,7 +26,7 @@ export function PaneBar({ look, title, children, action, onDismiss }: PaneBarPro
       <div
         role={isFailed ? 'alert' : 'status'}
         className={cn(
-          'pointer-events-auto flex max-h-full max-w-full items-center overflow-y-auto gap-x-2.5 rounded-lg border bg-raised py-1 pl-3 shadow-floating',
+          'pointer-events-auto flex max-h-full max-w-full items-center-safe gap-x-2.5 overflow-y-auto rounded-lg border bg-raised py-1 pl-3 shadow-floating',
           isFailed || action ? 'pr-1' : 'pr-3',
           isFailed && 'border-danger/35',
         )}
