@@ -37,7 +37,7 @@ async function print(wait?: string): Promise<number> {
   sessions.session(sessionId).hooks.data.on(async () => {})
   const run = wait ? macros.start(sessions, sessions.session(sessionId), macroOf(wait)) : null
   const start = performance.now()
-  await sessions.write(
+  sessions.write(
     [sessionId],
     `stty -opost; yes 'the service answered in 12 ms, as it should' | head -c ${BYTES}; exit\r`,
   )

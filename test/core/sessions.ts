@@ -87,7 +87,7 @@ export async function startSessions(options?: SessionManagerOptions, profileOpti
       id,
       session,
       text: '',
-      type: (text: string) => sessions.write([id], text),
+      type: async (text: string) => sessions.write([id], text),
       until: (pattern: RegExp | string) => eventually(() => terminal.text.match(pattern) && terminal.text),
     }
     session.hooks.output.on((bytes) => (terminal.text += Buffer.from(bytes).toString()))

@@ -68,8 +68,10 @@ test('while locked, nothing is answered or sent but the output of terminals; win
   const before = window.events.length
   expect(await codeOf(invoke('entities.list', { type: 'host' }))).toBe('LOCKED')
   expect(await send('session.write', { sessionIds: [sessionId], data: 'exit\r' })).toBe(false)
+  const reports = ['\x1b[1;1R', 'exit\r'].map((data) => send('session.report', { sessionId, data }))
+  expect(await Promise.all(reports)).toEqual([true, false])
   // More than the core sends without an answer, so a program would stop if nobody took its output.
-  await container.liveSessions!.write([sessionId], 'yes | head -c 5000000; echo is do""ne\r')
+  container.liveSessions!.write([sessionId], 'yes | head -c 5000000; echo is do""ne\r')
   let taken = 0
   await expect
     .poll(

@@ -13,7 +13,7 @@ export function unavailableError(by: Unavailability, details?: Record<string, un
 }
 
 export function passes({ kind, channel }: GateRequest, unavailability: Unavailability): boolean {
-  if (kind === 'send') return unavailability === 'locked' && channel === 'session.ack'
+  if (kind === 'send') return unavailability === 'locked' && ['session.ack', 'session.report'].includes(channel)
   if (unavailability === 'unavailable') return UNAVAILABLE_ALLOWED_INVOKES.has(channel)
   if (unavailability === 'closed' && channel === 'lock.unlock') return false
   return LOCK_ALLOWED_INVOKES.has(channel) || (unavailability === 'setup' && channel === 'lock.setPin')

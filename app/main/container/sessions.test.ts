@@ -52,6 +52,19 @@ async function lock(): Promise<void> {
 }
 const unlock = () => main.container.app.lock.unlock(PIN)
 
+test('the beginning of a line that was typed into several terminals for the person goes on in all of them', async () => {
+  main = await startContainer()
+  const terminals = [await open(SH), await open(SH)]
+  const sessionIds = terminals.map(({ sessionId }) => sessionId)
+  const sourceId = sessionIds[0]!
+  for (const sessionId of sessionIds) {
+    const typing = { sessionId, row: '', text: 'echo he""re', run: false, goal: 'prompt', sourceId } as const
+    await expect.poll(() => main.invoke('session.type', typing)).toMatchObject({ problem: null })
+  }
+  await main.send('session.write', { sessionIds: sessionIds.toReversed(), data: '\r', sourceId })
+  await Promise.all(terminals.map(({ shows }) => shows('here')))
+})
+
 test('a long import holds up neither a first connection, nor a copy, nor lists, nor the closing of a window', async () => {
   main = await startContainer()
   const target = await addHost()
@@ -120,7 +133,7 @@ test('while locked, output goes on, and the end of the session is told after the
   main = await startContainer()
   const { sessionId, text } = await open(await addHost())
   await lock()
-  await main.container.liveSessions!.write([sessionId], 'seq 50000; exit 7\r')
+  main.container.liveSessions!.write([sessionId], 'seq 50000; exit 7\r')
   await eventually(() => main.container.liveSessions!.session(sessionId).hasEnded)
   expect(text()).toContain(Array.from({ length: 50_000 }, (_, index) => `${index + 1}\r\n`).join(''))
   expect(main.heard('session.state').at(-1)).toMatchObject({ state: 'ready' })

@@ -135,7 +135,7 @@ asRoot('status and metrics of an account with fish, and no login for a glance', 
   const figures = { state: 'ok', mem: { total: totalmem() }, disk: { used: expect.any(Number) } }
   expect(await sample()).toMatchObject({ ...figures, cpuPercent: null })
   await expect.poll(sample).toMatchObject({ ...figures, cpuPercent: expect.any(Number) })
-  await sessions.write([sessionId], 'exit\r')
+  sessions.write([sessionId], 'exit\r')
   await expect.poll(sample).toEqual({ state: 'unavailable' })
 })
 
@@ -202,7 +202,7 @@ asRoot(
 
     const sessionId = await open({ tmuxSession: 'work' })
     await eventually(async () => (await list())[0]?.attached)
-    await sessions.write([sessionId], String.raw`clear; printf 'An \303\251rror\n\043absent\n'` + '\r')
+    sessions.write([sessionId], String.raw`clear; printf 'An \303\251rror\n\043absent\n'` + '\r')
     const search = () => main.invoke('tmux.search', { place: { sessionId }, query: ' AN ÉRROR ' })
     await expect.poll(search).toEqual([{ paneId: '%0', line: 'An érror' }])
 

@@ -45,10 +45,13 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
     return { problem: session ? (session.keyboard.typingProblem({ row }) ?? null) : 'disconnected' }
   })
   // Without waiting for anything first: a key that follows at once must not overtake the text.
-  router.handle('session.type', ({ sessionId, goal, ...typing }) => {
+  router.handle('session.type', async ({ sessionId, goal, sourceId, ...typing }) => {
     const session = container.liveSessions?.find(sessionId)
     if (!session) return { problem: 'disconnected', hasBegun: false }
-    return goal === 'prompt' ? typeAtPrompt(session, typing) : typeInView(session, { ...typing, goal })
+    const typed = await (goal === 'prompt' ? typeAtPrompt(session, typing) : typeInView(session, { ...typing, goal }))
+    const source = sourceId !== undefined && !typed.problem && container.liveSessions?.find(sourceId)
+    if (source) session.typedLine.share(source.typedLine)
+    return typed
   })
   router.handle('session.savedPassword', async ({ sessionId }) => {
     const session = (await container.sessions()).find(sessionId)
@@ -68,11 +71,14 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
   })
   router.handle('telnet.setWarned', ({ hostId }) => container.app.store.meta.set(telnetWarnedMetaKey(hostId), true))
 
-  router.onSend('session.write', ({ sessionIds, data, sourceId, confirmed }) =>
-    container.liveSessions?.write(sessionIds, data, { sourceId, confirmed }),
+  router.onSend('session.write', ({ sessionIds, data, sourceId }) =>
+    container.liveSessions?.write(sessionIds, data, sourceId),
   )
   router.onSend('session.writeBytes', ({ sessionId, data }) =>
     container.liveSessions?.find(sessionId)?.keyboard.writeBytes(data),
+  )
+  router.onSend('session.report', ({ sessionId, data }) =>
+    container.liveSessions?.find(sessionId)?.keyboard.write(data),
   )
   router.onSend('session.typeSavedPassword', ({ sessionId }) => {
     const session = container.liveSessions?.find(sessionId)

@@ -143,10 +143,10 @@ test.each(['/usr/bin/bash', '/usr/bin/zsh', '/usr/bin/fish'])(
 
 test('a macro does not end a line that the person has started', async () => {
   const { run, invoke, container, sessionId, text } = await setUp()
-  await container.liveSessions!.write([sessionId], 'rm -rf ~/old ')
+  container.liveSessions!.write([sessionId], 'rm -rf ~/old ')
   await eventually(() => text().endsWith('old '))
   expect(await run('send ls')).toMatchObject({ state: 'failed', failure: { code: 'not-at-prompt', line: 1 } })
-  await container.liveSessions!.write([sessionId], '\x15')
+  container.liveSessions!.write([sessionId], '\x15')
   await eventually(async () => !(await invoke('session.typingProblem', { sessionId, row: '' })).problem)
 })
 

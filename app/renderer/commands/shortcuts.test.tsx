@@ -99,10 +99,11 @@ test.each([
   expect(ran).toEqual(expected)
 })
 
-test('a program that has the whole screen gets its keys unless the person has chosen them, and the lock its own', async () => {
+test('a program that has the whole screen gets its keys, but not those that the person has chosen, lock, end a broadcast or close the pane', async () => {
   const main = await openWindow()
   const ran: string[] = []
-  const names = ['palette.open', 'tab.rename', 'terminal.serial', 'pane.splitRight', 'lock.now'] as const
+  const KEPT = ['broadcast.toggle', 'lock.now', 'pane.close'] as const
+  const names = ['palette.open', 'tab.rename', 'terminal.serial', 'pane.splitRight', ...KEPT] as const
   forThisTest(...names.map((id) => registerAction(id, () => ran.push(id))))
   const screen = document.body.appendChild(document.createElement('div'))
   screen.innerHTML = '<textarea class="xterm"></textarea>'
@@ -110,14 +111,14 @@ test('a program that has the whole screen gets its keys unless the person has ch
   screen.querySelector('textarea')!.focus()
   const press = async () => {
     ran.length = 0
-    await userEvent.keyboard('{Control>}k{Alt>}sl{/Alt}{Shift>}e{/Shift}{/Control}{F2}')
+    await userEvent.keyboard('{Control>}k{Alt>}slbw{/Alt}{Shift>}e{/Shift}{/Control}{F2}')
     return ran.toSorted()
   }
   expect(await press()).toEqual(names.toSorted())
   screen.toggleAttribute('data-full-screen')
-  expect(await press()).toEqual(['lock.now', 'pane.splitRight'])
+  expect(await press()).toEqual([...KEPT, 'pane.splitRight'])
   main.emit('settings.changed', { ...defaultSettings(), shortcuts: { 'tab.rename': 'F2' } })
-  expect(await press()).toEqual(['lock.now', 'pane.splitRight', 'tab.rename'])
+  expect(await press()).toEqual([...KEPT, 'pane.splitRight', 'tab.rename'])
 })
 
 test('a terminal gets keys that programs use unless the person has chosen them; an editor gets all', async () => {

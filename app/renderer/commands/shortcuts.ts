@@ -86,6 +86,8 @@ interface Binding {
 
 /** Keys that terminals pass on to programs. Ctrl+S saves in an editor, and F2 opens the settings of a monitor. */
 const PROGRAM_KEY = /^(?:Ctrl\+(?:Alt\+)?[A-Z]|F\d\d?)$/
+/** They are about the terminal with its program: a broadcast ends with the key that began it at a prompt. */
+const NOT_FOR_PROGRAMS: readonly ActionId[] = ['lock.now', 'broadcast.toggle', 'pane.close']
 
 /** Not keys that the person chose, nor those with Cmd, which no terminal program sees. */
 export const isLeftToTerminal = (id: string, accelerator: string, chosen: ShortcutMap): boolean =>
@@ -107,7 +109,7 @@ function bindingsOf(settings: ShortcutSettings, platform: ShortcutPlatform): Map
       .filter(([, text]) => !isFixedKey(text, platform))
       .map(([id, text]) => {
         const accelerator = normalizeAccelerator(text, platform)
-        const yieldsToProgram = !chosen[id] && id !== 'lock.now' && PROGRAM_KEY.test(accelerator)
+        const yieldsToProgram = !chosen[id] && !NOT_FOR_PROGRAMS.includes(id) && PROGRAM_KEY.test(accelerator)
         return [accelerator, { id, yields: isLeftToTerminal(id, accelerator, chosen), yieldsToProgram }]
       }),
   )

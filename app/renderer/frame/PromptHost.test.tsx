@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { newId } from '#core-model/ids'
 import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../test/window/frame.tsx'
 import { type Prompt, usePromptsStore } from '../state/prompts.ts'
 import { registerConnectScreen } from '../workspace/connect-progress.ts'
@@ -21,7 +22,7 @@ const shown = page.getByTestId('question')
 
 test('a question without a component can be denied, once even if it was sent twice, and never while locked', async () => {
   const main = await openWindow()
-  const prompt: Prompt = { promptId: 'p', kind: 'broadcast-confirm', payload: { sessionIds: ['s'] } }
+  const prompt: Prompt = { promptId: 'p', kind: 'save-credentials', payload: { hostId: newId() } }
   main.emit('prompt.request', prompt)
   const dialog = page.getByRole('dialog', { name: 'Action required' })
   await expect.element(dialog).toBeVisible()
@@ -31,9 +32,7 @@ test('a question without a component can be denied, once even if it was sent twi
   main.emit('prompt.request', prompt)
   await userEvent.keyboard('{Escape}')
   await dialog.getByRole('button', { name: 'Dismiss' }).click()
-  expect(main.sent('prompt.respond')).toEqual([
-    { promptId: 'p', kind: 'broadcast-confirm', response: { confirm: false } },
-  ])
+  expect(main.sent('prompt.respond')).toEqual([{ promptId: 'p', kind: 'save-credentials', response: { save: false } }])
   expect(usePromptsStore.getState().queue).toEqual([])
 })
 

@@ -27,7 +27,6 @@ const DENY_RESPONSES: { [Kind in PromptKind]: PromptResponse<Kind> } = {
   passphrase: { cancel: true },
   'xfer-conflict': { action: 'cancel', applyToAll: false },
   'save-credentials': { save: false },
-  'broadcast-confirm': { confirm: false },
   'team-host-changed': { accept: false },
 }
 

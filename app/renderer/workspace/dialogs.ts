@@ -35,8 +35,8 @@ export type WorkspaceDialog =
   | { kind: 'osc52'; paneId: string; text: string }
   | { kind: 'link'; url: string }
   | { kind: 'upload'; paneId: string; files: File[]; reason: 'many' | 'large'; bytes: number }
-  /** `awaiting` has the panes that show a password prompt. */
-  | { kind: 'broadcast'; paneIds: string[]; sessionIds: string[]; sourceId?: string; data: string; awaiting: string[] }
+  /** `asking` has the panes that ask for a password, and `withheld` what only they have got, if that is not the whole tab. */
+  | { kind: 'broadcast'; paneId: string; asking: string[]; others: string[]; data: string; withheld?: string }
   | { kind: 'share'; paneId: string; sessionId: string }
   | { kind: 'joinShare' }
   /** `sharing` is set if other people will see the hosts. `answer` gets the ids of the allowed extras. */

@@ -387,10 +387,11 @@ const INVOKES = {
 export type InvokeChannel = keyof typeof INVOKES
 export const INVOKE_CHANNELS = Object.keys(INVOKES) as InvokeChannel[]
 
-/** Messages of windows that have no response. While locked, only "session.ack" is taken. */
+/** Messages of windows that have no response. While locked, only those that terminals send by themselves are taken. */
 export const SEND_CHANNELS = [
   'session.write',
   'session.writeBytes',
+  'session.report',
   'session.typeSavedPassword',
   'session.ack',
   'prompt.respond',

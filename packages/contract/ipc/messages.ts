@@ -6,6 +6,7 @@ import { LockState } from '#core-model/settings/lock-state'
 import { NOTIFICATION_ACTIONS, NotificationSource } from '#core-model/notifications/notifications'
 import { PromptRequestMessage, PromptRespondMessage } from '#core-model/connect/prompts'
 import { FolderSyncStatus, SyncState } from '#core-model/account/sync-records'
+import { isTerminalReport } from '#core-model/terminal/reports'
 import { coreNotifications } from '#rpc/methods/events'
 import { LogLevel, RpcErrorData } from '#rpc/types'
 import type { EventChannel, SendChannel } from './channels.ts'
@@ -32,10 +33,10 @@ const sends = {
     data: z.string(),
     /** The session in which the person types, if several get the input. */
     sourceId: SessionId.optional(),
-    /** The window has already asked the person to confirm sending this to all sessions. */
-    confirmed: z.boolean().optional(),
   }),
   'session.writeBytes': z.object({ sessionId: SessionId, data: Bytes }),
+  /** The terminal answers a program, which may wait for that. */
+  'session.report': z.object({ sessionId: SessionId, data: z.string().refine(isTerminalReport) }),
   'session.typeSavedPassword': z.object({ sessionId: SessionId }),
   'session.ack': z.object({ sessionId: SessionId, bytes: UInt }),
   'prompt.respond': PromptRespondMessage,

@@ -37,7 +37,6 @@ const payloads = {
   passphrase: { keyRef: 'key_1', attempt: 1 },
   'xfer-conflict': { xferId: 'edit_1', path: '/a', existing: file, incoming: file },
   'save-credentials': { hostId },
-  'broadcast-confirm': { sessionIds: ['sess_1'] },
   'team-host-changed': teamHost,
 }
 
@@ -50,7 +49,6 @@ test.each([
   ['hostkey-changed', hostkey],
   ['auth', { ...auth, attemptsLeft: 0 }],
   ['passphrase', { keyRef: 'key_1', attempt: 0 }],
-  ['broadcast-confirm', { sessionIds: [] }],
   ['team-host-changed', { ...teamHost, changes: [] }],
   ['team-host-changed', { ...teamHost, changes: [{ ...change, field: 'notes' }] }],
   ['other', {}],
@@ -70,8 +68,6 @@ test.each([
   ['passphrase', { answers: ['x'] }, false],
   ['xfer-conflict', { action: 'cancel', applyToAll: false }, true],
   ['save-credentials', { save: false }, true],
-  ['broadcast-confirm', { confirm: true }, true],
-  ['broadcast-confirm', { accept: true }, false],
   ['team-host-changed', { accept: true }, true],
 ])('a %s answer %j is valid: %s', (kind, response, isValid) => {
   expect(PromptRespondMessage.safeParse({ promptId: 'p', kind, response }).success).toBe(isValid)

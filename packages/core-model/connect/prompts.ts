@@ -68,7 +68,6 @@ const PromptPayloadSchemas = {
     changedOnHost: z.boolean().optional(),
   }),
   'save-credentials': z.object({ hostId: Id }),
-  'broadcast-confirm': z.object({ sessionIds: z.array(z.string()).min(1) }),
   'team-host-changed': z.object({
     hostId: Id,
     label: z.string(),
@@ -104,7 +103,6 @@ export const PromptResponseSchemas = {
   passphrase: z.union([z.strictObject({ passphrase: z.string(), remember: z.boolean().optional() }), Cancel]),
   'xfer-conflict': ConflictAnswer,
   'save-credentials': z.strictObject({ save: z.boolean() }),
-  'broadcast-confirm': z.strictObject({ confirm: z.boolean() }),
   'team-host-changed': Accept,
 }
 
@@ -115,7 +113,6 @@ export const PROMPT_KINDS = [
   'passphrase',
   'xfer-conflict',
   'save-credentials',
-  'broadcast-confirm',
   'team-host-changed',
 ] as const
 export type PromptKind = (typeof PROMPT_KINDS)[number]
@@ -129,7 +126,6 @@ export const PromptRequestMessage = z.discriminatedUnion('kind', [
   request('passphrase'),
   request('xfer-conflict'),
   request('save-credentials'),
-  request('broadcast-confirm'),
   request('team-host-changed'),
 ])
 export type PromptRequestMessage = z.infer<typeof PromptRequestMessage>
@@ -141,7 +137,6 @@ export const PromptRespondMessage = z.discriminatedUnion('kind', [
   respond('passphrase'),
   respond('xfer-conflict'),
   respond('save-credentials'),
-  respond('broadcast-confirm'),
   respond('team-host-changed'),
 ])
 export type PromptRespondMessage = z.infer<typeof PromptRespondMessage>

@@ -20,6 +20,9 @@ test.each(['change your password $ ', 'PING db: ', 'secretary:', 'Password: ** x
 test.each([
   ['[sudo] Passwort für ann: ', true],
   ['パスワード：', true],
+  ['[sudo] ann jelszava: ', true],
+  ['[sudo] parola pentru ann: ', true],
+  ['Verification code: ', true],
   ['C:\\passwords>', false],
   ['password: hunter2', false],
 ])('%j is answered with a password: %s', (line, expected) => expect(asksForPassword(line)).toBe(expected))

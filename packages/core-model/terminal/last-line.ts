@@ -2,9 +2,9 @@
 
 /** The word for a password in other languages. */
 export const PASSWORD_WORDS =
-  'passwort|kennwort|mot de passe|contrase[nñ]a|senha|wachtwoord|l[oö]senord|passord|adgangskode|has[lł]o|heslo|парол[ья]?|パスワード|密[码碼]|口令|암호|비밀번호'
+  'passwort|kennwort|mot de passe|contrase[nñ]a|senha|wachtwoord|l[oö]senord|passord|adgangskode|salasana|jelsz[oóa]|parola|[sş]ifre|has[lł]o|heslo|парол[ья]?|パスワード|密[码碼]|口令|암호|비밀번호'
 const PROMPT_WORD = new RegExp(
-  `password|passphrase|passcode|pass phrase|\\bpin\\b|\\bsecret\\b|phrase secr[eè]te|パスフレーズ|暗証番号|${PASSWORD_WORDS}`,
+  `password|passphrase|passcode|pass phrase|\\bpin\\b|\\bsecret\\b|verification code|phrase secr[eè]te|パスフレーズ|暗証番号|${PASSWORD_WORDS}`,
   'iu',
 )
 const LOGIN_PROMPT = /(?:login|user(?: ?name)?) ?[:>]\s*$/i
@@ -37,7 +37,7 @@ export function isSecretPromptLine(line: string): boolean {
   return /[:：>?]$/.test(prompt.slice(-1)) && PROMPT_WORD.test(prompt.slice(0, -1))
 }
 
-/** Whether a password would answer it. A line that ends in ">" may be a shell's prompt in a folder "passwords". */
+/** Whether a password or a code would answer it. A line that ends in ">" may be a shell's prompt in a folder "passwords". */
 export function asksForPassword(line: string): boolean {
   return /[:：]\s*$/.test(line) && isSecretPromptLine(line)
 }

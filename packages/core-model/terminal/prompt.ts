@@ -85,6 +85,7 @@ export function isFirstPrompt(line: string, isEdited: boolean): boolean {
  */
 export function problemAtPrompt(line: string, first: string, isAway = false): TypingProblem | undefined {
   const [own, shown] = [ownerOf(first), ownerOf(line)]
+  if (isRootOf(line, own) || isRootOf(first, shown)) return undefined
   const isLikeFirst = isLike(line, first)
   if (shown && (isLikeFirst || isShellPrompt(line))) return own?.machine === shown.machine ? undefined : 'elsewhere'
   if (!isLikeFirst || own) return 'program'
@@ -107,6 +108,10 @@ function isLike(line: string, first: string): boolean {
   const sign = PROMPT_SIGN.exec(line)?.[1]
   return sign !== undefined && sign === PROMPT_SIGN.exec(first)?.[1]
 }
+
+/** On some systems, the administrator's prompt names only the machine, as in "web:~ #". */
+const isRootOf = (prompt: string, owner: { machine: string } | undefined): boolean =>
+  owner !== undefined && endOf(prompt) === '#' && NAME.exec(prompt)?.[0] === owner.machine
 
 const endOf = (prompt: string): string => PROMPT_END.exec(prompt)?.[0].trim() ?? ''
 

@@ -65,8 +65,6 @@ export class Keyboard {
   #hidden: HiddenOutput | undefined
   /** What the person types after a text that is still being read. */
   #held: (() => void)[] | undefined
-  /** The line that is being typed was begun at a question for a password. */
-  #isAnswer = false
 
   constructor(session: TypedSession, lineNow: () => ShellLine, context: KeyboardContext) {
     this.#session = session
@@ -100,12 +98,11 @@ export class Keyboard {
   write(input: string, { isShared = false, source, isWhole, bytes }: Input = {}): void {
     if (this.#held) return void this.#held.push(() => this.write(input, { isShared, source, isWhole, bytes }))
     // A paste for several sessions has marks even if only one of them asks for those.
-    const text = isShared && !this.#line.takesPaste ? input.replace(PASTE_MARKS, '') : input
+    const text = this.#line.takesPaste ? input : input.replace(PASTE_MARKS, '')
     const { id, charset, hooks } = this.#session
     const missing = bytes ? undefined : missingCharacter(charset, text)
     if (missing !== undefined) return this.#context.onUnsent(id, missing, charset)
     const hasStream = this.#attached !== undefined
-    this.#isAnswer = this.isAnswering
     if (!this.#line.take(text, { hasStream, isShared, isWhole, source: source && source.#line })) return
     const data = bytes ?? encode(charset, text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
@@ -113,14 +110,6 @@ export class Keyboard {
     hooks.input.emit(text)
     this.#context.status.input(id, text)
     this.#attached?.stream.write(data)
-  }
-
-  /**
-   * Whether the next key is for a question for a password. Its beginning decides, because a command may end like such a
-   * question for a moment, and a question in masks.
-   */
-  get isAnswering(): boolean {
-    return this.#line.isBegun ? this.#isAnswer : this.#context.status.isAwaitingInput(this.#session.id)
   }
 
   writeBytes(bytes: Uint8Array): void {

@@ -372,41 +372,6 @@ test('text for a telnet host is encoded in its charset, or not sent at all, and 
   expect(sessions.find(terminal.id)?.info()?.status).toBe('idle')
 })
 
-test('a line for several sessions is confirmed if one asks for a password, and then reaches only that one', async () => {
-  const { sessions, prompts, openTerminal } = await startSessions()
-  const [asking, other] = [await openTerminal(SH), await openTerminal(SH)]
-  const ask = async () => {
-    await asking.type(`printf 'Pass%s: ' word; read answer; echo "<$answer>"\r`)
-    await eventually(() => sessions.session(asking.id).isAwaitingSecret)
-  }
-  const typed: string[] = []
-  sessions.session(other.id).hooks.input.on((text) => typed.push(text))
-  prompts.answers['broadcast-confirm'] = () => ({ confirm: false })
-  const ids = [asking.id, other.id, 'gone']
-
-  await ask()
-  expect(await sessions.write(ids, 'declined\r')).toBe(false)
-  await sessions.write(ids, 'first', { sourceId: other.id })
-  await sessions.write(ids, '\r', { sourceId: other.id, confirmed: true })
-  await asking.until('<first>')
-  await ask()
-  await sessions.write(ids.toReversed(), 'second', { sourceId: asking.id })
-  await sessions.write(ids.toReversed(), '\r', { sourceId: asking.id, confirmed: true })
-  await asking.until('<second>')
-  expect(typed).toEqual(['first', '\x15'])
-
-  // A command that looks like a question for a moment, and has not been echoed everywhere.
-  await other.type('stty -echo\r')
-  await sessions.write(ids.toReversed(), 'echo Password:', { sourceId: asking.id })
-  await eventually(() => sessions.status.isAwaitingInput(asking.id))
-  await sessions.write(ids.toReversed(), ' x\x15', { sourceId: asking.id })
-  expect(typed.slice(-2)).toEqual(['echo Password:', ' x\x15'])
-  sessions.session(other.id).keyboard.writeSecret('echo un""seen\r')
-  await other.until('unseen')
-  expect(typed).toHaveLength(5)
-  expect(prompts.asked).toEqual([{ kind: 'broadcast-confirm', payload: { sessionIds: [asking.id] } }])
-})
-
 test('a local shell starts even if its folder was deleted, but not if a policy forbids it, even on reconnect', async () => {
   const layer = await startSessions()
   const { sessions, openTerminal, setPolicy, team } = layer

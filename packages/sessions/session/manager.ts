@@ -23,7 +23,6 @@ import { OsDetectionService } from '../probes/os-detection.ts'
 import { probeReachability } from '../probes/reachability.ts'
 import { TransferService } from '../transfers/service.ts'
 import { installKeyOnHost, wake, withHostConnection } from './host-ops.ts'
-import { CTRL_C, ERASE_LINE } from './keys.ts'
 import { assertLocalShellAllowed } from './open-stream.ts'
 import { READY_IDLE_MS } from './prompt-watch.ts'
 import { type ReconnectOptions, ReconnectPolicy } from '../connect/reconnect.ts'
@@ -239,34 +238,15 @@ export class SessionManager {
   }
 
   /**
-   * For what the person types; text that is typed for the person goes through `Session.type`. `sourceId`: the session in
-   * which the person types; it comes last, and the others only get lines that they have from the beginning. A line for
-   * several sessions, some of which ask for a password, has to be confirmed. It reaches only those, and is taken back in
-   * the others. Returns false if the person declined.
+   * For what the person types; text that is typed for the person goes through `Session.type`. `sourceId`: the one of
+   * several sessions in which the person types; it comes last, and the others only get lines that they have from the
+   * beginning.
    */
-  async write(
-    sessionIds: readonly string[],
-    text: string,
-    { sourceId = '', confirmed = false }: { sourceId?: string; confirmed?: boolean } = {},
-  ): Promise<boolean> {
-    const targets = sessionIds.flatMap((id) => this.#sessions.get(id) ?? [])
+  write(sessionIds: readonly string[], text: string, sourceId = ''): void {
     const source = this.#sessions.get(sourceId)
-    const isShared = targets.length > 1 || source !== undefined
-    const isAsking = ({ id, keyboard }: Session) => keyboard.isAnswering || this.status.isAwaitingInput(id)
-    const asking = isShared && text.includes('\r') ? targets.filter(isAsking).map(({ id }) => id) : []
-    if (!confirmed && asking.length > 0) {
-      const { confirm } = await this.#deps.prompts.request('broadcast-confirm', { sessionIds: asking })
-      if (!confirm) return false
-    }
-    // The others do not even get the keys of what is typed at such a question.
-    const isHidden = source?.keyboard.isAnswering === true && text !== CTRL_C
-    const isAnswer = isHidden || confirmed || asking.length > 0
-    for (const session of targets) {
-      const input = { isShared, source: session === source ? undefined : source?.keyboard }
-      if (!isAnswer || isAsking(session)) session.keyboard.write(text, input)
-      else if (!isHidden) session.keyboard.write(ERASE_LINE, input)
-    }
-    return true
+    const isShared = sessionIds.length > 1 || source !== undefined
+    for (const id of sessionIds)
+      this.find(id)?.keyboard.write(text, { isShared, source: id === sourceId ? undefined : source?.keyboard })
   }
 
   onState(listener: (event: SessionEvent) => void): Off {

@@ -161,11 +161,6 @@ export class ShellLine {
     return { isRunning, isCertain: isKnown }
   }
 
-  /** Whether anything was typed since the last Enter. */
-  get isBegun(): boolean {
-    return this.#typed.isStarted
-  }
-
   /** Changes with each key and with each shell. */
   get mark(): symbol {
     return this.#mark

@@ -56,6 +56,11 @@ export class TypedLine {
     return !isLeftOut
   }
 
+  /** The beginning of a line was typed into both for the person, who goes on with it in `source`. */
+  share(source: TypedLine): void {
+    this.#id = source.#id
+  }
+
   /** The next stream has shown its first prompt. */
   beginAtPrompt(): void {
     clearTimeout(this.#atPrompt)

@@ -4,7 +4,6 @@ import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
 import { isComposing } from '../../commands/accelerators.ts'
-import { keyName } from '../../commands/key-names.ts'
 import { registerAction } from '../../commands/actions.ts'
 import { Kbd } from '../../commands/Kbd.tsx'
 import { shortcutPlatform } from '../../commands/shortcuts.ts'
@@ -35,7 +34,7 @@ import { useUiStore } from '../../state/ui.ts'
 import { UI_SCALE_ROOT_PX, useUiScale } from '../../theme/scale.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
-import { ListsAhead, type PaletteMode, usePaletteEntries } from './entries.ts'
+import { ListsAhead, type PaletteMode, modifierName, usePaletteEntries } from './entries.ts'
 import type { EntryList, PaletteEntry } from './ranking.ts'
 
 const ROW_REM = 2
@@ -189,7 +188,6 @@ function PaletteSearch({ mode, firstQuery, hasTerminals, title, closeThen }: Pal
   // Once React has finished, which could not close the palette before.
   useEffect(() => () => queueMicrotask(() => takeEarly()), [isLoading])
   const isNewTab = mode === 'new-tab'
-  const mod = shortcutPlatform() === 'darwin' ? '⌘' : keyName('Ctrl')
 
   // A selected host may be deleted meanwhile, here or on another device.
   const picked = useMemo(
@@ -281,8 +279,10 @@ function PaletteSearch({ mode, firstQuery, hasTerminals, title, closeThen }: Pal
         )}
       />
       <Result entries={query === '' || isLoading ? undefined : entries} />
-      <footer className="flex h-10 shrink-0 items-center justify-between gap-3 border-t pr-1.5 pl-4 text-xs text-muted">
-        <span className="line-clamp-2">{t(isNewTab ? 'newTab.hint' : 'hint', { mod })}</span>
+      <footer className="flex min-h-10 shrink-0 items-center justify-between gap-3 border-t py-1 pr-1.5 pl-4 text-xs text-muted">
+        <span className="wrap-anywhere">
+          {highlight.item?.hint ?? t(isNewTab ? 'newTab.hint' : 'hint', { mod: modifierName() })}
+        </span>
         {picked.length > 0 && (
           <Button variant="primary" size="sm" onClick={openPicked}>
             {t('newTab.openPicked', { count: picked.length })}
@@ -297,7 +297,7 @@ function PaletteSearch({ mode, firstQuery, hasTerminals, title, closeThen }: Pal
 function Result({ entries }: { entries?: EntryList }) {
   const { t } = useTranslation('palette')
   const first = entries?.at(0)
-  const name = [first?.label, first?.detail].filter(Boolean).join(', ')
+  const name = [first?.label, first?.detail, first?.hint].filter(Boolean).join(', ')
   const text = entries && (first ? t('found', { first: name, count: entries.length }) : t('empty'))
   const [said, say] = useState<string>()
   useEffect(() => {

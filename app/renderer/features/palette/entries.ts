@@ -7,21 +7,24 @@ import { isValidIPv4, isValidIPv6 } from '#core-model/hosts/host-address'
 import { isSharedVault } from '#core-model/records/approvals'
 import { type Found, indexTexts, search } from '#core-model/text/search'
 import { platform } from '../../bridge.ts'
-import { isTakenByTerminal, shortcutOf } from '../../commands/shortcuts.ts'
+import { keyName } from '../../commands/key-names.ts'
+import { isTakenByTerminal, shortcutOf, shortcutPlatform } from '../../commands/shortcuts.ts'
 import { byName } from '../../format/collate.ts'
 import { linkPort } from '../../format/ssh-text.ts'
-import { openSetting } from '../../frame/navigation.ts'
+import { navigateTo, openSetting } from '../../frame/navigation.ts'
 import { getNav } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { otherNames } from '../../i18n/other-names.ts'
 import { useGroups, useVaults } from '../../state/entities.ts'
 import { useHostContext } from '../../state/host-resolver.ts'
+import { requestIntent } from '../../state/intents.ts'
 import { oncePerList } from '../../state/once-per-list.ts'
 import { entitiesQuery, useEntities } from '../../state/queries.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { notifyPaneLimit } from '../../workspace/notices.ts'
 import { noteUnsupported, openConnectLink } from '../../workspace/open-link.ts'
-import { type Snippet, sendToFocusedTerminal } from '../../workspace/snippets/sending.ts'
+import { type Snippet, sendWithDefaults } from '../../workspace/snippets/sending.ts'
+import { targetOf } from '../../workspace/snippets/targets.ts'
 import { type Tab, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { openTemplate } from '../../workspace/templates.ts'
@@ -32,6 +35,8 @@ import { type Host, groupEntries, hostEntries } from './host-entries.ts'
 
 const NO_HOSTS: Host[] = []
 const NO_SNIPPETS: Snippet[] = []
+
+export const modifierName = (): string => (shortcutPlatform() === 'darwin' ? '⌘' : keyName('Ctrl'))
 
 /** "new-tab" offers only entries that open a terminal, and allows several hosts. */
 export type PaletteMode = 'all' | 'new-tab'
@@ -186,12 +191,27 @@ function snippetEntries(snippets: readonly Snippet[], query: string): EntryList 
   return listOf(search(query, sorted, index), 'snippet:', snippetEntry)
 }
 
-const snippetEntry = (snippet: Snippet): PaletteEntry => ({
-  id: `snippet:${snippet.id}`,
-  group: 'snippet',
-  label: snippet.name,
-  detail: snippet.script.split('\n', 1)[0],
-  vaultId: snippet.vaultId,
-  run: () => sendToFocusedTerminal(snippet, 'paste'),
-  runWithModifier: () => sendToFocusedTerminal(snippet, 'run'),
-})
+function snippetEntry(snippet: Snippet): PaletteEntry {
+  const { id, name, script, vaultId, kind } = snippet
+  const entry = {
+    id: `snippet:${id}`,
+    group: 'snippet',
+    label: name,
+    detail: script.split('\n', 1)[0],
+    vaultId,
+  } as const
+  const target = targetOf(snippet)
+  if (!target) return { ...entry, hint: i18n.t('palette:snippet.show'), run: () => showSnippet(id) }
+  return {
+    ...entry,
+    hint: i18n.t(`palette:snippet.${kind ?? 'command'}`, { mod: modifierName(), target: target.label }),
+    run: () => sendWithDefaults(snippet, 'paste', target),
+    runWithModifier: () => sendWithDefaults(snippet, 'run', target),
+  }
+}
+
+/** Its screen says what it needs to run. */
+function showSnippet(select: string): void {
+  requestIntent('snippets', { select })
+  navigateTo('snippets')
+}

@@ -9,6 +9,8 @@ export interface PaletteEntry {
   detail?: string
   /** Where the entry is a record. */
   vaultId?: string
+  /** What its keys do, in place of the general hint. */
+  hint?: string
   /** Searched like `detail`, but not shown. */
   keywords?: readonly string[]
   /** An accelerator. */

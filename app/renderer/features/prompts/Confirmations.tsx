@@ -15,25 +15,19 @@ export function SaveCredentialsPrompt({ prompt: { payload }, respond }: PromptPr
   const { t } = useTranslation('knownhosts')
   const host = queryClient.getQueryData(entitiesQuery('host').queryKey)?.find(({ id }) => id === payload.hostId)
   return (
-    <Confirmation
+    <UnaskedDialog
       title={host ? t('saveCredentials.titleFor', { host: hostName(host) }) : t('saveCredentials.title')}
-      body={t('saveCredentials.body')}
-      no={t('saveCredentials.no')}
-      yes={t('saveCredentials.yes')}
-      onAnswer={(save) => respond({ save })}
-    />
-  )
-}
-
-export function BroadcastConfirmPrompt({ prompt: { payload }, respond }: PromptProps<'broadcast-confirm'>) {
-  const { t } = useTranslation(['prompts', 'common'])
-  return (
-    <Confirmation
-      title={t('broadcastConfirm.title')}
-      body={t('broadcastConfirm.body', { count: payload.sessionIds.length })}
-      no={t('common:actions.cancel')}
-      yes={t('broadcastConfirm.confirm')}
-      onAnswer={(confirm) => respond({ confirm })}
+      description={t('saveCredentials.body')}
+      footer={
+        <>
+          <Button {...takesKeys} onClick={() => respond({ save: false })}>
+            {t('saveCredentials.no')}
+          </Button>
+          <Button variant="primary" onClick={() => respond({ save: true })}>
+            {t('saveCredentials.yes')}
+          </Button>
+        </>
+      }
     />
   )
 }
@@ -92,32 +86,5 @@ export function TeamHostChangedPrompt({ prompt: { payload }, respond }: PromptPr
         </tbody>
       </table>
     </UnaskedDialog>
-  )
-}
-
-interface ConfirmationProps {
-  title: string
-  body: string
-  no: string
-  yes: string
-  onAnswer: (isYes: boolean) => void
-}
-
-function Confirmation({ title, body, no, yes, onAnswer }: ConfirmationProps) {
-  return (
-    <UnaskedDialog
-      title={title}
-      description={body}
-      footer={
-        <>
-          <Button {...takesKeys} onClick={() => onAnswer(false)}>
-            {no}
-          </Button>
-          <Button variant="primary" onClick={() => onAnswer(true)}>
-            {yes}
-          </Button>
-        </>
-      }
-    />
   )
 }

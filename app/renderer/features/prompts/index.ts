@@ -1,11 +1,10 @@
 import { registerPrompt } from '../../frame/registry.ts'
 import { AuthPrompt, HostkeyChangedPrompt, HostkeyNewPrompt, PassphrasePrompt } from './ConnectPrompts.tsx'
-import { BroadcastConfirmPrompt, SaveCredentialsPrompt, TeamHostChangedPrompt } from './Confirmations.tsx'
+import { SaveCredentialsPrompt, TeamHostChangedPrompt } from './Confirmations.tsx'
 
 registerPrompt('hostkey-new', HostkeyNewPrompt)
 registerPrompt('hostkey-changed', HostkeyChangedPrompt)
 registerPrompt('auth', AuthPrompt)
 registerPrompt('passphrase', PassphrasePrompt)
 registerPrompt('save-credentials', SaveCredentialsPrompt)
-registerPrompt('broadcast-confirm', BroadcastConfirmPrompt)
 registerPrompt('team-host-changed', TeamHostChangedPrompt)

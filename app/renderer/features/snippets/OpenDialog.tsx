@@ -13,7 +13,7 @@ import { toast } from '../../kit/layers/toast.ts'
 import { updateEntity } from '../../state/entities.ts'
 import { useTargetVaults } from '../../state/target-vaults.ts'
 import { RunInAllConfirm } from '../../workspace/snippets/RunInAllConfirm.tsx'
-import { type SnippetContext, type SnippetsDialog, applySnippet, deleteSnippets } from './actions.ts'
+import { type SnippetContext, type SnippetsDialog, applySnippet, deleteSnippets, placeText } from './actions.ts'
 import { PackagesDialog } from './PackagesDialog.tsx'
 import type { SnippetPackage, SnippetRow, useSnippetRows } from './rows.ts'
 import { RunOnHostsDialog } from './runs/RunOnHostsDialog.tsx'
@@ -44,9 +44,10 @@ export function OpenDialog({ dialog, context, library, onDeleted, onClose }: Ope
         <VariablesDialog
           snippet={snippet}
           submitLabel={labels[action]}
+          place={placeText(t, action, target)}
           onSubmit={async (values) => {
             // The terminal may have disconnected, and then the values stay in the form.
-            await applySnippet(snippet, action, values, { open: context.open, target })
+            await applySnippet(snippet, action, values, target, context.open)
             onClose()
           }}
           onClose={onClose}

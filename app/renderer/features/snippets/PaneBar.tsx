@@ -21,11 +21,12 @@ export function PaneBar({ look, title, children, action, onDismiss }: PaneBarPro
   const { t } = useTranslation('macro')
   const isFailed = look === 'failed'
   return (
-    <div className="pointer-events-none absolute inset-x-0 top-2 flex justify-center px-4">
+    // In a small pane, it leaves half of the terminal in view.
+    <div className="pointer-events-none absolute inset-x-0 top-2 flex h-1/2 items-start justify-center px-2">
       <div
         role={isFailed ? 'alert' : 'status'}
         className={cn(
-          'pointer-events-auto flex max-w-full items-center gap-x-2.5 rounded-lg border bg-raised py-1 pl-3 shadow-floating',
+          'pointer-events-auto flex max-h-full max-w-full items-center-safe gap-x-2.5 overflow-y-auto rounded-lg border bg-raised py-1 pl-3 shadow-floating',
           isFailed || action ? 'pr-1' : 'pr-3',
           isFailed && 'border-danger/35',
         )}

@@ -13,7 +13,8 @@ import { DetailFrame } from '../../kit/screens/DetailFrame.tsx'
 import { DetailTitle } from '../../kit/screens/DetailTitle.tsx'
 import { DetailSection } from '../../kit/screens/DetailSection.tsx'
 import { isNote } from '../../workspace/snippets/sending.ts'
-import { type SnippetContext, moreEntries, recordEntries, sendingEntries } from './actions.ts'
+import { useTargetOf } from '../../workspace/snippets/targets.ts'
+import { type SnippetContext, moreEntries, placeText, recordEntries, sendingEntries } from './actions.ts'
 import type { SnippetRow } from './rows.ts'
 import { KindBadge } from './SnippetItem.tsx'
 
@@ -29,7 +30,7 @@ export function SnippetDetail({ row, context, onBack }: SnippetDetailProps) {
   const { name, description, script, updatedAt } = snippet
   const variables = parseVariables(script)
   const builtins = builtinsIn(script)
-  const { target } = context
+  const target = useTargetOf(snippet)
   return (
     <DetailFrame label={name} onBack={onBack}>
       <DetailTitle
@@ -49,7 +50,7 @@ export function SnippetDetail({ row, context, onBack }: SnippetDetailProps) {
       </DetailTitle>
       {viewOnly && <ViewOnlyNotice />}
       <DetailSection title={t('detail.runSection')}>
-        <HelpText>{target ? t('detail.runIn', { name: target.label }) : t('detail.noTargetHint')}</HelpText>
+        <HelpText>{placeText(t, isNote(snippet) ? 'paste' : 'run', target) ?? t('detail.noTargetHint')}</HelpText>
         <div className="mt-1.5 flex flex-col">
           <DetailActions actions={sendingEntries(t, snippet, context)} primaryId={isNote(snippet) ? 'paste' : 'run'} />
         </div>

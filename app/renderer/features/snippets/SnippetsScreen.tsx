@@ -14,7 +14,6 @@ import { RecordList } from '../../kit/screens/RecordList.tsx'
 import { ScreenHeader } from '../../kit/screens/ScreenHeader.tsx'
 import { useScreenIntent } from '../../state/intents.ts'
 import { openSnippetEditor } from '../../workspace/snippets/editor.ts'
-import { useRunTarget } from '../../workspace/snippets/targets.ts'
 import { useIsAnyConnected } from '../../workspace/status.ts'
 import {
   type SnippetContext,
@@ -51,7 +50,6 @@ export function SnippetsScreen() {
   }
   const context: SnippetContext = {
     open: setDialog,
-    target: useRunTarget(),
     isAnyConnected: useIsAnyConnected(),
     reveal,
   }

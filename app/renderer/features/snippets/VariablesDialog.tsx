@@ -10,12 +10,15 @@ import { VariableFields, defaultValues } from '../../workspace/snippets/Variable
 interface VariablesDialogProps {
   snippet: Snippet
   submitLabel: string
+  /** Says where it is sent after that. */
+  place?: string | undefined
   onSubmit: (values: SnippetValues) => Promise<void>
   onClose: () => void
 }
 
 /** Asks for a script's variables before each run. The values are not stored. */
-export function VariablesDialog({ snippet: { name, script }, submitLabel, onSubmit, onClose }: VariablesDialogProps) {
+export function VariablesDialog({ snippet, submitLabel, place, onSubmit, onClose }: VariablesDialogProps) {
+  const { name, script } = snippet
   const { t } = useTranslation('snippets')
   const form = useForm({ values: defaultValues(script), submit: onSubmit })
   return (
@@ -30,6 +33,7 @@ export function VariablesDialog({ snippet: { name, script }, submitLabel, onSubm
       <VariableFields script={script} values={form.values} onChange={form.change} />
       <HelpText>{t('variables.rawHint')}</HelpText>
       <CodeBlock>{filledSnippet(script, form.values)}</CodeBlock>
+      {place && <p>{place}</p>}
     </FormDialog>
   )
 }

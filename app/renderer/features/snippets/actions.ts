@@ -10,6 +10,7 @@ import { newPersonalRecord } from '../../state/entities.ts'
 import { deleteRecords } from '../../workspace/deletion.ts'
 import { openSnippetEditor } from '../../workspace/snippets/editor.ts'
 import {
+  type RunInAllRequest,
   type Snippet,
   type SnippetValues,
   hasVariables,
@@ -19,25 +20,24 @@ import {
   sendSnippet,
 } from '../../workspace/snippets/sending.ts'
 import { freeShortcuts, shortcutsToRestore } from '../../workspace/snippets/shortcuts.ts'
-import type { RunTarget } from '../../workspace/snippets/targets.ts'
-import type { RunInAllRequest } from '../../workspace/snippets/typing.ts'
-import { tabs } from '../../workspace/tabs.ts'
+import { targetOf } from '../../workspace/snippets/targets.ts'
+import type { SendTarget } from '../../workspace/snippets/typing.ts'
 import type { SnippetRow } from './rows.ts'
 
 export type SnippetAction = 'run' | 'paste' | 'runInAll' | 'runOnHosts'
 
 export type SnippetsDialog =
-  | { kind: 'variables'; snippet: Snippet; action: SnippetAction; target: RunTarget | null }
+  | { kind: 'variables'; snippet: Snippet; action: SnippetAction; target: SendTarget | null }
   | { kind: 'runInAll'; run: RunInAllRequest }
   | { kind: 'runOnHosts'; snippet: Snippet; values: SnippetValues }
   | { kind: 'delete' | 'moveToPackage' | 'copyToVault' | 'moveToVault'; rows: readonly SnippetRow[] }
   | { kind: 'packages' }
   | { kind: 'results'; runId: string }
 
+type Open = (dialog: SnippetsDialog) => void
+
 export interface SnippetContext {
-  open: (dialog: SnippetsDialog) => void
-  /** The terminal that the snippet would run in. */
-  target: RunTarget | null
+  open: Open
   /** Whether any terminal is connected. */
   isAnyConnected: boolean
   reveal: (snippetId: string) => void
@@ -47,9 +47,9 @@ const t = i18n.getFixedT(null, 'snippets')
 const FILTERS = [{ name: 'JSON', extensions: ['json'] }]
 
 /** Asks for the variables first if the script has any. */
-function startSnippet(snippet: Snippet, action: SnippetAction, context: SnippetContext): void {
-  if (hasVariables(snippet.script)) return context.open({ kind: 'variables', snippet, action, target: context.target })
-  applySnippet(snippet, action, {}, context).catch((error: unknown) =>
+function startSnippet(snippet: Snippet, action: SnippetAction, target: SendTarget | null, open: Open): void {
+  if (hasVariables(snippet.script)) return open({ kind: 'variables', snippet, action, target })
+  applySnippet(snippet, action, {}, target, open).catch((error: unknown) =>
     toast({ title: t('toast.runFailed'), description: messageOf(error), variant: 'error' }),
   )
 }
@@ -59,25 +59,28 @@ export async function applySnippet(
   snippet: Snippet,
   action: SnippetAction,
   values: SnippetValues,
-  { open, target }: Pick<SnippetContext, 'open' | 'target'>,
+  target: SendTarget | null,
+  open: Open,
 ): Promise<void> {
   if (action === 'runOnHosts') open({ kind: 'runOnHosts', snippet, values })
   else if (action === 'runInAll') open({ kind: 'runInAll', run: await runInAllRequest(snippet, values) })
-  else if (target) {
-    await sendSnippet(snippet, action, values, target.paneId)
-    tabs.focusPane(target.paneId)
-  }
+  else await sendSnippet(snippet, action, values, target)
 }
+
+/** Says where the snippet goes. The other actions ask for that. */
+export const placeText = (t: TFunction<'snippets'>, action: SnippetAction, target: SendTarget | null) =>
+  target && (action === 'run' || action === 'paste') ? t(`detail.${action}In`, { name: target.label }) : undefined
 
 /** The ways to use a snippet. A note can only be pasted, and a macro only run. */
 export function sendingEntries(t: TFunction<['snippets', 'macro']>, snippet: Snippet, context: SnippetContext) {
+  const { open, isAnyConnected } = context
+  const target = targetOf(snippet)
   const entry = (action: SnippetAction, label: string, disabled: boolean) => ({
     id: action,
     label,
     disabled,
-    onSelect: () => startSnippet(snippet, action, context),
+    onSelect: () => startSnippet(snippet, action, target, open),
   })
-  const { target, isAnyConnected } = context
   const paste = entry('paste', t('actions.paste'), !target)
   if (isNote(snippet)) return [paste]
   if (isMacro(snippet)) return [entry('run', t('macro:run'), !target)]
@@ -130,8 +133,10 @@ export function moreEntries(t: TFunction<['snippets', 'common']>, row: SnippetRo
 }
 
 export function menuOf(t: TFunction<['snippets', 'common', 'macro']>, row: SnippetRow, context: SnippetContext) {
+  const target = targetOf(row.snippet)
+  const sending = sendingEntries(t, row.snippet, context)
   return [
-    ...sendingEntries(t, row.snippet, context),
+    ...sending.map((entry) => ({ ...entry, label: placeText(t, entry.id, target) ?? entry.label })),
     { id: 'sending-end', type: 'separator' },
     ...recordEntries(t, row, context),
     { id: 'record-end', type: 'separator' },

@@ -32,6 +32,7 @@ import { commitSessionTheme, previewSessionTheme } from '../../workspace/runtime
 import { openSnippetEditor } from '../../workspace/snippets/editor.ts'
 import { RunInAllConfirm } from '../../workspace/snippets/RunInAllConfirm.tsx'
 import {
+  type RunInAllRequest,
   type SendMode,
   type Snippet,
   type SnippetValues,
@@ -42,7 +43,8 @@ import {
   runInAllRequest,
   sendSnippet,
 } from '../../workspace/snippets/sending.ts'
-import { type RunInAllRequest, insertScript } from '../../workspace/snippets/typing.ts'
+import { targetAt } from '../../workspace/snippets/targets.ts'
+import { insertScripts } from '../../workspace/snippets/typing.ts'
 import { VariableFields, defaultValues } from '../../workspace/snippets/VariableFields.tsx'
 import { useIsConnected } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
@@ -151,13 +153,12 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
   const { id: snippetId, vaultId, name, script } = snippet
   const [values, setValues] = useKept<SnippetValues | undefined>(snippetId, 'values', undefined)
   const isConnected = useIsConnected(pane?.paneId)
-  const target = (isConnected && pane?.paneId) || null
   const shown = values ? filledSnippet(script, values) : script
 
   async function act(action: SendMode | 'runInAll'): Promise<void> {
     if (!values && hasVariables(script)) return setValues(defaultValues(script))
     if (action === 'runInAll') onRunInAll(await runInAllRequest(snippet, values ?? {}))
-    else await sendSnippet(snippet, action, values ?? {}, target)
+    else await sendSnippet(snippet, action, values ?? {}, pane ? targetAt(pane.paneId, snippet) : null)
     forgetKept(snippetId)
   }
   const start = (action: SendMode | 'runInAll') => void act(action).catch(notifyError)
@@ -185,17 +186,17 @@ function SnippetItem({ snippet, pane, onRunInAll }: SnippetItemProps) {
       )}
       <div className="-ml-1.5 flex flex-wrap *:h-6 *:px-1.5">
         {isMacro(snippet) ? (
-          <Button variant="link" size="sm" disabled={!target} onClick={acts('run')}>
+          <Button variant="link" size="sm" disabled={!isConnected} onClick={acts('run')}>
             {t('macro:run')}
           </Button>
         ) : (
           <>
             {isCommand(snippet) && (
-              <Button variant="link" size="sm" disabled={!target} onClick={acts('run')}>
+              <Button variant="link" size="sm" disabled={!isConnected} onClick={acts('run')}>
                 {t('snippets.run')}
               </Button>
             )}
-            <Button variant="text" size="sm" disabled={!target} onClick={acts('paste')}>
+            <Button variant="text" size="sm" disabled={!isConnected} onClick={acts('paste')}>
               {t('snippets.paste')}
             </Button>
             {isCommand(snippet) && (
@@ -238,8 +239,11 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
         .sort((a, b) => b.executedAt - a.executedAt),
   })
   const records = useMemo(() => (hostId ? data : data.filter(isOwn)), [data, hostId, isOwn])
-  const insert = (command: string, run: boolean) =>
-    pane && isConnected && insertScript(pane.paneId, command, run).catch(notifyError)
+  function insert(command: string, run: boolean): void {
+    const target = pane && targetAt(pane.paneId)
+    const texts = target?.paneIds.map(() => command) ?? []
+    if (target) insertScripts(target, texts, run).catch(notifyError)
+  }
 
   return (
     <VirtualList

@@ -187,7 +187,14 @@ function WorkspaceBar({ tab }: { tab: Tab }) {
   const pending = usePutAway() ? 0 : terminals + files
   const count = countLeaves(tab.layout)
   const connected = useConnectedPanes()
-  const listening = tabOps.terminalPanesOf(tab.id).filter(({ paneId }) => connected.includes(paneId)).length
+  const listening = tabOps.terminalPanesOf(tab.id).filter(({ paneId }) => connected.includes(paneId))
+  const asking = useWorkspaceStatus(({ panes }) => {
+    const awaiting = listening.filter(({ paneId }) => panes[paneId]?.awaitingInput)
+    return awaiting.length < listening.length ? awaiting.map(({ title }) => title).join(', ') : ''
+  })
+  const broadcast = asking
+    ? t('broadcast.asking', { names: asking })
+    : t('broadcast.active', { count: listening.length })
   if (count < 2 && !tab.broadcast && pending === 0) return null
 
   return (
@@ -212,9 +219,12 @@ function WorkspaceBar({ tab }: { tab: Tab }) {
         </>
       )}
       {tab.broadcast && (
-        <output className="flex items-center gap-1.5 font-medium text-warning">
+        // A second line would resize every terminal.
+        <output className="flex min-w-0 flex-1 basis-40 items-center gap-1.5 font-medium text-warning">
           <BroadcastIcon />
-          {t('broadcast.active', { count: listening })}
+          <span title={broadcast} className="truncate">
+            {broadcast}
+          </span>
         </output>
       )}
       <div className="ml-auto flex gap-1.5">

@@ -102,7 +102,7 @@ export function registerTerminalActions(): () => void {
     onVisibleTab('tab.menu', toggleTabMenu),
     onVisibleTab('workspace.save', saveWorkspace),
     onVisibleTab('tab.splitIntoTabs', ({ id }) => tabOps.splitTabIntoTabs(id)),
-    onVisibleTab('broadcast.toggle', ({ id, broadcast }) => tabs.setBroadcast(id, !broadcast)),
+    onVisibleTab('broadcast.toggle', (tab) => canBroadcast(tab) && tabs.setBroadcast(tab.id, !tab.broadcast)),
     onVisibleTab('workspace.toggleMode', ({ id }) => tabs.toggleViewMode(id)),
     onVisibleTab('pane.splitRight', (tab) => splitPane(tab.focusedPaneId, 'right')),
     onVisibleTab('pane.splitDown', (tab) => splitPane(tab.focusedPaneId, 'down')),

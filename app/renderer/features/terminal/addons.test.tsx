@@ -17,7 +17,8 @@ test('add-ons get keys and input in order until one handles them, and never the 
   await print('s1', '\x1b[5n')
   await userEvent.keyboard('abc')
   expect(seen).toEqual(['c'])
-  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['\x1b[0n', 'c'])
+  expect(main.sent('session.report').map(({ data }) => data)).toEqual(['\x1b[0n'])
+  expect(main.sent('session.write').map(({ data }) => data)).toEqual(['c'])
 })
 
 test('an add-on gets output after it is parsed, and is disposed once, with its pane or its registration', async () => {

@@ -172,26 +172,53 @@ test('a connection error names the port; a new session is opened only if the mai
   await expect.poll(() => main.asked('session.open')).toHaveLength(2)
 })
 
-test('broadcast input goes to every session, terminal replies do not, and a password prompt gets a line only if that is confirmed', async () => {
+test('broadcast input goes to every session, terminal replies do not, and a password only to those that ask for it', async () => {
   const { main, open, print } = await openWorkspace()
   await open()
   await open(QUICK, 'right')
   tabs.setBroadcast(tabs.activeTabId()!, true)
+  const written = () => main.sent('session.write').map(({ sessionIds, data }) => [sessionIds.join(), data])
+  await userEvent.keyboard('su{Enter}')
   await print('s1', '\x1b[5nPassword: ')
-  await userEvent.keyboard('x{Enter}')
+  await expect.element(page.getByRole('main')).toMatchTextContent('Input goes only to ada@web')
+  await userEvent.keyboard('p')
+  await print('s1', '*')
+  await userEvent.keyboard('w{Enter}')
   await button('Send to 1 pane').click()
-  expect(main.sent('session.write')).toEqual([
-    { sessionIds: ['s1'], data: '\x1b[0n' },
-    { sessionIds: ['s1', 's2'], sourceId: 's2', data: 'x' },
-    { sessionIds: ['s1', 's2'], sourceId: 's2', data: '\r', confirmed: true },
+  expect(written()).toEqual([
+    ...['s', 'u', '\r'].map((key) => ['s1,s2', key]),
+    ...['p', 'w', '\r'].map((key) => ['s1', key]),
   ])
+  expect(main.sent('session.report')).toEqual([{ sessionId: 's1', data: '\x1b[0n' }])
+
   await print('s1', '\r\nPassword: ')
-  await userEvent.keyboard('{Enter}')
-  await button('Cancel').click()
-  expect(main.sent('session.write').at(-1)).toEqual({ sessionIds: ['s1'], data: '\x15' })
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('ls{Enter}')
   await button('Send to the others').click()
-  expect(main.sent('session.write').slice(-2)).toEqual([
+  expect(written().slice(-4)).toEqual([
+    ['s1', 'l'],
+    ['s1', 's'],
+    ['s1', '\x15'],
+    ['s2', 'ls\r'],
+  ])
+  await userEvent.keyboard('p{Control>}c{/Control}')
+  expect(written().slice(-2)).toEqual([
+    ['s1', 'p'],
+    ['s1,s2', '\x03'],
+  ])
+})
+
+test('a broadcast command goes on where it was begun if a terminal asks for a password meanwhile', async () => {
+  const { main, open, print } = await openWorkspace()
+  await open()
+  await open(QUICK, 'right')
+  tabs.setBroadcast(tabs.activeTabId()!, true)
+  await userEvent.keyboard('l')
+  await print('s1', 'Password: ')
+  await userEvent.keyboard('s{Enter}')
+  await button('Send to the others').click()
+  expect(main.sent('session.write')).toEqual([
+    { sessionIds: ['s1', 's2'], sourceId: 's2', data: 'l' },
+    { sessionIds: ['s1', 's2'], sourceId: 's2', data: 's' },
     { sessionIds: ['s1'], data: '\x15' },
     { sessionIds: ['s2'], sourceId: 's2', data: '\r' },
   ])

@@ -13,7 +13,7 @@ import { pasteGuard } from '../terminal/paste-guard.ts'
 import type { TypingGoal } from '#core-model/terminal/prompt'
 import { isTerminalReport } from '#core-model/terminal/reports'
 import { isTakenByAddon } from './addons.ts'
-import { type InputOrigin, focusTerminal, getController, runtimes, sessionOfPane } from './runtimes.ts'
+import { type InputOrigin, type SharedLine, focusTerminal, getController, runtimes, sessionOfPane } from './runtimes.ts'
 
 /** What became of a text that was to be typed for the person. */
 export type Typed = InvokeAnswer<'session.type'>
@@ -32,8 +32,14 @@ export interface Targets {
 /** Handles all text from the widget: keys, pastes, and its replies to programs. */
 export function handleInput(paneId: string, data: string, origin: InputOrigin = 'keyboard'): void {
   // A reply is for one program only. In the other shells of the tab it would appear as typed text.
-  if (isTerminalReport(data)) writeTo(targetsOf([paneId]), data)
-  else if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(data, origin))) sendInput(paneId, data)
+  if (isTerminalReport(data)) return sendReport(paneId, data)
+  const targets = inputTargets(paneId)
+  const line = sharedLine(paneId, targets, data)
+  // Add-ons would show the password, or remember it as a command.
+  const isForOthers = line !== undefined && line.asking.length > 0 && !line.asking.includes(paneId)
+  if (!isForOthers && isTakenByAddon(paneId, (hooks) => hooks.onInput?.(data, origin))) return
+  if (line) sendShared(paneId, targets, line, data)
+  else writeTo(targets, data)
 }
 
 /**
@@ -46,11 +52,20 @@ export function typeAheadInto(paneId: string, text: string, isShared = true): vo
   else if (!isTakenByAddon(paneId, (hooks) => hooks.onInput?.(text, 'typeAhead'))) writeTo(targetsOf([paneId]), text)
 }
 
-/** Types or runs a text for the person. Everything that is not typed by the person goes this way. */
-export async function typeText(paneId: string, text: string, run: boolean, goal: TypingGoal): Promise<Typed> {
+/**
+ * Types or runs a text for the person. Everything that is not typed by the person goes this way. `sourceId`: the session in
+ * which the person goes on with a line that several get.
+ */
+export async function typeText(
+  paneId: string,
+  text: string,
+  run: boolean,
+  goal: TypingGoal,
+  sourceId?: string,
+): Promise<Typed> {
   const sessionId = sessionOfPane(paneId)
   if (!sessionId) return { problem: 'disconnected', hasBegun: false }
-  const typed = await invoke('session.type', { sessionId, row: rowOf(paneId), text, run, goal })
+  const typed = await invoke('session.type', { sessionId, row: rowOf(paneId), text, run, goal, sourceId })
   if (!typed.problem) afterTyping(paneId, run ? `${text}\r` : text)
   return typed
 }
@@ -74,17 +89,52 @@ function rowOf(paneId: string): string {
   return active?.getLine(active.baseY + active.cursorY)?.translateToString(false, 0, active.cursorX) ?? ''
 }
 
-function sendInput(paneId: string, data: string): void {
-  const targets = inputTargets(paneId)
-  const erase = eraseOf(paneId)
-  const others = ERASE_KEY.test(data) ? targets.paneIds.filter((id) => eraseOf(id) !== erase) : []
-  const { sourceId } = targets
-  // The pane itself gets its input last: see `writeTo`.
-  if (others.length > 0) {
-    const swapped = data.replace(/[\x7f\b]/, (code) => (code === '\b' ? '\x7f' : '\b'))
-    sendTo({ ...targetsOf(others), sourceId }, swapped)
+const CTRL_C = '\x03'
+/** Enter, Ctrl-C, Ctrl-D and Ctrl-U. */
+const ENDS_LINE = /[\r\n\x03\x04\x15]$/
+
+/**
+ * The line that these keys belong to, if it is for several terminals. Its beginning decides who gets it: a command may end
+ * like a question for a moment, and an answer may be shown in masks. Ctrl-C is for all.
+ */
+function sharedLine(paneId: string, { paneIds, sourceId }: Targets, data: string): SharedLine | undefined {
+  const inTab = paneIds.flatMap((id) => runtimes.get(id) ?? [])
+  const runtime = inTab.find(({ line }) => line) ?? runtimes.get(paneId)
+  const asking = data === CTRL_C ? [] : (runtime?.line?.asking ?? awaitingOf(paneIds))
+  const withheld = asking.length > 0 ? (runtime?.line?.withheld ?? '') + data : ''
+  const line = sourceId === undefined ? undefined : { asking, withheld }
+  if (runtime) runtime.line = ENDS_LINE.test(data) ? undefined : line
+  return line
+}
+
+const awaitingOf = (paneIds: string[]) => paneIds.filter((id) => paneStatus(id).awaitingInput)
+
+/** Before a terminal takes the line for its password, the person is asked. */
+function sendShared(paneId: string, targets: Targets, line: SharedLine, data: string): void {
+  const isAnswer = line.asking.length > 0
+  const asking = isAnswer ? line.asking : awaitingOf(targets.paneIds)
+  if (data.includes('\r') && asking.length > 0) {
+    const others = targets.paneIds.filter((id) => !asking.includes(id))
+    return openDialog({
+      kind: 'broadcast',
+      paneId,
+      asking,
+      others,
+      data,
+      withheld: isAnswer ? line.withheld : undefined,
+    })
   }
-  sendTo({ ...targets, ...targetsOf(targets.paneIds.filter((id) => !others.includes(id))) }, data)
+  const receivers = isAnswer ? targetsOf(asking) : targets
+  const erase = eraseOf(paneId)
+  const swapped = ERASE_KEY.test(data) ? receivers.paneIds.filter((id) => eraseOf(id) !== erase) : []
+  const { sourceId } = receivers
+  // The pane itself gets its input last: see `writeTo`.
+  if (swapped.length > 0)
+    writeTo(
+      { ...targetsOf(swapped), sourceId },
+      data.replace(/[\x7f\b]/, (code) => (code === '\b' ? '\x7f' : '\b')),
+    )
+  writeTo({ ...targetsOf(receivers.paneIds.filter((id) => !swapped.includes(id))), sourceId }, data)
 }
 
 /** Backspace, with the code that the host of the focused pane expects. */
@@ -98,26 +148,18 @@ export function inputTargets(paneId: string): Targets {
   return targets.sessionIds.length > 1 ? { ...targets, sourceId: sessionOfPane(paneId) ?? undefined } : targets
 }
 
-/**
- * If one of several terminals would take the text for its password, asks first. Returns whether it was sent
- * immediately.
- */
-function sendTo(targets: Targets, data: string): boolean {
-  const awaiting = targets.paneIds.filter((id) => paneStatus(id).awaitingInput)
-  const isAsked = targets.sessionIds.length > 1 && data.includes('\r') && awaiting.length > 0
-  if (isAsked) openDialog({ kind: 'broadcast', ...targets, data, awaiting })
-  else writeTo(targets, data)
-  return !isAsked
-}
-
-/** `confirmed`: the person has been asked, so the main process need not ask again. */
-export function writeTo({ paneIds, sessionIds, sourceId }: Targets, data: string, answer?: { confirmed: true }): void {
+export function writeTo({ paneIds, sessionIds, sourceId }: Targets, data: string): void {
   // Until the source has got the input, its line is the one that the others need.
   const ordered = sessionIds.toSorted((a, b) => Number(a === sourceId) - Number(b === sourceId))
   const source = sourceId === undefined ? {} : { sourceId }
   for (let at = 0; at < ordered.length; at += SESSIONS_PER_WRITE)
-    send('session.write', { sessionIds: ordered.slice(at, at + SESSIONS_PER_WRITE), data, ...source, ...answer })
+    send('session.write', { sessionIds: ordered.slice(at, at + SESSIONS_PER_WRITE), data, ...source })
   if (data.includes('\r')) paneIds.forEach(markAnswered)
+}
+
+function sendReport(paneId: string, data: string): void {
+  const sessionId = sessionOfPane(paneId)
+  if (sessionId) send('session.report', { sessionId, data })
 }
 
 /** Each character represents one byte. */

@@ -8,6 +8,13 @@ import { tabs } from '../tabs.ts'
 import type { TerminalController } from '../terminal/controller.ts'
 import type { HostLook } from './options.ts'
 
+export interface SharedLine {
+  /** The panes that asked for a password when the line was begun. If there are any, it is for them only. */
+  asking: string[]
+  /** What the others have not got. */
+  withheld: string
+}
+
 /** The terminal of a pane. It outlives the pane's component: its element is moved, never re-created. */
 export interface TerminalRuntime {
   readonly paneId: string
@@ -25,6 +32,8 @@ export interface TerminalRuntime {
   previewedThemeId?: string | null
   /** The options that were last applied. */
   options: TerminalOptions
+  /** What is being typed here into all terminals of the tab. Undefined after its Enter. */
+  line?: SharedLine
   /** Sorted by `order`. */
   addons: { addon: TerminalAddon; hooks: AddonHooks }[]
 }

@@ -1,13 +1,16 @@
 import { useQuery } from '@tanstack/react-query'
 import { useTranslation } from 'react-i18next'
+import { messageOf } from '#core-model/errors'
 import { CodeBlock } from '../../kit/display/CodeBlock.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
 import { ConfirmDialog } from '../../kit/layers/ConfirmDialog.tsx'
 import { reportError, toast } from '../../kit/layers/toast.ts'
 import { typingProblemOf } from '../runtime/input.ts'
-import { useWorkspaceStatus } from '../status.ts'
+import { useConnectedPanes } from '../status.ts'
 import { useTabsStore } from '../tabs-store.ts'
-import { type RunInAllRequest, runInAllTargets, typeIntoEach } from './typing.ts'
+import type { RunInAllRequest } from './sending.ts'
+import { connectedTerminals } from './targets.ts'
+import { typeIntoEach } from './typing.ts'
 
 const PROBLEMS_MS = 1000
 
@@ -16,25 +19,45 @@ export function RunInAllConfirm({ run, onClose }: { run: RunInAllRequest | undef
   const { t } = useTranslation(['snippets', 'terminal'])
   // Re-renders when terminals connect or close, which changes the list.
   useTabsStore(({ panes }) => panes)
-  useWorkspaceStatus(({ panes }) => panes)
-  const targets = run ? runInAllTargets() : []
+  useConnectedPanes()
+  const targets = run ? connectedTerminals() : []
   const paneIds = targets.map(({ paneId }) => paneId)
+  const isOpen = run !== undefined
+  const { data: texts } = useQuery({
+    queryKey: ['snippets.render', paneIds],
+    queryFn: () => Promise.allSettled(paneIds.map((paneId) => run!.render(paneId))),
+    enabled: isOpen,
+    gcTime: 0,
+  })
   const { data: problems } = useQuery({
     queryKey: ['session.typingProblem', paneIds],
     queryFn: () => Promise.all(paneIds.map(typingProblemOf)),
-    enabled: run !== undefined,
+    enabled: isOpen,
     gcTime: 0,
     // A line may be started or finished while the question is open.
     refetchInterval: PROBLEMS_MS,
   })
   if (!run) return null
-  const { script, render } = run
-  const free = paneIds.filter((_, at) => problems && !problems[at])
+
+  /** Why nothing is run there. A host's name or address may be refused as a part of the script. */
+  function reasonAt(at: number): string | undefined {
+    const text = texts?.[at]
+    if (text?.status === 'rejected') return messageOf(text.reason)
+    return problems?.[at] ? t(`terminal:typing.problem.${problems[at]}`) : undefined
+  }
+  const free = targets.flatMap(({ paneId }, at) => {
+    const text = texts?.[at]
+    return problems && text?.status === 'fulfilled' && !reasonAt(at) ? { paneId, text: text.value } : []
+  })
   const count = free.length
 
   async function start(): Promise<void> {
     onClose()
-    const ran = await typeIntoEach(free, render ?? (() => Promise.resolve(script)), true)
+    const ran = await typeIntoEach(
+      { paneIds: free.map(({ paneId }) => paneId) },
+      free.map(({ text }) => text),
+      true,
+    )
     if (ran > 0) toast({ title: t('toast.ranInAll', { count: ran }), variant: 'success' })
   }
 
@@ -50,19 +73,17 @@ export function RunInAllConfirm({ run, onClose }: { run: RunInAllRequest | undef
       onCancel={onClose}
     >
       <ul tabIndex={0} className="max-h-32 overflow-y-auto rounded-lg border px-3 py-1.5">
-        {targets.map(({ paneId, name }, at) => (
+        {targets.map(({ paneId, title }, at) => (
           <li key={paneId} className="flex gap-3 py-0.5">
-            <span className="truncate">{name}</span>
-            {problems?.[at] && (
-              <span className="ml-auto shrink-0 text-muted">
-                {t('runAll.leftOut', { reason: t(`terminal:typing.problem.${problems[at]}`) })}
-              </span>
+            <span className="truncate">{title}</span>
+            {reasonAt(at) && (
+              <span className="ml-auto shrink-0 text-muted">{t('runAll.leftOut', { reason: reasonAt(at) })}</span>
             )}
           </li>
         ))}
       </ul>
-      <CodeBlock>{script}</CodeBlock>
-      {render && <HelpText>{t('runAll.perTab', { example: '{{$HOST}}' })}</HelpText>}
+      <CodeBlock>{run.script}</CodeBlock>
+      {run.isPerTab && <HelpText>{t('runAll.perTab', { example: '{{$HOST}}' })}</HelpText>}
     </ConfirmDialog>
   )
 }

@@ -7,10 +7,9 @@ import { notifyError } from '../notices.ts'
 import { hostIdOf } from '../panes.ts'
 import { sessionOfPane } from '../runtime/runtimes.ts'
 import { paneStatus } from '../status.ts'
-import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
 import { openSidePanel } from '../terminal-ui.ts'
-import { type RunInAllRequest, insertRendered, insertScript } from './typing.ts'
+import { type SendTarget, insertScripts } from './typing.ts'
 
 export type Snippet = EntityView<'snippet'>
 export type SnippetValues = Record<string, string>
@@ -22,7 +21,14 @@ export const isMacro = ({ kind }: Pick<Snippet, 'kind'>): boolean => kind === 'm
 export const isCommand = (snippet: Pick<Snippet, 'kind'>): boolean => !isNote(snippet) && !isMacro(snippet)
 
 export const hasVariables = (script: string): boolean => parseVariables(script).length > 0
-const usesBuiltins = (script: string): boolean => builtinsIn(script).length > 0
+
+/** For `RunInAllConfirm`. */
+export interface RunInAllRequest {
+  script: string
+  /** The text differs between terminals. */
+  isPerTab: boolean
+  render: (paneId: string) => Promise<string>
+}
 
 /** The script for a pane, with variables and the values of its host filled in. */
 async function renderSnippet(snippet: Snippet, values: SnippetValues, paneId: string | null): Promise<string> {
@@ -32,52 +38,47 @@ async function renderSnippet(snippet: Snippet, values: SnippetValues, paneId: st
   return (await invoke('snippets.render', { snippetId: snippet.id, script: snippet.script, values, hostId })).script
 }
 
-/** Returns whether anything was typed or started. A note is never run, and a macro never pasted. */
+/** Shows the terminal before anything is typed. A note is never run, and a macro never pasted. */
 export async function sendSnippet(
   snippet: Snippet,
   mode: SendMode,
   values: SnippetValues,
-  paneId: string | null,
-): Promise<boolean> {
-  const sessionId = paneId && paneStatus(paneId).state === 'ready' && sessionOfPane(paneId)
+  target: SendTarget | null,
+): Promise<void> {
+  const sessionId = target && paneStatus(target.paneId).state === 'ready' && sessionOfPane(target.paneId)
   // The caller keeps what the person has filled in.
   if (!sessionId) throw new Error(i18n.t('terminal:errors.notConnected'))
-  const { id: snippetId, script } = snippet
   if (isMacro(snippet)) {
-    if (mode === 'run') await invoke('macro.start', { snippetId, script, sessionId, values })
-    return mode === 'run'
+    await invoke('macro.start', { snippetId: snippet.id, script: snippet.script, sessionId, values })
+    return tabs.focusPane(target.paneId)
   }
-  const run = mode === 'run' && !isNote(snippet)
-  const render = (id: string) => renderSnippet(snippet, values, id)
-  if (usesBuiltins(script)) await insertRendered(paneId, render, run)
-  else await insertScript(paneId, await render(paneId), run)
-  return true
+  const scripts = await Promise.all(target.paneIds.map((paneId) => renderSnippet(snippet, values, paneId)))
+  tabs.focusPane(target.paneId)
+  await insertScripts(target, scripts, mode === 'run' && !isNote(snippet))
 }
 
-/** The request for `RunInAllConfirm`. Only a script that uses values of the host differs between terminals. */
+/** Only a script that uses values of the host differs between terminals. */
 export async function runInAllRequest(snippet: Snippet, values: SnippetValues): Promise<RunInAllRequest> {
-  if (!usesBuiltins(snippet.script)) return { script: await renderSnippet(snippet, values, null) }
-  return { script: snippet.script, render: (paneId) => renderSnippet(snippet, values, paneId) }
+  const isPerTab = builtinsIn(snippet.script).length > 0
+  if (isPerTab) return { script: snippet.script, isPerTab, render: (paneId) => renderSnippet(snippet, values, paneId) }
+  const script = await renderSnippet(snippet, values, null)
+  return { script, isPerTab, render: () => Promise.resolve(script) }
 }
 
 /** For a shortcut or the palette, which use the defaults of variables. One without a default opens the side panel. */
-export function sendToFocusedTerminal(snippet: Snippet, mode: SendMode = 'run'): void {
-  const pane = tabOps.focusedPane()
-  if (pane?.kind !== 'terminal') return
+export function sendWithDefaults(snippet: Snippet, mode: SendMode, target: SendTarget | null): void {
+  if (target) tabs.focusPane(target.paneId)
   if (parseVariables(snippet.script).some((variable) => variable.default === undefined)) openSidePanel('snippets')
-  else if (mode === 'run' || isMacro(snippet)) runUnseen(snippet, pane.paneId).catch(notifyError)
-  else sendSnippet(snippet, mode, {}, pane.paneId).catch(notifyError)
+  else if (mode === 'run' || isMacro(snippet)) runUnseen(snippet, target).catch(notifyError)
+  else sendSnippet(snippet, mode, {}, target).catch(notifyError)
 }
 
 /** What a teammate has written does not run before the person has seen it. */
-async function runUnseen(snippet: Snippet, paneId: string): Promise<void> {
+async function runUnseen(snippet: Snippet, target: SendTarget | null): Promise<void> {
   const { id: snippetId, name, script } = snippet
-  const run = () => sendSnippet(snippet, 'run', {}, paneId)
+  const run = () => sendSnippet(snippet, 'run', {}, target)
   const approval = await invoke('snippets.approval', { snippetId, script })
-  if (!approval) {
-    await run()
-    return
-  }
+  if (!approval) return run()
   const approve = () => invoke('snippets.approve', { snippetId, key: approval.key })
   openDialog({ kind: 'sharedSnippet', name, script, approval, proceed: () => approve().then(run).catch(notifyError) })
 }

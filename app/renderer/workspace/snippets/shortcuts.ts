@@ -7,7 +7,8 @@ import { currentSettings, patchSettings } from '../../state/settings.ts'
 import { without } from '../../state/without.ts'
 import { notifyError } from '../notices.ts'
 import { tabOps } from '../tab-ops.ts'
-import { type Snippet, sendToFocusedTerminal } from './sending.ts'
+import { type Snippet, sendWithDefaults } from './sending.ts'
+import { targetAt } from './targets.ts'
 
 type SnippetShortcuts = Settings['snippetShortcuts']
 
@@ -85,15 +86,16 @@ export function createSnippetShortcutDispatcher({ platform, getShortcuts }: Disp
     if (event.defaultPrevented || !isInTerminal(event.target)) return
     const pressed = eventToAccelerator(event)
     const key = pressed && normalizeAccelerator(pressed, platform)
-    if (!key || terminalOwns(key) || tabOps.focusedPane()?.kind !== 'terminal') return
+    const pane = tabOps.focusedPane()
+    if (!key || terminalOwns(key) || pane?.kind !== 'terminal') return
     const found = Object.entries(getShortcuts()).find(([, other]) => normalizeAccelerator(other, platform) === key)
     if (!found) return
     takeKey(event)
-    if (!event.repeat) runStored(found[0]).catch(notifyError)
+    if (!event.repeat) runStored(found[0], pane.paneId).catch(notifyError)
   }
 }
 
-async function runStored(id: string): Promise<void> {
+async function runStored(id: string, paneId: string): Promise<void> {
   const snippet = await invoke('entities.get', { id })
-  if (snippet?.type === 'snippet') sendToFocusedTerminal(snippet satisfies Snippet)
+  if (snippet?.type === 'snippet') sendWithDefaults(snippet satisfies Snippet, 'run', targetAt(paneId, snippet))
 }

@@ -1,15 +1,20 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { internalError } from '#core-model/errors'
 import { defaultSettings } from '#core-model/settings/settings'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import { hostIn, snippetIn, vaultWith, viewOf } from '../../../../test/profile/records.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
+import { forThisTest } from '../../../../test/window/frame.tsx'
 import { LONG_TIMEOUT, openWorkspace, resolvedAlone } from '../../../../test/window/workspace.ts'
+import { registerOverlay } from '../../frame/registry.ts'
 import { useToastStore } from '../../kit/layers/toast.ts'
+import { useUiStore } from '../../state/ui.ts'
 import { tabs } from '../tabs.ts'
-import { sendSnippet, sendToFocusedTerminal } from './sending.ts'
+import { RunInAllConfirm } from './RunInAllConfirm.tsx'
+import { type Snippet, runInAllRequest, sendSnippet, sendWithDefaults } from './sending.ts'
 import { snippetShortcutProblem } from './shortcuts.ts'
-import { runInAllTargets, typeIntoEach } from './typing.ts'
+import { targetAt, targetOf } from './targets.ts'
 
 const own = vaultWith('owner')
 const lines = viewOf(snippetIn(own, { script: 'one\n\ttwo\n' }))
@@ -19,12 +24,14 @@ const BRACKETED = '\x1b[?2004h'
 const typed = (main: Awaited<ReturnType<typeof openWorkspace>>['main']) =>
   main.asked('session.type').map(({ sessionId, text, run }) => [sessionId, text, run])
 
+const send = (snippet: Snippet, mode: 'run' | 'paste' = 'run') => sendWithDefaults(snippet, mode, targetOf(snippet))
+
 /** Opens two hosts in a tab that broadcasts. */
 async function openBroadcast(answers: Answers) {
   const window = await openWorkspace({
-    ...answers,
     'snippets.render': ({ hostId }) => ({ script: `ping ${hosts.find(({ id }) => id === hostId)?.label}` }),
     'hosts.resolve': ({ hostId }) => resolvedAlone(hosts.find(({ id }) => id === hostId)!),
+    ...answers,
   })
   const paneIds = []
   for (const { id: hostId } of hosts)
@@ -36,14 +43,14 @@ async function openBroadcast(answers: Answers) {
 test('several lines are pasted at once or after a confirmation, and run only on request', async () => {
   const { main, open, print } = await openWorkspace()
   const paneId = await open()
-  await sendSnippet(lines, 'paste', {}, paneId)
+  await sendSnippet(lines, 'paste', {}, targetAt(paneId))
   await expect.element(page.getByRole('dialog')).toMatchTextContent('Paste 2 lines?')
   await userEvent.keyboard('{Escape}')
-  await sendSnippet(lines, 'run', {}, paneId)
+  await sendSnippet(lines, 'run', {}, targetAt(paneId))
   await print('s1', BRACKETED)
-  await sendSnippet(lines, 'paste', {}, paneId)
-  await sendSnippet({ ...lines, kind: 'note' }, 'run', {}, paneId)
-  await sendSnippet(lines, 'run', {}, paneId)
+  await sendSnippet(lines, 'paste', {}, targetAt(paneId))
+  await sendSnippet({ ...lines, kind: 'note' }, 'run', {}, targetAt(paneId))
+  await sendSnippet(lines, 'run', {}, targetAt(paneId))
   const text = 'one\n\ttwo'
   expect(typed(main)).toEqual([true, false, false, true].map((run) => ['s1', text, run]))
 })
@@ -54,10 +61,10 @@ test('what is not typed into the terminal in view is told, and typed there if th
     'session.type': ({ goal }) => ({ problem: goal === 'view' ? answers.shift()! : null, hasBegun: false }),
   })
   const paneId = await open()
-  await sendSnippet(lines, 'run', {}, paneId)
+  await sendSnippet(lines, 'run', {}, targetAt(paneId))
   await expect.element(page.getByRole('dialog')).toMatchTextContent('A program is running there.')
   await page.getByRole('button', { name: 'Type it now' }).click()
-  await sendSnippet(lines, 'run', {}, paneId)
+  await sendSnippet(lines, 'run', {}, targetAt(paneId))
   await expect.poll(() => useToastStore.getState().toasts.at(-1)?.description).toMatch(/It asks for a password/)
   expect(main.asked('session.type').map(({ goal }) => goal)).toEqual(['view', 'anywhere', 'view'])
 })
@@ -66,21 +73,49 @@ test('each terminal gets its own text, and one where it cannot be typed is named
   const { main, paneIds } = await openBroadcast({
     'session.type': ({ sessionId }) => ({ problem: sessionId === 's2' ? 'line' : null, hasBegun: false }),
   })
-  await sendSnippet(named, 'run', {}, paneIds[0])
+  const target = targetAt(paneIds[0])
+  expect(target?.label).toBe('2 terminals (broadcast): SSH, SSH')
+  await sendSnippet(named, 'run', {}, target)
   expect(typed(main)).toEqual([
     ['s1', 'ping web', true],
     ['s2', 'ping db', true],
   ])
   const { description } = useToastStore.getState().toasts.at(-1)!
   expect(description).toBe('SSH: nothing was typed. There is already text at its prompt.')
-  const toAll = runInAllTargets().map(({ paneId }) => paneId)
-  expect(await typeIntoEach(toAll, () => Promise.resolve('id'), true)).toBe(1)
+})
+
+test('“Run in all tabs” leaves out a host whose name the script cannot take, and runs on the others', async () => {
+  const { main } = await openBroadcast({
+    'session.typingProblem': () => ({ problem: null }),
+    'snippets.render': ({ hostId }) => {
+      if (hostId === hosts[0]!.id) throw internalError('VALIDATION', 'web (prod) cannot stand there.')
+      return { script: 'ping db' }
+    },
+  })
+  const request = await runInAllRequest(named, {})
+  const component = () => <RunInAllConfirm run={request} onClose={() => {}} />
+  forThisTest(registerOverlay({ id: 'run-in-all', order: 1, component }))
+  await expect.element(page.getByRole('dialog')).toMatchTextContent('Left out. web (prod) cannot stand there.')
+  await page.getByRole('button', { name: 'Run in 1 tab' }).click()
+  await expect.poll(() => typed(main)).toEqual([['s2', 'ping db', true]])
+})
+
+test('a snippet that is sent from another screen shows its terminal; a macro runs in that one only', async () => {
+  const { main, paneIds } = await openBroadcast({ 'macro.start': () => ({ runId: 'm' }) })
+  tabs.focusPane(paneIds[0])
+  useUiStore.getState().showNav()
+  const macro = viewOf(snippetIn(own, { kind: 'macro', script: 'send id' }))
+  expect(targetOf(macro)).toEqual({ paneId: paneIds[0], paneIds: [paneIds[0]], label: 'SSH' })
+  send(lines, 'paste')
+  expect(useUiStore.getState().view).toBe('tabs')
+  await expect.element(page.getByRole('dialog')).toMatchTextContent('Paste 2 lines?')
+  expect(main.asked('session.type')).toEqual([])
 })
 
 test('a snippet with a variable opens the side panel instead of running', async () => {
   const { main, open } = await openWorkspace({ 'entities.list': () => [] })
   await open()
-  sendToFocusedTerminal(viewOf(snippetIn(own, { script: 'echo {{what}}' })))
+  send(viewOf(snippetIn(own, { script: 'echo {{what}}' })))
   await expect.element(page.getByRole('tab', { name: 'Snippets' })).toHaveAttribute('aria-selected', 'true')
   expect(typed(main)).toEqual([])
 })
@@ -89,10 +124,9 @@ test('a macro runs in the session of its terminal, and an error is shown', async
   const { main, open } = await openWorkspace()
   await open()
   const macro = viewOf(snippetIn(own, { kind: 'macro', script: 'send id' }))
-  sendToFocusedTerminal(macro, 'paste')
+  send(macro, 'paste')
   await expect.poll(() => useToastStore.getState().toasts.at(-1)?.description).toBe('No answer for macro.start')
   expect(main.asked('macro.start')).toEqual([{ snippetId: macro.id, script: 'send id', sessionId: 's1', values: {} }])
-  expect(await sendSnippet(macro, 'paste', {}, tabs.listTabs()[0]!.paneIds[0]!)).toBe(false)
 })
 
 test('a shared snippet shows its text before it runs from a shortcut or the palette', async () => {
@@ -103,7 +137,7 @@ test('a shared snippet shows its text before it runs from a shortcut or the pale
   })
   await open()
   const snippet = viewOf(snippetIn(own, { script: `uptime${'\n'.repeat(99)}rm -r /` }))
-  sendToFocusedTerminal(snippet)
+  send(snippet)
   const question = page.getByRole('dialog')
   await expect.element(question.getByText(/^uptime\s*rm -r/)).toBeInViewport()
   await expect.element(question).toMatchTextContent('Eve has changed this snippet in Ops')

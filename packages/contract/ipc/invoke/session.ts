@@ -39,7 +39,13 @@ export const sessionInvokes = {
   /** Why nothing may be typed for the person now; null if there is an empty prompt of the session's machine. */
   'session.typingProblem': { in: TypingRequest, out: z.object({ problem: TypingProblem.nullable() }) },
   'session.type': {
-    in: TypingRequest.extend({ text: z.string(), run: z.boolean(), goal: TypingGoal }),
+    in: TypingRequest.extend({
+      text: z.string(),
+      run: z.boolean(),
+      goal: TypingGoal,
+      /** Several sessions get the beginning of a line, and in this one the person goes on with it. */
+      sourceId: SessionId.optional(),
+    }),
     out: z.object({
       problem: TypingProblem.nullable(),
       /** The first lines were run before the problem arose. */

@@ -28,7 +28,7 @@ interface TerminalRun {
 export function TerminalRunBar({ pane: { paneId } }: PaneSlotProps) {
   const { t } = useTranslation(['snippets', 'terminal'])
   const run = useTerminalRuns((runs) => runs[paneId])
-  const { running } = usePaneStatus(paneId)
+  const { running, asking } = usePaneStatus(paneId)
   const { name = '', sessionId = '', isStartup, end } = run ?? {}
   const isTyped = end !== undefined && !end.problem && end.error === undefined
   useEffect(() => {
@@ -36,7 +36,8 @@ export function TerminalRunBar({ pane: { paneId } }: PaneSlotProps) {
     const timer = setTimeout(() => forget(paneId), TYPED_MS)
     return () => clearTimeout(timer)
   }, [isTyped, running, paneId])
-  if (!run) return null
+  // It would cover the question, for which the snippet waits, too.
+  if (!run || asking) return null
 
   const onDismiss = () => forget(paneId)
   if (!end) {

@@ -14,6 +14,7 @@ import { type WorkspaceDialog, closeDialog, useWorkspaceDialogs } from '../../..
 import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
 import { pasteApproved, targetsOf, writeTo } from '../../../workspace/runtime/input.ts'
 import { allowOsc52, pauseOsc52 } from '../../../workspace/runtime/output.ts'
+import { sessionOfPane } from '../../../workspace/runtime/runtimes.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { LINE_BREAK } from '../../../workspace/terminal/paste-guard.ts'
 
@@ -182,45 +183,44 @@ export function Osc52Dialog({ paneId, text, close }: QueuedProps<'osc52'>) {
   )
 }
 
-export function BroadcastDialog({ paneIds, sessionIds, sourceId, data, awaiting, close }: QueuedProps<'broadcast'>) {
+export function BroadcastDialog({ paneId, asking, others, data, withheld, close }: QueuedProps<'broadcast'>) {
   const { t } = useTranslation(['terminal', 'common'])
   const panes = useTabsStore((workspace) => workspace.panes)
-  const others = targetsOf(paneIds.filter((paneId) => !awaiting.includes(paneId)))
   function answer(): void {
     close()
-    writeTo({ paneIds, sessionIds, sourceId }, data, { confirmed: true })
+    writeTo(targetsOf(asking), data)
+    // They have the beginning of a line that was no answer.
+    if (withheld === undefined) writeTo(targetsOf(others), ERASE_LINE)
   }
   function cancel(): void {
     close()
     // The prompt shows nothing of the line that it has got so far, and the password would be typed behind that.
-    writeTo(targetsOf(awaiting), ERASE_LINE)
+    writeTo(targetsOf(asking), ERASE_LINE)
   }
   function sendToOthers(): void {
     cancel()
-    writeTo({ ...others, sourceId }, data)
+    writeTo({ ...targetsOf(others), sourceId: sessionOfPane(paneId) ?? undefined }, withheld ?? data)
   }
   return (
     <DialogFrame
       startsOnContainer
       title={t('broadcast.confirmTitle')}
-      description={t('broadcast.confirmBody', { count: awaiting.length })}
+      description={t('broadcast.confirmBody', { count: asking.length })}
       onDismiss={cancel}
       footer={
         <>
           <Button {...takesKeys} onClick={cancel}>
             {t('common:actions.cancel')}
           </Button>
-          {/* A line that was begun at a question is not there. */}
-          {others.sessionIds.includes(sourceId ?? '') && (
-            <Button onClick={sendToOthers}>{t('broadcast.sendToOthers')}</Button>
-          )}
+          {/* Whoever types at a question answers it. */}
+          {others.includes(paneId) && <Button onClick={sendToOthers}>{t('broadcast.sendToOthers')}</Button>}
           <Button variant="danger" onClick={answer}>
-            {t('broadcast.confirmSend', { count: awaiting.length })}
+            {t('broadcast.confirmSend', { count: asking.length })}
           </Button>
         </>
       }
     >
-      <Titles titles={awaiting.map((paneId) => panes[paneId]?.title ?? paneId)} />
+      <Titles titles={asking.map((id) => panes[id]?.title ?? id)} />
     </DialogFrame>
   )
 }
