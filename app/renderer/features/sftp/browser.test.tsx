@@ -282,12 +282,15 @@ describe('a file pane', () => {
     await expect.poll(() => main.asked('fs.remove').map(({ path }) => path)).toEqual(['/srv/b.png', '/srv/c.txt'])
   })
 
-  test('a file that somebody else has deleted is named, without an offer to delete the others for good', async () => {
-    const cause = { kind: 'SFTP_NO_SUCH_FILE', message: 'no', details: { path: '/srv/b.png' } }
+  test.each([
+    ['somebody else has deleted', 'SFTP_NO_SUCH_FILE', /^No such file or folder: \/srv\/b.png/],
+    ['nobody may delete', 'SFTP_PERMISSION_DENIED', /^Permission denied: \/srv\/b.png/],
+  ])('a file that %s is named, without an offer to delete for good', async (_, kind, text) => {
+    const cause = { kind, message: 'no', details: { path: '/srv/b.png' } }
     await openHost({ 'sftp.trash.move': refuse('TRASH_MOVE_FAILED', 'no', { path: '/srv/b.png', cause }) })
     await userEvent.keyboard('{Control>}a{/Control}{Delete}')
     await button('Move to trash').click()
-    await expect.element(page.getByText(/^No such file or folder: \/srv\/b.png/)).toBeVisible()
+    await expect.element(page.getByText(text)).toBeVisible()
     await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   })
 

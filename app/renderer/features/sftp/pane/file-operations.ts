@@ -128,9 +128,9 @@ export const moveToTrash = (pane: PaneModel, folder: Folder, entries: FsEntry[])
       if (!isVelmarchError(error, TRASH_MOVE_FAILED)) throw error
       const path = detailText(error, 'path') ?? ''
       const { cause }: { cause?: AnyError } = Object(error.details)
-      // Somebody else has deleted or renamed it, so there is nothing to delete in another way.
-      if (cause?.kind === 'SFTP_NO_SUCH_FILE' && detailText(cause, 'path') === path)
-        return reportFailure(i18n.t('sftp:error.trash'), cause)
+      // Somebody else has deleted or renamed it, or its folder is read-only: deleting it for good would fail, too.
+      const isHopeless = cause?.kind === 'SFTP_NO_SUCH_FILE' || cause?.kind === 'SFTP_PERMISSION_DENIED'
+      if (isHopeless && detailText(cause, 'path') === path) return reportFailure(i18n.t('sftp:error.trash'), cause)
       const left = entries.slice(Math.max(0, pathsOf(entries).indexOf(path)))
       const title = i18n.t('sftp:delete.trashFailedTitle', { name: shownName(left[0]!.name) })
       const reason = cause ? errorText(cause) : error.message
