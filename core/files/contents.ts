@@ -21,7 +21,8 @@ export async function checksum(
   signal: AbortSignal,
 ): Promise<string> {
   const { size } = await files.stat(path)
-  const known = size > READ_BACK_BYTES && (await files.sha256(path, Math.min(size, maxBytes), signal))
+  const length = Math.min(size, maxBytes)
+  const known = length > READ_BACK_BYTES && (await files.sha256(path, length, signal))
   return known || hash('sha256', (await readContents(files, path, 0, maxBytes)).bytes)
 }
 
@@ -83,7 +84,8 @@ export async function writeContents(
 
 /** For a file that we have made. */
 export async function appendTo(files: FileSystem, path: string, bytes: Buffer): Promise<void> {
-  await withFile(files.open(path, 'continue'), async (file) => writeAll(files, file, (await file.stat()).size, bytes))
+  const facts = await files.lstat(path)
+  await withFile(files.openFound({ path, facts }, 'write'), (file) => writeAll(files, file, facts.size, bytes))
 }
 
 async function writeAll(files: FileSystem, file: OpenFile, start: number, bytes: Buffer): Promise<void> {
@@ -98,7 +100,12 @@ async function writeAll(files: FileSystem, file: OpenFile, start: number, bytes:
  * Returns fewer than `length` bytes only at the end of the file. A short read that stops exactly at `size` counts as
  * the end.
  */
-export async function readFully(file: OpenFile, position: number, length: number, size: number): Promise<Buffer> {
+export async function readFully(
+  file: Pick<OpenFile, 'read'>,
+  position: number,
+  length: number,
+  size: number,
+): Promise<Buffer> {
   const first = await file.read(position, length)
   const reached = position + first.length
   if (first.length === length || first.length === 0 || reached === size) return first

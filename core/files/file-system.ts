@@ -25,11 +25,14 @@ export interface Child {
   hasMore?: boolean
 }
 
-/**
- * "create" fails if the file exists, "continue" if it does not. "continue" and "reread" are for files that we have made or
- * found: they follow no link, which somebody else may have put in their place.
- */
-export type Opening = 'read' | 'reread' | 'create' | 'replace' | 'append' | 'continue'
+/** "create" fails if the file exists. */
+export type Opening = 'read' | 'create' | 'replace' | 'append'
+
+/** A file that was looked at. */
+export interface Found {
+  path: string
+  facts: Facts
+}
 
 export interface OpenFile {
   /** May return fewer bytes than requested; none at the end of the file. */
@@ -77,6 +80,11 @@ export interface FileSystem {
   /** Here and in `open`, the umask removes bits from the mode. */
   mkdir(path: string, mode?: number): Promise<void>
   open(path: string, opening: Opening, mode?: number): Promise<OpenFile>
+  /**
+   * Fails as "FILE_CHANGED" if it is no longer what was looked at: somebody has changed it, or put another file or a link
+   * in its place. Writes into the existing content.
+   */
+  openFound(found: Found, access: 'read' | 'write'): Promise<OpenFile>
   rmdir(path: string): Promise<void>
   unlink(path: string): Promise<void>
   /** Fails if the new name exists. */
@@ -88,10 +96,10 @@ export interface FileSystem {
   /** Set where root's rights make it dangerous to look up the path of each entry anew. */
   readonly folders?: FolderCommands | undefined
   /**
-   * Writes the content of a file into another one, where both are stored. Returns false if that is not possible; the
-   * other file may then be cut off.
+   * Gives one file that was found the content of another, where both are stored. Returns false if that is not possible;
+   * the file may then have a part of it.
    */
-  overwrite(from: string, to: string): Promise<boolean>
+  overwrite(from: OpenFile, to: OpenFile): Promise<boolean>
   /**
    * Whether a new file, which has the owner, group and mode of an old one, lacks nothing that is seen to hang on the old
    * one: access lists, attributes, a label, other links or mounts.
@@ -102,10 +110,16 @@ export interface FileSystem {
 }
 
 const TYPE_BITS = 0o170000
+const IDENTITY = ['uid', 'gid', 'size', 'mtime'] as const
 const TYPES: Record<number, FsEntryType> = { 0o100000: 'file', 0o040000: 'dir', 0o120000: 'symlink' }
 
 export function typeOf({ mode }: Facts): FsEntryType {
   return TYPES[mode & TYPE_BITS] ?? 'other'
+}
+
+/** Whether a file has the same owner, size and date, and nobody has changed it. */
+export function isUnchanged(before: Facts, now: Facts): boolean {
+  return typeOf(before) === typeOf(now) && IDENTITY.every((fact) => before[fact] === now[fact])
 }
 
 const MESSAGES = {
@@ -121,6 +135,10 @@ export type FileErrorKind = keyof typeof MESSAGES
 /** `variant` names a cause that has a text of its own in the window, such as "ENOSPC". */
 export function fileError(kind: FileErrorKind, path: string, message = MESSAGES[kind], variant?: string): RpcError {
   return new RpcError(kind, `${message}: ${shownName(path)}`, { path, variant })
+}
+
+export function changedError(path: string): RpcError {
+  return new RpcError('FILE_CHANGED', `It has changed meanwhile: ${shownName(path)}`, { path })
 }
 
 /** The message without the path, which the place where it is shown adds. */

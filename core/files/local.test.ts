@@ -9,8 +9,8 @@ import { localFiles } from './local.ts'
 
 test.each<[string, (path: string) => Promise<unknown>]>([
   ['permissions', (path) => localFiles.changeItself(path, { mode: 0o644 })],
-  ['content for writing', (path) => localFiles.open(path, 'continue')],
-  ['content for reading', (path) => localFiles.open(path, 'reread')],
+  ['content for writing', async (path) => localFiles.openFound({ path, facts: await localFiles.stat(path) }, 'write')],
+  ['content for reading', async (path) => localFiles.openFound({ path, facts: await localFiles.stat(path) }, 'read')],
 ])('a link in place of a file that we have made does not lead to the %s of another', async (_, use) => {
   const folder = temporaryFolder()
   const [other, made] = [join(folder, 'other'), join(folder, 'made')]
@@ -26,7 +26,8 @@ test('what a network drive holds up does not outlive the core', async () => {
   for (const file of [path, part]) writeFileSync(file, '')
   writeFileSync(join(folder, 'tar'), `#!/bin/sh\necho $$ > ${pid}; exec sleep 1000`, { mode: 0o755 })
   const core = await startCore({ PATH: `${folder}:${process.env['PATH']}` })
-  const replacing = core.methods['fs.replace']({ target: { kind: 'local' }, path, part })
+  const target = { kind: 'local' } as const
+  const replacing = core.methods['fs.replace']({ target, path, part: { target, path: part } })
   const program = await eventually(() => existsSync(pid) && Number(readFileSync(pid, 'utf8')))
   core.close()
   await expect(replacing).rejects.toThrow()

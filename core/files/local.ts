@@ -9,11 +9,13 @@ import { LocalShells } from '#rpc/local-shells'
 import { inGroups } from '../in-groups.ts'
 import { spawnProgram } from '../programs.ts'
 import {
+  changedError,
   type Changes,
   type Facts,
   fileError,
   type FileErrorKind,
   type FileSystem,
+  isUnchanged,
   type OpenFile,
   type Opening,
 } from './file-system.ts'
@@ -47,16 +49,10 @@ const BY_HANDLE: Ways<number> = { truncate: fs.ftruncate, chown: fs.fchown, chmo
 
 /** Windows lacks the last two, which then count as 0. There, only administrators can create links. */
 const { O_RDONLY, O_WRONLY, O_NONBLOCK, O_NOFOLLOW } = fs.constants
+const ACCESS = { read: O_RDONLY | O_NONBLOCK | O_NOFOLLOW, write: O_WRONLY | O_NONBLOCK | O_NOFOLLOW }
 /** Finds a file without opening it, which needs no permission, and which no pipe or device notices. Node.js lacks it. */
 const O_PATH = 0o10_000_000
-const FLAGS: Record<Opening, string | number> = {
-  read: 'r',
-  reread: O_RDONLY | O_NONBLOCK | O_NOFOLLOW,
-  create: 'wx',
-  replace: 'w',
-  append: 'a',
-  continue: O_WRONLY | O_NOFOLLOW,
-}
+const FLAGS: Record<Opening, string> = { read: 'r', create: 'wx', replace: 'w', append: 'a' }
 
 const shells = new LocalShells(() => spawnProgram('sh', [], { detached: true }))
 
@@ -84,6 +80,12 @@ export const localFiles: FileSystem = {
   mkdir: (path, mode) => call(path, (done) => fs.mkdir(pathBytes(path), mode, done)),
   open: async (path, opening, mode) =>
     openFile(path, await call(path, (done) => fs.open(pathBytes(path), FLAGS[opening], mode, done))),
+  async openFound({ path, facts }, access) {
+    const file = openFile(path, await call(path, (done) => fs.open(pathBytes(path), ACCESS[access], done)))
+    if (isUnchanged(facts, await file.stat())) return file
+    await file.close()
+    throw changedError(path)
+  },
   rmdir: (path) => call(path, (done) => fs.rmdir(pathBytes(path), done)),
   unlink: (path) => call(path, (done) => fs.unlink(pathBytes(path), done)),
   async rename(from, to) {
@@ -146,21 +148,22 @@ async function change<File>(path: string, file: File, { size, mode, mtime, uid, 
 }
 
 function openFile(path: string, fd: number): OpenFile {
-  let changed: Promise<unknown> = Promise.resolve()
+  let asked: Promise<unknown> = Promise.resolve()
+  const inOrder = <Value>(work: () => Promise<Value>): Promise<Value> => {
+    const done = asked.then(work)
+    asked = done.catch(() => {})
+    return done
+  }
   return {
     async read(position, length) {
       const bytes = Buffer.allocUnsafe(length)
       return bytes.subarray(0, await call(path, (done) => fs.read(fd, bytes, 0, length, position, done)))
     },
     write: orderedWrites((position, pieces) => writeAll(path, fd, position, pieces)),
-    stat: async () => factsOf(await call<fs.Stats>(path, (done) => fs.fstat(fd, done))),
-    change(changes) {
-      const changing = change(path, fd, changes, BY_HANDLE)
-      changed = changing.catch(() => {})
-      return changing
-    },
+    stat: () => inOrder(async () => factsOf(await call<fs.Stats>(path, (done) => fs.fstat(fd, done)))),
+    change: (changes) => inOrder(() => change(path, fd, changes, BY_HANDLE)),
     async close() {
-      await changed
+      await asked
       await call(path, (done) => fs.close(fd, done))
     },
     async flush() {

@@ -2,7 +2,7 @@ import pLimit from 'p-limit'
 import { newId } from '#core-model/ids'
 import { shellWord } from '#core-model/text/shell-quoting'
 import { RpcError } from '#rpc/errors'
-import { type FileSystem, hasKind } from '../files/file-system.ts'
+import { type FileSystem, type Found, hasKind } from '../files/file-system.ts'
 import { likenessScript, readLikeness } from '../files/likeness.ts'
 import { word } from '../files/script-word.ts'
 import { inGroups } from '../in-groups.ts'
@@ -40,13 +40,17 @@ export class HostShell {
     return /^[0-9a-f]{64}\b/.exec(String(output))?.[0]
   }
 
-  readonly overwrite: FileSystem['overwrite'] = inGroups(async (files) => {
-    // Somebody may have put a link there.
-    const steps = files.map(([from, to]) => {
-      const isItself = `[ ! -h ${word(from)} ] && [ ! -h ${word(to)} ]`
-      return `${isItself} && cat < ${word(from)} > ${word(to)} && printf y || printf n`
+  /** Writes one file into another, if both are still what was found. */
+  readonly overwrite = (from: Found, to: Found): Promise<boolean> =>
+    this.#overwrite(word(from.path), identityOf(from), word(to.path), identityOf(to))
+
+  readonly #overwrite = inGroups(async (files: [from: string, source: string, to: string, target: string][]) => {
+    // Each is opened once: a link that somebody puts there later leads nowhere.
+    const steps = files.map(([from, source, to, target]) => {
+      const isFound = `[ "$(stat -Lc '%u %g %s %Y' /proc/self/fd/3 /proc/self/fd/4)" = "${source}\n${target}" ]`
+      return `( exec 3< ${from} 4<> ${to} && ${isFound} && cat <&3 > /proc/self/fd/4 ) && printf y || printf n`
     })
-    const output = String(await this.#try(steps.join('; ')))
+    const output = String(await this.#try(`{ ${steps.join('; ')}; } 2>/dev/null`))
     return files.map((_, index) => output[index] === 'y')
   })
 
@@ -88,4 +92,8 @@ export class HostShell {
     if (exitCode !== 0 || start < 0) throw new RpcError('SFTP_FAILURE', stderr.toString().trim())
     return stdout.subarray(start + MARK.length)
   }
+}
+
+function identityOf({ facts: { uid, gid, size, mtime } }: Found): string {
+  return `${uid} ${gid} ${size} ${Math.floor(mtime / 1000)}`
 }

@@ -218,16 +218,14 @@ test('as on Windows: no staging file is left where one that is being written can
   expect([...made]).toEqual([['/far', 'closed']])
 })
 
-test.each([
-  ['goes on though the server still writes what arrived before a drop', [5, 6, 7], true],
-  ['is refused if a link leads to another file for a moment', [5, 4, 5], false],
-])('a file that was begun %s', async (_, sizes, isItself) => {
-  const next = (): Reply => [ResponseType.ATTRS, AttributeFlag.SIZE | AttributeFlag.MODE, BigInt(sizes.shift()!), FILE]
-  const script = {
-    [Request.OPEN]: (): Reply => [ResponseType.HANDLE, Buffer.of(1)],
-    [Request.FSTAT]: next,
-    [Request.LSTAT]: next,
-  }
-  const opened = (await filesBy(script, ['lsetstat@openssh.com'])).open('/part', 'continue')
-  await (isItself ? opened : expect(opened).rejects.toMatchObject({ kind: 'SFTP_NO_SUCH_FILE' }))
+test('a file is refused if a link leads to another one while it is opened', async () => {
+  const found = { path: '/file', facts: { size: 5, mode: FILE, mtime: 0 } }
+  const script = (size: bigint): Script => ({
+    [Request.OPEN]: () => [ResponseType.HANDLE, Buffer.of(1)],
+    [Request.FSTAT]: () => [ResponseType.ATTRS, AttributeFlag.SIZE | AttributeFlag.MODE, size, FILE],
+    [Request.CLOSE]: () => OK,
+  })
+  const open = async (size: bigint) => (await filesBy(script(size), ['lsetstat@openssh.com'])).openFound(found, 'write')
+  await open(5n)
+  await expect(open(4n)).rejects.toMatchObject({ kind: 'FILE_CHANGED' })
 })

@@ -3,17 +3,21 @@ import { unlessMissing } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { RpcError } from '#rpc/errors'
 import {
+  changedError,
   type Changes,
   type Child,
   type Facts,
   fileError,
   type FileSystem,
   type FolderCommands,
+  type Found,
   hasKind,
+  isUnchanged,
   type OpenFile,
   type Opening,
   typeOf,
 } from '../files/file-system.ts'
+import { Lister } from '../files/listing.ts'
 import { pathBytes, pathText } from '../files/names.ts'
 import { forEachAtOnce } from '../files/walk.ts'
 import { inGroups } from '../in-groups.ts'
@@ -38,6 +42,9 @@ const CHUNK_BYTES = { safe: 32 * 1024, largest: 255 * 1024 }
 /** A batch is empty if it holds only "." or invalid names. After this many, the listing counts as endless. */
 const MOST_EMPTY_BATCHES = 1000
 
+/** Of the folders in which files are replaced. */
+const MOST_ENTRIES = 1_000_000
+
 /** In bytes, on nearly every file system. OpenSSH calls a longer one a "bad message". */
 const LONGEST_NAME = 255
 
@@ -46,11 +53,9 @@ const OWNER_ONLY = 0o600
 const [READ, WRITE, APPEND, CREATE, TRUNCATE, EXCLUSIVE] = [1, 2, 4, 8, 16, 32]
 const FLAGS: Record<Opening, number> = {
   read: READ,
-  reread: READ,
   create: WRITE | CREATE | EXCLUSIVE,
   replace: WRITE | CREATE | TRUNCATE,
   append: WRITE | CREATE | APPEND,
-  continue: WRITE,
 }
 
 type Commands = Pick<HostShell, 'sha256' | 'overwrite' | 'isAlike' | 'complaint'>
@@ -72,6 +77,8 @@ export class RemoteFiles implements FileSystem {
   #extraChannels = 0
   /** Whether the host has set permissions without following a link. */
   #changesModes = false
+  /** The open files that were found before. */
+  readonly #found = new WeakMap<OpenFile, Found & { handle: Buffer }>()
 
   static async open(client: SftpClient, commands: Commands): Promise<RemoteFiles> {
     const files = new RemoteFiles(client, await client.greeted, commands)
@@ -138,22 +145,37 @@ export class RemoteFiles implements FileSystem {
   }
 
   async open(path: string, opening: Opening, mode?: number): Promise<OpenFile> {
-    const fields = [wirePath(path), FLAGS[opening], ...modeFields(mode)]
-    const isRead = opening === 'read' || opening === 'reread'
-    let opened = this.#get(path, Request.OPEN, fields, ResponseType.HANDLE, readString)
-    if (opening === 'create') opened = this.#making(path, opened)
-    else if (!isRead) opened = this.#writing(path, opened)
-    const handle = await opened
+    const opened = this.#openHandle(path, FLAGS[opening], mode)
+    const handle = await (opening === 'create' ? this.#making(path, opened) : opened)
+    return this.#openFile(path, handle, FLAGS[opening])
+  }
+
+  async openFound(found: Found, access: 'read' | 'write'): Promise<OpenFile> {
+    const { path } = found
+    const flags = access === 'read' ? READ : WRITE
+    const handle = await this.#openHandle(path, flags)
+    const file = this.#openFile(path, handle, flags)
+    this.#found.set(file, { ...found, handle })
+    await this.#requireUnchanged(found, handle).catch(async (error: unknown) => {
+      await file.close().catch(() => {})
+      throw error
+    })
+    return file
+  }
+
+  #openHandle(path: string, flags: number, mode?: number): Promise<Buffer> {
+    const fields = [wirePath(path), flags, ...modeFields(mode)]
+    const opened = this.#get(path, Request.OPEN, fields, ResponseType.HANDLE, readString)
+    return flags === READ || (flags & EXCLUSIVE) !== 0 ? opened : this.#writing(path, opened)
+  }
+
+  #openFile(path: string, handle: Buffer, flags: number): OpenFile {
+    const isRead = flags === READ
     const close = (): Promise<void> => this.#do(path, Request.CLOSE, [handle])
-    if (opening === 'continue' || opening === 'reread')
-      await this.#requireItself(path, handle).catch(async (error: unknown) => {
-        await close().catch(() => {})
-        throw error
-      })
     const write: OpenFile['write'] = (position, bytes) =>
       this.#do(path, Request.WRITE, [handle, BigInt(position)], bytes)
     const openStaging = (signal: AbortSignal): Promise<Staging> => this.#openStaging(path, handle, signal)
-    const canCopy = !isRead && opening !== 'append' && this.#extensions.has(COPY_DATA)
+    const canCopy = !isRead && (flags & APPEND) === 0 && this.#extensions.has(COPY_DATA)
     const staged = canCopy ? new StagedWrites(write, openStaging, this.chunkBytes) : undefined
     let failure: Promise<unknown> | undefined
     return {
@@ -171,7 +193,7 @@ export class RemoteFiles implements FileSystem {
       stat: () => this.#statOpen(path, handle),
       change: async (changes) => {
         const reply = await this.#client.ask(Request.FSETSTAT, [handle, ...changeFields(changes)])
-        if (reply.status?.code === Status.UNSUPPORTED) await this.change(path, changes)
+        if (reply.status?.code === Status.UNSUPPORTED) await this.changeItself(path, changes)
         else if (reply.status?.code !== Status.OK) throw failureOf(path, reply)
       },
       async close() {
@@ -199,9 +221,9 @@ export class RemoteFiles implements FileSystem {
       if ((await mayDelete) === false) throw fileError('SFTP_PERMISSION_DENIED', name)
       const staged = await extra.files.open(name, 'create', OWNER_ONLY)
       created = staged
-      const source = await this.#get(name, Request.OPEN, [wirePath(name), READ, 0], ResponseType.HANDLE, readString)
+      const [facts, source] = await Promise.all([this.lstat(name), this.#openHandle(name, READ)])
       ends.push(() => void this.#do(name, Request.CLOSE, [source]).catch(() => {}))
-      await Promise.all([this.#requireItself(name, source), this.unlink(name)])
+      await Promise.all([this.#requireUnchanged({ path: name, facts }, source), this.unlink(name)])
       // Not before, so that the name is deleted in any case.
       signal.throwIfAborted()
       signal.addEventListener('abort', close)
@@ -286,60 +308,36 @@ export class RemoteFiles implements FileSystem {
   readonly #isBare = inGroups(async (paths: [string][]) => {
     const others = new Set<string>()
     const folders = [...new Set(paths.map(([path]) => posix.dirname(path)))]
-    await forEachAtOnce(folders, new AbortController().signal, (folder) =>
-      this.list(folder, (batch) => {
-        for (const { name, hasMore } of batch) if (hasMore) others.add(posix.join(folder, name))
+    const { signal } = new AbortController()
+    const lister = new Lister(this, MOST_ENTRIES, signal)
+    await forEachAtOnce(folders, signal, (folder) =>
+      lister
+        .read(folder, ({ name, hasMore }) => hasMore && others.add(posix.join(folder, name)))
         // Some folders may be written, but not listed.
-      }).catch(() => {}),
+        .catch(() => {}),
     )
     return paths.map(([path]) => !others.has(path))
   })
 
-  async overwrite(from: string, to: string): Promise<boolean> {
-    const isCopied = this.#extensions.has(COPY_DATA) && (await this.#copyData(from, to).catch(() => false))
-    return isCopied || this.#commands.overwrite(from, to)
+  async overwrite(from: OpenFile, to: OpenFile): Promise<boolean> {
+    const [source, target] = [this.#found.get(from), this.#found.get(to)]
+    if (!source || !target) return false
+    if (!this.#extensions.has(COPY_DATA)) return this.#commands.overwrite(source, target)
+    const { size } = source.facts
+    // In one packet, so that a drop leaves no mixture of the two.
+    const steps = [
+      this.#do(target.path, Request.EXTENDED, [Buffer.from(COPY_DATA), source.handle, 0n, 0n, target.handle, 0n]),
+      this.#do(target.path, Request.FSETSTAT, [target.handle, ...changeFields({ size })]),
+    ]
+    return (await Promise.allSettled(steps)).every(({ status }) => status === 'fulfilled')
   }
 
-  async #copyData(from: string, to: string): Promise<boolean> {
-    const { size } = await this.stat(from)
-    return this.#withHandle(from, READ, (source) =>
-      this.#withHandle(to, WRITE, async (target) => {
-        // In one packet, so that a drop leaves no mixture of the two.
-        await Promise.all([
-          this.#do(to, Request.EXTENDED, [Buffer.from(COPY_DATA), source, 0n, 0n, target, 0n]),
-          this.#do(to, Request.FSETSTAT, [target, ...changeFields({ size })]),
-        ])
-        return true
-      }),
-    )
-  }
-
-  async #withHandle<Value>(path: string, flags: number, work: (handle: Buffer) => Promise<Value>): Promise<Value> {
-    const handle = await this.#get(path, Request.OPEN, [wirePath(path), flags, 0], ResponseType.HANDLE, readString)
-    try {
-      await this.#requireItself(path, handle)
-      return await work(handle)
-    } finally {
-      await this.#do(path, Request.CLOSE, [handle])
-    }
-  }
-
-  /**
-   * The protocol always follows links. Somebody who may change the folder could put one there at any moment, also only
-   * while the file is opened: then it differs from the one that is there.
-   */
-  async #requireItself(path: string, handle: Buffer): Promise<void> {
+  /** The protocol always follows links, and somebody who may change the folder could put one there at any moment. */
+  async #requireUnchanged({ path, facts }: Found, handle: Buffer): Promise<void> {
     // Some servers tell nothing about open files, and others something else.
     const isExact = this.#extensions.has(CHANGE_ITSELF) && !WINDOWS_HOME.test(this.home)
-    const [before, opened = before, found] = await Promise.all([
-      this.lstat(path),
-      isExact ? this.#statOpen(path, handle).catch(() => undefined) : undefined,
-      this.lstat(path),
-    ])
-    // After a drop, the server may still be writing what it has got, so that the file grows between the answers.
-    const isSameSize = before.size <= opened.size && opened.size <= found.size
-    const isSame = isSameSize && (['mode', 'uid', 'gid'] as const).every((fact) => opened[fact] === found[fact])
-    if (typeOf(found) === 'symlink' || !isSame) throw fileError('SFTP_NO_SUCH_FILE', path)
+    const opened = isExact ? await this.#statOpen(path, handle).catch(() => undefined) : undefined
+    if (!isUnchanged(facts, opened ?? (await this.lstat(path)))) throw changedError(path)
   }
 
   #statOpen(path: string, handle: Buffer): Promise<Facts> {

@@ -1,13 +1,16 @@
 import { posix } from 'node:path'
 import type { RpcError } from '#rpc/errors'
 import {
+  changedError,
   type Changes,
   type Child,
   type Facts,
   fileError,
   type FileErrorKind,
   type FileSystem,
+  type Found,
   hasKind,
+  isUnchanged,
   type OpenFile,
   type Opening,
 } from '../files/file-system.ts'
@@ -125,10 +128,15 @@ export class ShellFiles implements FileSystem {
     await this.#run(path, `${maskFor(mode)}; mkdir ${arg(path)}`)
   }
 
+  async openFound({ path, facts }: Found, access: 'read' | 'write'): Promise<OpenFile> {
+    if (!isUnchanged(facts, await this.lstat(path))) throw changedError(path)
+    return this.open(path, access === 'read' ? 'read' : 'append')
+  }
+
   /** Writes always append, which is enough for uploads. */
   async open(path: string, opening: Opening, mode = 0o666): Promise<OpenFile> {
     const file = arg(path)
-    const start = { read: '<', reread: '<', create: '>', replace: '>', append: '>>', continue: '>>' }[opening]
+    const start = { read: '<', create: '>', replace: '>', append: '>>' }[opening]
     await this.#run(
       path,
       `${opening === 'create' ? `${refuseExisting(path)}; set -C; ` : ''}${maskFor(mode)}; true ${start} ${file}`,
@@ -191,8 +199,8 @@ export class ShellFiles implements FileSystem {
     return this.#shell.sha256(path, size, signal)
   }
 
-  overwrite(from: string, to: string): Promise<boolean> {
-    return this.#shell.overwrite(from, to)
+  async overwrite(): Promise<boolean> {
+    return false
   }
 
   async isAlike(part: string, path: string): Promise<boolean> {

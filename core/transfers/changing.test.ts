@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import {
   existsSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -94,7 +95,7 @@ test('a link that somebody puts in place of an upload does not give away its tar
   const seen: string[] = []
   const server = await startChangingServer(sshd, (type, path) => {
     if (type !== Request.SETSTAT && type !== Request.FSETSTAT && path !== 'lsetstat@openssh.com') return
-    const part = `${to}/site/page.0123456789ab.velmarchpart`
+    const part = `${to}/site/${readdirSync(`${to}/site`).find((name) => name !== 'page')}`
     if (seen.push(path) === 1) replace(part, `${to}/private/key`)
     else replace(`${to}/site`, `${to}/private`)
   })
@@ -108,6 +109,28 @@ test('a link that somebody puts in place of an upload does not give away its tar
   expect(await done).toMatchObject({ status: 'failed' })
   expect(seen.length).toBeGreaterThan(1)
   expect([`${to}/private`, `${to}/private/key`].map((path) => statSync(path).mode & 0o777)).toEqual([0o700, 0o600])
+})
+
+test('a folder that somebody swaps while a file in it is written itself leads to no other file', async () => {
+  const [from, to] = [makeFolder(sshd), makeFolder(sshd)]
+  // Two links to the old file, so that no other takes its place.
+  const script =
+    'mkdir site private; printf old > site/page; ln site/page site/same; printf key > private/page; touch -d @1 private/page'
+  execFileSync('sh', ['-c', script], { cwd: to })
+  writeFileSync(`${from}/page`, 'new')
+  let opened = 0
+  const server = await startChangingServer(sshd, (type, path) => {
+    if (type !== Request.OPEN || path !== `${to}/site/page` || opened++ > 0) return
+    renameSync(`${to}/site`, `${to}/mine`)
+    symlinkSync(`${to}/private`, `${to}/site`)
+  })
+  const { done } = await startTransfer(core, {
+    src: { target: { kind: 'local' }, paths: [`${from}/page`] },
+    dst: { target: await filesOf(core, server), dir: `${to}/site` },
+    conflict: 'replace',
+  })
+  expect(await done).toMatchObject({ status: 'failed', error: { kind: 'FILE_CHANGED' } })
+  expect([opened, readFileSync(`${to}/private/page`, 'utf8')]).toEqual([1, 'key'])
 })
 
 test('a link that somebody puts into a tree whose permissions are changed does not give away its target', async () => {
@@ -144,7 +167,7 @@ test('the new content of a private file is private while it arrives', async () =
   writeFileSync(`${to}/key`, 'old', { mode: 0o600 })
   const modes: number[] = []
   const server = await startChangingServer(sshd, (type) => {
-    if (type === Request.WRITE) modes.push(statSync(`${to}/key.0123456789ab.velmarchpart`).mode & 0o777)
+    if (type === Request.WRITE) modes.push(...readdirSync(to).map((name) => statSync(`${to}/${name}`).mode & 0o777))
   })
   const { done } = await startTransfer(core, {
     src: { target: { kind: 'local' }, paths: [`${from}/key`] },
@@ -152,7 +175,7 @@ test('the new content of a private file is private while it arrives', async () =
     conflict: 'replace',
     mark: '0123456789ab',
   })
-  expect([await done, modes]).toMatchObject([{ status: 'ok' }, [0o600]])
+  expect([await done, modes]).toMatchObject([{ status: 'ok' }, [0o600, 0o600]])
 })
 
 test('a host cannot leave files that others here may change', async () => {

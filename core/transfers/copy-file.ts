@@ -2,27 +2,26 @@ import { unlessMissing } from '#core-model/errors'
 import { aboutFile, RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import { hashOf, withFile } from '../files/contents.ts'
-import { type Facts, type FileSystem, hasKind, type OpenFile, typeOf } from '../files/file-system.ts'
+import {
+  type Facts,
+  type FileSystem,
+  type Found,
+  hasKind,
+  isUnchanged,
+  type OpenFile,
+  typeOf,
+} from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
 import type { Pace } from './pace.ts'
 import type { Ends, Item, Place } from './plan.ts'
 import { pump } from './pump.ts'
-import {
-  COPIED_BITS,
-  createPart,
-  neededPath,
-  partPath,
-  pour,
-  resemble,
-  takePlace,
-  writeItself,
-} from './put-in-place.ts'
+import { COPIED_BITS, createPart, partPath, resemble, takePlace, writeItself } from './put-in-place.ts'
 
 /** Files in /sys claim the size of a memory page, and are shorter. */
 const LARGEST_PAGE_BYTES = 64 * 1024
-/** Comparing more than this, after a file has changed, would hold up the end of its copy. */
-const MOST_COMPARED_BYTES = 64 * 1024 * 1024
+/** Comparing more than this would hold up the copy. */
+export const MOST_COMPARED_BYTES = 64 * 1024 * 1024
 const OTHERS_MAY_WRITE = 0o022
 
 export type Check = NonNullable<Params<'xfer.done'>['verified']>
@@ -50,56 +49,61 @@ export async function copyFile(item: Item, place: Place, context: CopyContext): 
 }
 
 async function copyOver(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
-  const { dst, options } = context
-  const mayBeBegun = options.resume || item.part !== undefined
-  const part = (item.part ??= partPath(dst, place.path, context.mark))
-  const begun = mayBeBegun ? await unlessMissing(dst.lstat(part)) : undefined
-  const from = begun && typeOf(begun) === 'file' && begun.size <= item.facts.size ? begun.size : 0
-  let filled = await fill(item, place, from, context)
-  // The part file began another file, or an older version of this one.
-  if (filled === 'differs' && from > 0) filled = await fill(item, place, 0, context)
+  const { src, dst, options } = context
+  const { path, existing } = place
+  const replaced = replacedBy(place)
+  // Without a date, nobody can tell one version from another.
+  const mayBeBegun = (options.resume || item.part !== undefined) && item.facts.mtime > 0
+  item.part ??= partPath(dst, path, context.mark, item)
+  const found = mayBeBegun ? await unlessMissing(dst.lstat(item.part)) : undefined
+  const begun = found && typeOf(found) === 'file' ? found : undefined
+  // What was complete may be read-only, like the file that it was to replace.
+  let filled = begun && (await fill(item, place, begun, context).catch(unlessDenied))
+  if (!filled || filled === 'differs') {
+    if (begun) {
+      await unlessMissing(dst.unlink(item.part))
+      item.facts = await src.stat(item.from)
+    }
+    // Undefined if neither the folder nor the home folder takes a part file.
+    filled = await fill(item, place, undefined, context).catch(replaced ? unlessDenied : undefined)
+  }
   if (filled === 'differs') throw new RpcError('TRANSFER_FAILED', `The copy differs from ${shownName(item.from)}`)
 
   context.onFilled()
-  const { path, existing } = place
-  const replaced = replacedBy(place)
   if (!replaced) await (existing ? dst.replace(item.part, path) : dst.rename(item.part, path))
-  else if (!(await takePlace(dst, item.part, path, replaced, filled.isResembling)))
-    await rewrite(item, path, replaced, context)
-  else if (options.resume) await unlessMissing(dst.unlink(neededPath(item.part)))
-  return filled.check
+  else if (!filled || !(await takePlace(dst, item.part, path, replaced, filled.isResembling)))
+    await writeExisting(item, { path, facts: replaced }, filled?.part, context)
+  return filled?.check
 }
 
-async function rewrite(item: Item, path: string, existing: Facts, context: CopyContext): Promise<void> {
-  const { src, dst, signal, onWritten } = context
+/** From the part file, or from the source if there could be none. */
+async function writeExisting(item: Item, found: Found, part: Facts | undefined, context: CopyContext): Promise<void> {
+  const { src, dst, options, signal } = context
   signal?.throwIfAborted()
-  const needed = neededPath(item.part!)
-  if (item.part !== needed) await dst.replace(item.part!, needed)
-  item.part = needed
-  const write = async (): Promise<void> => {
-    // Sending it twice is quicker than fetching it back, unless it has changed meanwhile.
-    const sent = dst !== localFiles && pour(dst, src.open(item.from, 'read'), path, onWritten)
-    const now = sent && (await sent.then(() => src.stat(item.from)).catch(() => undefined))
-    if (!now || now.size !== item.facts.size || now.mtime !== item.facts.mtime)
-      await pour(dst, dst.open(needed, 'reread'), path)
-  }
-  await writeItself(dst, needed, path, existing, dateOf(item, context.options), write)
+  const content = part
+    ? { files: dst, path: item.part!, facts: part, isPart: true }
+    : { files: src, path: await src.realpath(item.from), facts: item.facts, isPart: false }
+  item.isRewriting = true
+  await writeItself(dst, content, found, dateOf(item, options)).finally(() => (item.isRewriting = false))
 }
 
+/** Goes on from what was begun. */
 async function fill(
   item: Item,
   place: Place,
-  from: number,
+  begun: Facts | undefined,
   context: CopyContext,
-): Promise<{ check: Check | undefined; isResembling: boolean } | 'differs'> {
+): Promise<{ check: Check | undefined; isResembling: boolean; part: Facts } | 'differs'> {
   const { src, dst, options, pace, signal } = context
   const { size } = item.facts
   const replaced = replacedBy(place)
+  const from = begun?.size ?? 0
   let written = from
   const onWritten = (position: number): void => context.onWritten((written = position))
   if (from > 0) onWritten(from)
   const filled = await withFile(src.open(item.from, 'read'), (source) =>
-    withFile(from > 0 ? dst.open(item.part!, 'continue') : create(dst, item, place, context.mark), async (part) => {
+    withFile(begun ? reopen(dst, item.part!, begun) : create(dst, item, place, context.mark), async (part) => {
+      if (begun && !isUnchanged(item.facts, await source.stat().catch(() => src.stat(item.from)))) return 'differs'
       onWritten(written)
       // Asked for along with the writes.
       const made = replaced && part.stat().catch(() => undefined)
@@ -129,15 +133,19 @@ async function fill(
       const isResembling = replaced
         ? facts !== undefined && resemble(part, facts, replaced, mtime)
         : options.preserveMode && part.change({ mode: copiedMode(context, item.facts), mtime }).catch(() => {})
+      const known = replaced && part.stat().catch(() => undefined)
       // In an object, so that the file is closed without waiting for the replies.
-      return { check, isResembling, found: dst.lstat(item.part!).catch(() => undefined) }
+      return { check, isResembling, known, found: dst.lstat(item.part!).catch(() => undefined) }
     }),
   )
   if (filled === 'differs') return 'differs'
   // Always checked: somebody may have replaced the part file. Some servers know the size only once the file is closed.
   const isWhole = (found: Facts | undefined): boolean => found?.size === written && typeOf(found) === 'file'
-  if (!isWhole(await filled.found) && !isWhole(await dst.lstat(item.part!))) return 'differs'
-  return { check: filled.check, isResembling: (await filled.isResembling) === true }
+  let found = await filled.found
+  if (!isWhole(found)) found = await dst.lstat(item.part!)
+  if (!found || !isWhole(found)) return 'differs'
+  const { check, isResembling, known } = filled
+  return { check, isResembling: (await isResembling) === true, part: (await known) || found }
 }
 
 /** The permissions of a copy. Those of a host never let others here write, unless the person's umask does. */
@@ -196,7 +204,20 @@ async function verify(item: Item, source: OpenFile, size: number, context: CopyC
 }
 
 function create(files: FileSystem, item: Item, place: Place, mark: string): Promise<OpenFile> {
-  const partOf = (wanted: string): string => (item.part = partPath(files, wanted, mark))
+  const partOf = (wanted: string): string => (item.part = partPath(files, wanted, mark, item))
   // A file that is replaced may be more private than its new content.
   return createPart(files, place.path, place.existing !== undefined, partOf, replacedBy(place) ? 0 : item.facts.mode)
+}
+
+function unlessDenied(error: unknown): undefined {
+  if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
+}
+
+/** Opens a part file to go on with it. After a drop, the server may still be writing what had arrived. */
+async function reopen(files: FileSystem, path: string, facts: Facts): Promise<OpenFile> {
+  return files.openFound({ path, facts }, 'write').catch(async (error: unknown) => {
+    const now = await files.lstat(path)
+    if (now.size <= facts.size) throw error
+    return reopen(files, path, now)
+  })
 }

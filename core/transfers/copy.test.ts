@@ -2,9 +2,10 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { RpcError } from '#rpc/errors'
 import { temporaryFolder } from '../../test/system/folder.ts'
-import { fileError } from '../files/file-system.ts'
+import { fileError, type FileSystem } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
 import { Copy } from './copy.ts'
+import { partPath } from './put-in-place.ts'
 
 test('a copy whose destination is lost while its source is listed can go on with another connection', async () => {
   const here = temporaryFolder()
@@ -46,4 +47,26 @@ test('a file that was put in place when its connection was lost is not copied ag
   await copy.run(signal)
   expect(readdirSync(`${here}/copy`)).toEqual(['notes'])
   expect([copy.bytesDone, copy.filesDone]).toEqual([4, 1])
+})
+
+test('a file goes on from its part file though the server still writes what arrived before a drop', async () => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/copy`)
+  writeFileSync(`${here}/notes`, 'all of the text')
+  const facts = await localFiles.stat(`${here}/notes`)
+  const part = partPath(localFiles, `${here}/copy/notes`, '0123456789ab', { from: `${here}/notes`, facts })
+  writeFileSync(part, 'all ')
+  let created = 0
+  const dst: FileSystem = {
+    ...localFiles,
+    open: (path, opening, mode) =>
+      localFiles.open(path, opening, mode).finally(() => opening === 'create' && created++),
+    openFound(found, access) {
+      if (found.facts.size === 4) writeFileSync(part, 'all of')
+      return localFiles.openFound(found, access)
+    },
+  }
+  const request = { sources: [{ path: `${here}/notes` }], dir: `${here}/copy`, mark: '0123456789ab', resume: true }
+  await new Copy({ src: localFiles, dst }, request, async () => 'replace').run(new AbortController().signal)
+  expect([readFileSync(`${here}/copy/notes`, 'utf8'), created]).toEqual(['all of the text', 0])
 })

@@ -2,13 +2,14 @@ import { unlessMissing } from '#core-model/errors'
 import { newMark } from '#core-model/ids'
 import { aboutFile, RpcError } from '#rpc/errors'
 import type { Result } from '#rpc/methods'
-import type { LeftOut } from '#rpc/types'
+import type { ConflictPolicy, LeftOut } from '#rpc/types'
+import { checksum } from '../files/contents.ts'
 import { freeName, numberedName } from '../files/entries.ts'
-import { type Facts, fileError, hasKind, typeOf } from '../files/file-system.ts'
+import { type Facts, fileError, hasKind, isUnchanged, typeOf } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
 import { forEachAtOnce } from '../files/walk.ts'
-import { type Check, copiedMode, copyFile, type CopyOptions } from './copy-file.ts'
+import { type Check, copiedMode, copyFile, type CopyOptions, MOST_COMPARED_BYTES } from './copy-file.ts'
 import { discardBegun } from './discard.ts'
 import { Pace } from './pace.ts'
 import {
@@ -22,7 +23,7 @@ import {
   sizeOf,
   type Source,
 } from './plan.ts'
-import { COPIED_BITS, isFull, isNeeded, partPath, writeItself } from './put-in-place.ts'
+import { COPIED_BITS, isFull, partPath } from './put-in-place.ts'
 
 /**
  * Small files mostly wait for replies. With half as many, copying takes a fifth longer; with more, the host would run
@@ -37,22 +38,31 @@ const MOST_RUNNING = 300
 const OWNER_MAY_FILL = 0o700
 /** How far a file may grow while it is copied, beyond its size. A log grows; another file may have no end. */
 const MOST_GROWTH_BYTES = 256 * 1024 * 1024
+/** How often somebody may change a file before it is left out. After a drop, the host may still be writing it. */
+const MOST_LOOKS = 5
 /** The account of a copy names this many files, and counts the others. */
 const MOST_NAMED = 100
 
-/** Decides what happens to an item whose name exists at the destination. Rejects to end the copy. */
+/**
+ * Decides what happens to an item whose name exists at the destination. `isNewer` means that somebody has changed it since
+ * the copy began, which has been interrupted meanwhile. Rejects to end the copy.
+ */
 export type OnClash = (
   item: Item,
   path: string,
   existing: Facts,
+  isNewer: boolean,
 ) => Promise<Exclude<Result<'xfer.conflict'>['action'], 'cancel'>>
 
 export interface CopyRequest extends CopyOptions {
   sources: readonly Source[]
   dir: string
+  conflict?: ConflictPolicy
   /** Is in the names of all that the copy begins. `resume` goes on from what has the same. */
   mark?: string | undefined
   elsewhere?: readonly string[] | undefined
+  /** When the first attempt began. */
+  since?: number | undefined
 }
 
 /**
@@ -61,6 +71,7 @@ export interface CopyRequest extends CopyOptions {
  */
 export class Copy {
   ends: Ends
+  conflict: ConflictPolicy
   readonly plan: Plan
   readonly leftOut: LeftOut = { count: 0, files: [] }
   bytesDone = 0
@@ -77,7 +88,10 @@ export class Copy {
   #isDirThere = Promise.resolve(false)
   /** Why the first path was left out. */
   #firstError: RpcError | undefined
-  /** What it writes behind links and under new names, where nobody else would look for the files that it begins. */
+  /**
+   * Where it writes behind links and under new names: nobody else would look there for the files that it begins, or for
+   * the copies beside files that were kept.
+   */
   readonly elsewhere: Set<string>
   readonly #request: CopyRequest
   readonly #mark: string
@@ -87,14 +101,20 @@ export class Copy {
   readonly #begun = new Set<Item>()
   /** Whether an earlier attempt may have left files that it had begun. Their originals may be gone. */
   #hasOlder: boolean
+  readonly #startedAt: number
+  /** Others may have changed the destination meanwhile. */
+  #wasInterrupted: boolean
   /** Something has happened for which `run` may be waiting. */
   #wake = (): void => {}
 
   constructor(ends: Ends, request: CopyRequest, onClash: OnClash) {
     this.ends = ends
+    this.conflict = request.conflict ?? 'ask'
     this.#request = request
     this.#mark = request.mark ?? newMark()
     this.#hasOlder = request.resume === true
+    this.#startedAt = request.since ?? Date.now()
+    this.#wasInterrupted = request.resume === true && request.since !== undefined
     this.elsewhere = new Set(request.elsewhere)
     this.#onClash = onClash
     this.plan = new Plan(ends, request.sources, request.dir, (path, error) => this.#leaveOut(path, error))
@@ -105,9 +125,18 @@ export class Copy {
     return this.#hasOlder || this.#begun.size > 0
   }
 
+  get isDone(): boolean {
+    return this.plan.isComplete && this.plan.items.every((item) => item.isDone)
+  }
+
   /** Whether existing files are incomplete, but will soon be whole. */
   get isRewriting(): boolean {
-    return [...this.#begun].some(({ part = '', incomplete }) => isNeeded(part) && !incomplete)
+    return [...this.#begun].some((item) => item.isRewriting)
+  }
+
+  /** Set if an existing file has only the beginning of its new content, which it gets if the copy goes on. */
+  get incomplete(): RpcError | undefined {
+    return [...this.#begun].find((item) => item.incomplete)?.incomplete
   }
 
   /** Set if anything was left out. */
@@ -149,8 +178,9 @@ export class Copy {
     }
     while (running.size > 0) await news()
     await planning
+    this.#wasInterrupted ||= halt.aborted
     failed.signal.throwIfAborted()
-    if (items.some(({ isDone }) => !isDone)) signal.throwIfAborted()
+    if (!this.isDone) signal.throwIfAborted()
     await this.#discardOlder()
     if (this.#request.preserveMode) await this.#finishFolders()
   }
@@ -158,7 +188,7 @@ export class Copy {
   /** Ends the copy for good, and removes all part files that can be reached. */
   async discardParts(): Promise<void> {
     await Promise.all([...this.#begun].map((item) => this.#discardPart(item)))
-    await this.#discardOlder()
+    if (!this.incomplete) await this.#discardOlder()
   }
 
   /** Ends when both have, also after a failure: two runs at once would spoil the plan. */
@@ -195,25 +225,25 @@ export class Copy {
 
   async #copyItem(item: Item, halt: AbortSignal): Promise<void> {
     try {
-      const { place: before } = item
-      // It may have been put in place before a pause, though the reply was lost with its channel.
-      if (!isFolder(item) && isPlace(before) && !before.existing && (await this.#isFinished(item, before.path)))
-        item.place = 'finished'
+      if (!isFolder(item) && isPlace(item.place)) item.place = await this.#placeAfterPause(item, item.place)
       const place = (item.place ??= await this.#placeOf(item))
       // If it cannot be made, the whole copy fails.
       if (!(await this.#isDirThere)) return
       if (place instanceof RpcError) throw place
       const isElsewhere = isPlace(place) && place.path !== this.ends.dst.paths.join(this.#folderOf(item)!, item.name)
       if (isElsewhere) this.elsewhere.add(place.path)
-      if (!isPlace(place)) this.bytesDone += sizeOf(item) - (item.written ?? 0)
-      else if (isFolder(item)) await this.#makeFolder(item, place)
+      if (!isPlace(place)) {
+        this.bytesDone += sizeOf(item) - (item.written ?? 0)
+        item.incomplete = undefined
+        await this.#discardPart(item)
+      } else if (isFolder(item)) await this.#makeFolder(item, place)
       else if (typeOf(item.facts) === 'file') await this.#copyFile(item, place, halt)
       else await this.#copyLink(item, place)
-      if (isElsewhere && !isFolder(item)) this.elsewhere.delete(place.path)
+      // Answers that count for all say where to look.
+      if (isElsewhere && !isFolder(item) && this.conflict !== 'ask') this.elsewhere.delete(place.path)
       if (!isFolder(item)) this[place === 'skipped' ? 'skipped' : 'filesDone']++
     } catch (error) {
-      if (hasKind(error, 'SFTP_EXISTS') && isPlace(item.place) && !item.place.existing) {
-        // Another copy has created it meanwhile.
+      if (await this.#hasNews(item, error)) {
         item.place = undefined
         return this.#copyItem(item, halt)
       }
@@ -225,6 +255,27 @@ export class Copy {
       this.#leaveOut(item.from, error)
     }
     item.isDone = true
+  }
+
+  /** Whether somebody has created or changed the file meanwhile, so that it has to be looked at again. */
+  async #hasNews(item: Item, error: unknown): Promise<boolean> {
+    const { place, looks = 1 } = item
+    if (!isPlace(place) || !(error instanceof RpcError)) return false
+    if (!place.existing) return error.kind === 'SFTP_EXISTS'
+    if (error.kind !== 'FILE_CHANGED' || looks === MOST_LOOKS) return false
+    item.looks = looks + 1
+    // An older one is another file, to which somebody has led the path.
+    const now = await unlessMissing(this.ends.dst.lstat(place.path))
+    return now !== undefined && isSince(this.#startedAt, now)
+  }
+
+  /** Undefined if somebody has changed what is to be replaced. */
+  async #placeAfterPause(item: Item, place: Place): Promise<Item['place']> {
+    const { path, existing } = place
+    const now = await unlessMissing(this.ends.dst.lstat(path))
+    if (existing && now ? isUnchanged(existing, now) : existing === now) return place
+    // It may have been put in place, though the reply was lost with its channel.
+    return (await this.#isFinished(item, path)) ? 'finished' : undefined
   }
 
   async #placeOf(item: Item): Promise<NonNullable<Item['place']>> {
@@ -240,7 +291,12 @@ export class Copy {
     const isFolderThere = existing && typeOf(existing) === 'dir'
     if (!existing || (isFolderThere && isFolder(item))) return { path, existing }
     if (this.#request.resume && (await this.#isFinished(item, path))) return 'finished'
-    const action = await this.#onClash(item, path, existing)
+    const now = this.#wasInterrupted ? await unlessMissing(dst.stat(path)) : undefined
+    const isNewer = now !== undefined && typeOf(now) === 'file' && isSince(this.#startedAt, now)
+    // An attempt that was cut off may have written it in part, or could not set its date.
+    const isOurs = isNewer && (await this.#isBeginning(item, path, now.size))
+    if (isOurs && now.size === facts.size) return 'finished'
+    const action = isOurs ? 'replace' : await this.#onClash(item, path, existing, isNewer)
     if (action === 'skip') return 'skipped'
     // Nor may another item that is still to be copied want the name.
     const isWanted = (free: string): boolean => this.plan.names.has(dst.paths.basename(free))
@@ -251,18 +307,30 @@ export class Copy {
     return (typeOf(existing) === 'symlink' && (await this.#behindLink(item, path))) || { path, existing }
   }
 
+  /** Whether all that a file has is what its source begins with. */
+  async #isBeginning({ from, facts }: Item, path: string, size: number): Promise<boolean> {
+    if (typeOf(facts) !== 'file' || size > Math.min(facts.size, MOST_COMPARED_BYTES)) return false
+    const { src, dst } = this.ends
+    const { signal } = new AbortController()
+    const [sent, found] = await Promise.all([checksum(src, from, size, signal), checksum(dst, path, size, signal)])
+    return sent === found
+  }
+
   /**
-   * Whether an earlier attempt has copied this file, under its own name or beside another file: a copy has the date of
-   * its original.
+   * Whether an earlier attempt has copied this file, under its own name or, if both were to be kept, beside another file:
+   * a copy has the date of its original.
    */
   async #isFinished({ from, facts }: Item, path: string): Promise<boolean> {
     const { src, dst } = this.ends
     if (typeOf(facts) === 'symlink')
       return (await dst.readlink(path).catch(() => undefined)) === (await src.readlink(from))
     for (let number = 0; ; number++) {
-      const found = await unlessMissing(dst.stat(number === 0 ? path : numberedName(dst, path, number)))
+      const place = number === 0 ? path : numberedName(dst, path, number)
+      const found = await unlessMissing(dst.stat(place))
       if (!found) return false
-      if (hasDateOf(facts, found) && found.size === facts.size && typeOf(found) === typeOf(facts)) return true
+      const counts = number === 0 || this.conflict === 'keepBoth' || this.elsewhere.has(place)
+      const isAlike = hasDateOf(facts, found) && found.size === facts.size && typeOf(found) === typeOf(facts)
+      if (counts && isAlike) return true
     }
   }
 
@@ -305,7 +373,7 @@ export class Copy {
     if (dst.paths.resolve(dst.paths.dirname(path), target) === path)
       throw fileError('SFTP_EXISTS', path, 'A file is not replaced by a link to itself', 'link')
     // The link is created first: if the file system has no links, the existing file must stay.
-    const part = (item.part = partPath(dst, path, this.#mark))
+    const part = (item.part = partPath(dst, path, this.#mark, item))
     this.#begun.add(item)
     await unlessMissing(dst.unlink(part))
     await dst.symlink(target, part).catch((error: unknown) => {
@@ -341,6 +409,8 @@ export class Copy {
       onFilled: () => {
         item.isFilled = true
         this.#wake()
+        // On a slow line, it arrives long after a cancel, when somebody may have written the file.
+        if (halt.reason instanceof RpcError && halt.reason.kind === 'TRANSFER_CANCELLED') throw halt.reason
       },
       onMixed: () => this.mixed.length < MOST_NAMED && this.mixed.push(shownName(item.from)),
     })
@@ -349,16 +419,14 @@ export class Copy {
   }
 
   async #discardPart(item: Item): Promise<void> {
-    const { part, written, incomplete, place } = item
-    const { dst } = this.ends
-    if (part === undefined) return
-    const existing = isNeeded(part) && isPlace(place) && place.existing
+    const { part, written, incomplete } = item
+    // Nothing else may have all of the content.
+    if (part === undefined || incomplete) return
     try {
-      await (existing ? writeItself(dst, part, place.path, existing) : unlessMissing(dst.unlink(part)))
+      await unlessMissing(this.ends.dst.unlink(part))
     } catch (error) {
-      if (incomplete) this.#leaveOut(item.from, incomplete)
       // An account that may not create it may not delete it either.
-      if (incomplete || written !== undefined || !isOfOneFile(error)) return
+      if (written !== undefined || !isOfOneFile(error)) return
     }
     this.#begun.delete(item)
   }
@@ -403,6 +471,11 @@ export class Copy {
       )
     }
   }
+}
+
+/** Whether a file was changed at that time or later. Hosts tell only whole seconds. */
+function isSince(time: number, { mtime }: Facts): boolean {
+  return Math.floor(mtime / 1000) >= Math.floor(time / 1000)
 }
 
 /** A copy may know only whole seconds. */

@@ -16,6 +16,7 @@ const OF_ONE_FILE: ReadonlySet<string> = new Set([
   'SFTP_NOT_EMPTY',
   'SFTP_EXISTS',
   'TRANSFER_FAILED',
+  'FILE_CHANGED',
 ])
 
 export interface Ends {
@@ -32,7 +33,8 @@ export interface Source {
 /** One entry to copy, and its progress. */
 export interface Item {
   readonly from: string
-  readonly facts: Facts
+  /** Of the version that is copied. */
+  facts: Facts
   /** The destination folder; a path for the items that the request names. */
   readonly into: Item | string
   readonly name: string
@@ -41,10 +43,14 @@ export interface Item {
   /** The path of its part file, once that may exist. */
   part?: string
   written?: number
-  /** Set if only the part file has all of the content: see `writeItself`. */
+  /** The existing file itself is being written. */
+  isRewriting?: boolean
+  /** Set if that was cut off: see `rewrite`. */
   incomplete?: RpcError | undefined
   /** The part file is complete. */
   isFilled?: boolean
+  /** How often its place was looked at, since somebody had changed it. */
+  looks?: number
   isDone?: true
 }
 

@@ -3,7 +3,7 @@ import type { OpenFile } from '../files/file-system.ts'
 import type { Pace } from './pace.ts'
 
 export interface PumpOptions {
-  source: OpenFile
+  source: Pick<OpenFile, 'read'>
   part: OpenFile
   from: number
   /** The last known size. The copy ends where the file really ends. */

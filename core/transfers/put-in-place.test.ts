@@ -15,14 +15,17 @@ test('a power cut leaves all of the new text of a file that is written itself', 
   const steps: string[] = []
   const files: FileSystem = {
     ...localFiles,
-    async open(name, opening, mode) {
-      const file = await localFiles.open(name, opening, mode)
-      const flush = () => file.flush!().then(() => void steps.push(`keep ${basename(name)}`))
+    async openFound(found, access) {
+      const file = await localFiles.openFound(found, access)
+      const flush = () => file.flush!().then(() => void steps.push(`keep ${basename(found.path)}`))
       return { ...file, flush }
     },
     unlink: (name) => localFiles.unlink(name).then(() => void steps.push(`delete ${basename(name)}`)),
   }
-  await writeItself(files, part, path, await files.stat(path))
+  const [from, to] = await Promise.all(
+    [part, path].map(async (name) => ({ path: name, facts: await files.stat(name) })),
+  )
+  await writeItself(files, { ...from!, files, isPart: true }, to!)
   expect(readFileSync(join(folder, 'linked'), 'utf8')).toBe('new')
   expect(steps).toEqual(['keep part', 'keep config', 'delete part'])
 })

@@ -2,17 +2,24 @@ import { hash } from 'node:crypto'
 import pLimit from 'p-limit'
 import { unlessMissing } from '#core-model/errors'
 import { RpcError, toRpcError } from '#rpc/errors'
-import { appendTo, readContents, withFile } from '../files/contents.ts'
-import { type Facts, type FileSystem, hasKind, type OpenFile, PERMISSION_BITS, reasonOf } from '../files/file-system.ts'
+import { readFully, withFile } from '../files/contents.ts'
+import {
+  type Facts,
+  type FileSystem,
+  type Found,
+  hasKind,
+  type OpenFile,
+  PERMISSION_BITS,
+  reasonOf,
+} from '../files/file-system.ts'
 import { pathBytes, shownName } from '../files/names.ts'
 import { Pace } from './pace.ts'
 import { pump } from './pump.ts'
 
-// How a file gets a new content, whoever sends it: the content is written to a part file beside it, which then takes
-// its place, so that nobody ever finds half a file.
+// How a file gets a new content, whoever sends it: the content is written to a part file beside it, which then takes its
+// place. Where something of the old file would be lost, that file itself is written, through one handle.
 
 export const PART_SUFFIX = '.velmarchpart'
-const NEEDED_SUFFIX = `.needed${PART_SUFFIX}`
 /** The setuid, setgid and sticky bits are not copied: the copy may have another owner. */
 export const COPIED_BITS = 0o777
 const OWNER_MAY_WRITE = 0o600
@@ -27,31 +34,26 @@ const MOST_IN_MEMORY_BYTES = 64 * 1024 * 1024
 /** Each file always has the same one, since two copies that write it at once would leave a mixture. */
 const queues = Array.from({ length: WRITTEN_AT_ONCE }, () => pLimit(1))
 
-/** The mark is that of the copy: two copies never have the same part file, and each finds its own again. */
-export function partPath({ paths }: FileSystem, path: string, mark: string): string {
+/**
+ * The mark is that of the copy, which finds by it all that it has begun. Each version of a source has a part file of its
+ * own, so that none is continued with another.
+ */
+export function partPath(
+  { paths }: FileSystem,
+  path: string,
+  mark: string,
+  { from, facts }: { from: string; facts: Facts },
+): string {
   const { dir, base } = paths.parse(path)
   const isLong = pathBytes(base).length > LONGEST_STEM
-  const stem = isLong ? `${base.slice(0, SHORT_STEM)}~${hash('sha256', pathBytes(base)).slice(0, 8)}` : base
-  return paths.join(dir, `${stem}.${mark}${PART_SUFFIX}`)
-}
-
-/** The name that a part file gets while the file itself is being written, which stays incomplete without it. */
-export function neededPath(part: string): string {
-  return isNeeded(part) ? part : part.slice(0, -PART_SUFFIX.length) + NEEDED_SUFFIX
-}
-
-export function isNeeded(part: string): boolean {
-  return part.endsWith(NEEDED_SUFFIX)
-}
-
-/** In the home folder, files of the same name from several folders must not meet. */
-export function pathAtHome({ paths, home }: FileSystem, path: string): string {
-  return paths.join(home, `${paths.basename(path)}~${hash('sha256', pathBytes(path)).slice(0, 8)}`)
+  const stem = isLong ? `${base.slice(0, SHORT_STEM)}~${shortHash(base)}` : base
+  const version = shortHash(`${facts.size} ${facts.mtime} ${from}`)
+  return paths.join(dir, `${stem}.${mark}.${version}${PART_SUFFIX}`)
 }
 
 /**
  * Creates the part file of a file, which `partOf` names. If the folder of an existing file takes no new ones, it goes to
- * the home folder.
+ * the home folder, where files of the same name from several folders must not meet.
  */
 export async function createPart(
   files: FileSystem,
@@ -64,7 +66,8 @@ export async function createPart(
     return await create(files, partOf(path), mode)
   } catch (error) {
     if (!isThere || !hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
-    return create(files, partOf(pathAtHome(files, path)), mode)
+    const { paths, home } = files
+    return create(files, partOf(paths.join(home, `${paths.basename(path)}~${shortHash(path)}`)), mode)
   }
 }
 
@@ -97,86 +100,87 @@ export async function takePlace(
   )
 }
 
+/** A file with the whole new content of another one. */
+export interface Content extends Found {
+  files: FileSystem
+  /** Whether it is a part file, which is deleted once it is no longer needed. */
+  isPart: boolean
+}
+
 /**
- * Gives an existing file the content of a complete part file by writing the file itself, which keeps all that hangs on
- * it. Cannot be stopped, since that would leave half a file. If it fails halfway, as "TRANSFER_INCOMPLETE", the part file
- * has to stay.
- *
- * `write` is used where the host cannot copy the content by itself.
+ * Gives a file that was found a new content by writing the file itself, which keeps all that hangs on it. Cannot be
+ * stopped, since that would leave half a file. If it fails halfway, as "TRANSFER_INCOMPLETE", `content` has to stay.
  */
-export async function writeItself(
-  files: FileSystem,
-  part: string,
-  path: string,
-  existing: Facts,
-  mtime?: number,
-  write = () => pour(files, files.open(part, 'reread'), path),
-): Promise<void> {
-  const mode = existing.mode & PERMISSION_BITS
-  const isLocked = await isReadOnly(files, path)
-  if (isLocked) await files.changeItself(path, { mode: mode | OWNER_MAY_WRITE })
-  try {
-    const inTurn = queues[hash('sha256', pathBytes(path), 'buffer')[0]! % WRITTEN_AT_ONCE]!
-    if (!(await files.overwrite(part, path))) await inTurn(write)
-  } catch (error) {
-    const isWhole = isFull(toRpcError(error)) && (await writeFromMemory(files, part, path).catch(() => false))
-    if (!isWhole) throw incomplete(part, path, toRpcError(error))
-  } finally {
-    // Writing removes special bits. Only the owner may set the mode and the date.
-    if (isLocked || (mode & ~COPIED_BITS) !== 0) await files.changeItself(path, { mode }).catch(() => {})
+export async function writeItself(files: FileSystem, content: Content, found: Found, mtime?: number): Promise<void> {
+  const mode = found.facts.mode & PERMISSION_BITS
+  const open = (): Promise<OpenFile> => files.openFound(found, 'write')
+  const unlock = async (error: unknown): Promise<OpenFile> => {
+    if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
+    // Its owner may write it all the same.
+    await withFile(files.openFound(found, 'read'), (file) => file.change({ mode: mode | OWNER_MAY_WRITE }))
+    return open()
   }
-  await unlessMissing(files.unlink(part)).catch((error: unknown) => {
+  await withFile(content.files.openFound(content, 'read'), (source) =>
+    withFile(open().catch(unlock), async (file) => {
+      const inTurn = queues[hash('sha256', pathBytes(found.path), 'buffer')[0]! % WRITTEN_AT_ONCE]!
+      let date: number | undefined
+      try {
+        if (!(await files.overwrite(source, file))) await inTurn(() => pour(files, source, content, file))
+        // A file with this date counts as copied.
+        date = mtime
+      } catch (error) {
+        throw incomplete(content.path, found.path, toRpcError(error))
+      } finally {
+        // Writing removes special bits. Only the owner may set the mode and the date.
+        await file.change({ mode, mtime: date }).catch(() => {})
+      }
+    }),
+  )
+  if (!content.isPart) return
+  await unlessMissing(content.files.unlink(content.path)).catch((error: unknown) => {
     // Some accounts may not delete anything.
     if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
   })
-  // Comes last: a file with this date counts as copied.
-  if (mtime !== undefined) await files.changeItself(path, { mtime }).catch(() => {})
 }
 
-/** Writes all of an open file into another one. */
-export async function pour(
-  files: FileSystem,
-  opening: Promise<OpenFile>,
-  path: string,
-  onWritten: (position: number) => void = () => {},
-): Promise<void> {
+async function pour(files: FileSystem, source: OpenFile, content: Content, part: OpenFile): Promise<void> {
   const { leastChunkBytes: leastChunk = 0, chunkBytes: largestChunk } = files
-  await withFile(opening, async (source) => {
-    const { size } = await source.stat()
-    // Before the old content goes, the new one has to survive a power cut.
-    await source.flush?.()
-    await withFile(files.open(path, 'continue'), async (part) => {
-      await part.change({ size: 0 })
-      const end = await pump({ source, part, from: 0, size, leastChunk, largestChunk, pace: new Pace(), onWritten })
-      if (end < size) throw new RpcError('TRANSFER_FAILED', `Only ${end} of ${size} bytes could be read`)
-      // The other one may be deleted next.
-      await part.flush?.()
-    })
+  const { size } = content.facts
+  const write = async (from: Pick<OpenFile, 'read'>): Promise<void> => {
+    await part.change({ size: 0 })
+    const options = {
+      source: from,
+      part,
+      from: 0,
+      size,
+      leastChunk,
+      largestChunk,
+      pace: new Pace(),
+      onWritten: () => {},
+    }
+    const end = await pump(options)
+    if (end < size) throw new RpcError('TRANSFER_FAILED', `Only ${end} of ${size} bytes could be read`)
+    // The other one may be deleted next.
+    await part.flush?.()
+  }
+  const readAll = async (): Promise<Pick<OpenFile, 'read'>> => {
+    const bytes = await readFully(source, 0, size, size)
+    return { read: async (position, length) => bytes.subarray(position, position + length) }
+  }
+  // Before the old content goes, the new one has to survive a power cut. A small one is read first, so that a lost
+  // connection rarely leaves half a file.
+  await source.flush?.()
+  await write(size <= largestChunk ? await readAll() : source).catch(async (error: unknown) => {
+    if (!content.isPart || !isFull(toRpcError(error)) || size > MOST_IN_MEMORY_BYTES) throw error
+    // The part file takes up the space that the file needs.
+    const kept = await readAll()
+    await withFile(content.files.openFound(content, 'write'), (full) => full.change({ size: 0 }))
+    await write(kept)
   })
-}
-
-/** Where the disk is full, the part file takes up the space that the file needs. Returns false for a large one. */
-async function writeFromMemory(files: FileSystem, part: string, path: string): Promise<boolean> {
-  const { bytes, truncated } = await readContents(files, part, 0, MOST_IN_MEMORY_BYTES)
-  if (truncated) return false
-  await files.unlink(part)
-  await withFile(files.open(path, 'continue'), (file) => file.change({ size: 0 }))
-  await appendTo(files, path, bytes)
-  return true
 }
 
 export function isFull({ details }: RpcError): boolean {
   return details?.variant === 'ENOSPC' || details?.variant === 'EDQUOT'
-}
-
-async function isReadOnly(files: FileSystem, path: string): Promise<boolean> {
-  try {
-    await (await files.open(path, 'append')).close()
-    return false
-  } catch (error) {
-    if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
-    return true
-  }
 }
 
 function incomplete(part: string, path: string, cause: RpcError): RpcError {
@@ -192,4 +196,8 @@ async function create(files: FileSystem, part: string, mode: number): Promise<Op
     await files.unlink(part)
     return open()
   })
+}
+
+function shortHash(text: string): string {
+  return hash('sha256', pathBytes(text)).slice(0, 8)
 }

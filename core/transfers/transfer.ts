@@ -32,7 +32,8 @@ export class Transfer {
   /** Stops the current pass over the items; aborted while the transfer is paused. */
   #halt = new AbortController()
   #pass: Promise<void> = Promise.resolve()
-  #policy: ConflictPolicy
+  /** For files that are newer than the copy. Until somebody has decided, none is replaced without a question. */
+  #newerPolicy: ConflictPolicy | undefined
   /** One question at a time, since an answer may apply to all later ones. */
   readonly #inTurn = pLimit(1)
   #timer: NodeJS.Timeout | undefined
@@ -47,7 +48,6 @@ export class Transfer {
     this.#outlivesChannels = outlivesChannels
     const sources = src.paths.map((path) => ({ path }))
     this.#copy = new Copy(this.#ends(), { ...options, sources, dir: dst.dir }, this.#onClash)
-    this.#policy = request.conflict
     this.#onEnd = onEnd
     this.#start()
   }
@@ -70,10 +70,13 @@ export class Transfer {
     if (this.#ended.signal.aborted) return
     const cancelled = new RpcError('TRANSFER_CANCELLED', 'The transfer was cancelled')
     this.#stop(cancelled)
-    const discarded = keepPart ? undefined : this.#pass.then(() => this.#copy.discardParts())
-    await Promise.race([discarded, delay(CANCEL_MS)])
-    if (this.#copy.isRewriting) await discarded
-    this.#finish({ status: error ? 'failed' : 'cancelled', error: error ?? cancelled.toData() })
+    const ended = this.#pass.then(() => (keepPart ? undefined : this.#copy.discardParts()))
+    if (!keepPart) await Promise.race([ended, delay(CANCEL_MS)])
+    if (this.#copy.isRewriting) await ended
+    const failure = error ?? this.#copy.incomplete?.toData()
+    // The last file could no longer be stopped.
+    if (!failure && !this.#copy.failure && this.#copy.isDone) return this.#finish({ status: 'ok' })
+    this.#finish({ status: failure ? 'failed' : 'cancelled', error: failure ?? cancelled.toData() })
   }
 
   /** Throws if a channel has closed. */
@@ -145,7 +148,7 @@ export class Transfer {
 
   #report(): void {
     if (this.#ended.signal.aborted) return
-    const { bytesDone, bytesMoved, filesDone, currentPath, elsewhere, plan } = this.#copy
+    const { bytesDone, bytesMoved, filesDone, currentPath, conflict, elsewhere, plan } = this.#copy
     const isPaused = this.#halt.signal.aborted
     const at = performance.now()
     this.#samples = [...this.#samples.slice(-RATE_REPORTS), { at, bytes: bytesMoved }]
@@ -167,16 +170,21 @@ export class Transfer {
       currentPath,
       rateBps,
       etaMs,
+      conflict,
       ...(elsewhere.size > 0 && { elsewhere: [...elsewhere] }),
       ...(isPaused && { paused: true }),
       ...(this.#isCutOff && { isCutOff: true }),
     })
   }
 
-  readonly #onClash: OnClash = (...clash) =>
-    this.#inTurn(() => (this.#policy === 'ask' ? this.#ask(...clash) : this.#policy))
+  readonly #onClash: OnClash = (item, path, existing, isNewer) =>
+    this.#inTurn(() => {
+      const { conflict } = this.#copy
+      const policy = (isNewer && this.#newerPolicy) || (isNewer && conflict === 'replace' ? 'ask' : conflict)
+      return policy === 'ask' ? this.#ask(item, path, existing, isNewer) : policy
+    })
 
-  readonly #ask: OnClash = async ({ from, facts }, path, present) => {
+  readonly #ask: OnClash = async ({ from, facts }, path, present, isNewer) => {
     const { src, dst } = this.#copy.ends
     const { signal } = this.#ended
     const [existing, incoming] = await Promise.all([describe(dst, path, present), describe(src, from, facts)])
@@ -186,7 +194,8 @@ export class Transfer {
       void this.cancel()
       throw signal.reason
     }
-    if (applyToAll) this.#policy = action
+    if (applyToAll && isNewer) this.#newerPolicy = action
+    else if (applyToAll) this.#copy.conflict = action
     return action
   }
 }

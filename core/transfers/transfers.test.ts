@@ -1,6 +1,7 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import {
+  chmodSync,
   existsSync,
   readdirSync,
   readFileSync,
@@ -8,6 +9,7 @@ import {
   renameSync,
   statSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { createInterface } from 'node:readline'
@@ -19,12 +21,13 @@ import { connectTo, filesOf, readStream, startCore, startTransfer } from '../../
 import { startFarLine, startSlowLine } from '../../test/servers/servers.ts'
 import { asRoot } from '../../test/system/as-root.ts'
 import { homeOf, makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/servers/sshd.ts'
+import { localFiles } from '../files/local.ts'
 import { Pace } from './pace.ts'
+import { partPath } from './put-in-place.ts'
 
 const LOCAL = { kind: 'local' } as const
 const LARGE = randomBytes(24_000_000)
 const MARK = '0123456789ab'
-const PART = `.${MARK}.velmarchpart`
 type Request = Params<'xfer.start'>
 
 let core: CoreClient
@@ -55,6 +58,13 @@ const request = (src: FsTarget, dst: FsTarget, names: string[], more?: Partial<R
   mark: MARK,
   ...more,
 })
+/** The part file of a source, whose date is that of `prepare`. */
+const partOf = (name: string): string => {
+  const path = `${from}/${name}`
+  const facts = { size: statSync(path).size, mtime: 1_600_000_000_000, mode: 0 }
+  return partPath(localFiles, `${to}/${name}`, MARK, { from: path, facts })
+}
+const begunIn = (folder: string): string[] => readdirSync(folder).filter((name) => name.includes(`.${MARK}.`))
 const upload = async (names: string[], more?: Partial<Request>): Promise<Params<'xfer.done'>> =>
   (await startTransfer(core, request(LOCAL, remote, names, more))).done
 const contents = (folder: string): Record<string, string> =>
@@ -170,11 +180,17 @@ test.each([
   expect(new Set(Object.values(left))).toEqual(new Set([old, fresh]))
 })
 
-test('what a copy has begun is never written into a file that it was not to write', async () => {
-  prepare(to, `printf old | tee page config; printf new > config.${MARK}.needed.velmarchpart`)
-  const discarded = core.methods['xfer.discard']({ target: remote, paths: [`${to}/page`], mark: MARK })
-  await expect(discarded).rejects.toMatchObject({ code: 'TRANSFER_INCOMPLETE' })
-  expect(readFileSync(`${to}/config`, 'utf8')).toBe('old')
+test('giving up a copy deletes what it has begun, and changes nothing else', async () => {
+  prepare(
+    to,
+    `mkdir in; printf newer | tee page in/page; printf old | tee page.${MARK}.needed.velmarchpart in/page.${MARK}.1.velmarchpart`,
+  )
+  await core.methods['xfer.discard']({ target: remote, paths: [`${to}/page`, `${to}/in`], mark: MARK })
+  expect([readdirSync(to), contents(`${to}/in`), readFileSync(`${to}/page`, 'utf8')]).toEqual([
+    ['in', 'page'],
+    { page: 'newer' },
+    'newer',
+  ])
 })
 
 test('a file that is named like the part file of another is copied too, and so are the longest names', async () => {
@@ -198,7 +214,7 @@ test('what a host sends follows no link out of the destination, and no folder is
   prepare(outside, 'echo old > rc')
   prepare(
     to,
-    `ln -s ${outside} dir; ln -s dir/profile profile; ln -s ${outside}/laid file${PART}; ln -s ${outside}/rc rc`,
+    `ln -s ${outside} dir; ln -s dir/profile profile; ln -s ${outside}/laid ${partOf('file')}; ln -s ${outside}/rc rc`,
   )
   const download = async (names: string[]): Promise<Params<'xfer.done'>> =>
     (await startTransfer(core, request(remote, LOCAL, names, { conflict: 'replace', resume: true }))).done
@@ -216,9 +232,9 @@ test.each([
   const before = survey(to)
   const part = { target: target(), path: `${to}/part` }
   const filling = core.request('fs.fillPart', { ...part, data: btoa('new') })
-  await expect(filling).rejects.toMatchObject({ kind: 'SFTP_NO_SUCH_FILE' })
-  const replacing = core.request('fs.replace', { target: target(), path: `${to}/file`, part: part.path })
-  await expect(replacing).rejects.toMatchObject({ kind: 'SFTP_NO_SUCH_FILE' })
+  await expect(filling).rejects.toThrow()
+  const replacing = core.request('fs.replace', { target: target(), path: `${to}/file`, part })
+  await expect(replacing).rejects.toThrow()
   expect(survey(to)).toBe(before)
 })
 
@@ -384,7 +400,7 @@ test('a file that is much larger than reported can be cancelled', async () => {
   onTestFinished(line.stop)
   const host = await filesOf(core, { ...server, port: line.port })
   const { xferId, done } = await startTransfer(core, request(host, LOCAL, ['log']))
-  await expect.poll(() => readdirSync(to)).toContain(`log${PART}`)
+  await expect.poll(() => begunIn(to)).toHaveLength(1)
   await core.methods['xfer.cancel']({ xferId })
   await done
   await expect.poll(() => readdirSync(to)).toEqual(['log'])
@@ -397,9 +413,79 @@ test.each([
   ['is not continued unasked', 'first', {}, 'first and second', undefined],
 ])('a part file %s', async (_, part, options, result, verified) => {
   prepare(from, 'printf "first and second" > file')
-  prepare(to, `printf "${part.toUpperCase()}" > file${PART}`)
+  prepare(to, `printf "${part.toUpperCase()}" > ${partOf('file')}`)
   const outcome = await upload(['file'], options)
   expect([outcome.status, outcome.verified, contents(to)]).toEqual(['ok', verified, { file: result }])
+})
+
+test.each([
+  ['an older version is not continued', (source: string) => utimesSync(source, 1, 1)],
+  ['a read-only file begins anew', (_: string, part: string) => chmodSync(part, 0o444)],
+])('what was begun of %s, and is gone afterwards', async (_, change) => {
+  prepare(from, 'printf "first and second" > file')
+  const part = partOf('file')
+  prepare(to, `printf FIRST > ${part}; printf old > file`)
+  change(`${from}/file`, part)
+  expect(await upload(['file'], { resume: true, conflict: 'replace' })).toMatchObject({ status: 'ok' })
+  expect(contents(to)).toEqual({ file: 'first and second' })
+})
+
+test.each([
+  ['mended by somebody', 'mended', 'mended', 1],
+  ['written in part by the first attempt', 'first and', 'first and second', 0],
+  ['written by the first attempt, which could not set its date', 'first and second', 'first and second', 0],
+])('a file that was %s is replaced unasked only if nothing is lost', async (_, there, result, questions) => {
+  prepare(from, 'printf "first and second" > file; printf new > old')
+  prepare(to, 'printf older > old')
+  writeFileSync(`${to}/file`, there)
+  execFileSync('chown', [server.username, `${to}/file`])
+  const asked: string[] = []
+  core.setReverseHandler('xfer.conflict', ({ path }) => {
+    asked.push(path)
+    return { action: 'skip', applyToAll: true }
+  })
+  const options = { resume: true, conflict: 'replace', since: Date.now() - 60_000 } as const
+  expect(await upload(['file', 'old'], options)).toMatchObject({ status: 'ok', skipped: questions })
+  expect([contents(to), asked.length]).toEqual([{ file: result, old: 'new' }, questions])
+})
+
+test('a retry counts a copy beside a file only where both were to be kept', async () => {
+  prepare(from, 'printf new > page')
+  prepare(to, 'printf older > page; printf new > "page (1)"')
+  const retry = (conflict: Request['conflict']) => upload(['page'], { resume: true, conflict, preserveMode: true })
+  expect(await retry('keepBoth')).toMatchObject({ status: 'ok' })
+  expect(contents(to)).toEqual({ page: 'older', 'page (1)': 'new' })
+  expect(await retry('replace')).toMatchObject({ status: 'ok' })
+  expect(contents(to)).toEqual({ page: 'new', 'page (1)': 'new' })
+})
+
+test('several names that lead to one place are all copied', async () => {
+  const names = Array.from({ length: 40 }, (_, index) => `${index}`)
+  prepare(from, `printf new | tee page ${names.join(' ')}`)
+  prepare(to, `printf old > page; for n in ${names.join(' ')}; do ln -s page $n; done`)
+  expect(await upload(['page', ...names], { conflict: 'replace' })).toMatchObject({ status: 'ok' })
+  expect([readFileSync(`${to}/page`, 'utf8'), readlinkSync(`${to}/0`), begunIn(to)]).toEqual(['new', 'page', []])
+})
+
+asRoot('a file is written where neither its folder nor the home folder takes another one', async () => {
+  const host = await startSshServer({ config: ['ForceCommand internal-sftp'] })
+  onTestFinished(host.stop)
+  const dir = makeFolder(host)
+  execFileSync(
+    'sh',
+    ['-c', `printf old > app.ini; chown ${host.username}: app.ini; chown 0:0 . ${homeOf(host)}; chmod 755 .`],
+    {
+      cwd: dir,
+    },
+  )
+  prepare(from, 'printf new > app.ini')
+  const target = await filesOf(core, host)
+  expect(await upload(['app.ini'], { dst: { target, dir }, conflict: 'replace' })).toMatchObject({ status: 'ok' })
+  expect(contents(dir)).toEqual({ 'app.ini': 'new' })
+  const part = await core.methods['fs.part']({ target, path: `${dir}/app.ini`, name: '.velmarch-part.tmp' })
+  await core.methods['fs.fillPart']({ target: part.target, path: part.path, data: btoa('newer') })
+  await core.methods['fs.replace']({ target, path: `${dir}/app.ini`, part })
+  expect([contents(dir), existsSync(part.path)]).toEqual([{ 'app.ini': 'newer' }, false])
 })
 
 test('a destination that runs out of space keeps an exact beginning of the file', async () => {
@@ -409,10 +495,9 @@ test('a destination that runs out of space keeps an exact beginning of the file'
   })
   onTestFinished(full.stop)
   writeFileSync(`${from}/large`, LARGE)
-  const part = `${to}/large${PART}`
   const outcome = await upload(['large'], { dst: { target: await filesOf(core, full), dir: to } })
   expect(outcome).toMatchObject({ status: 'failed', error: { kind: 'SFTP_FAILURE' }, hasRemains: true })
-  const begun = readFileSync(part)
+  const begun = readFileSync(`${to}/${begunIn(to)[0]}`)
   expect([readdirSync(to).length, begun.length > 0, begun.equals(LARGE.subarray(0, begun.length))]).toEqual([
     1,
     true,
@@ -447,16 +532,17 @@ describe('a file that only its owner may replace, without commands on the host,'
   }
 
   asRoot('is not left half by a cancel', async () => {
-    const { xferId } = await begin()
+    const { xferId, done } = await begin()
     await core.methods['xfer.cancel']({ xferId })
-    await expect.poll(() => readdirSync(to)).toEqual(['page'])
+    expect(await done).toMatchObject({ status: 'ok' })
+    expect(readdirSync(to)).toEqual(['page'])
     expect(readFileSync(`${to}/page`).equals(content)).toBe(true)
   })
 
   asRoot('has all of its new content beside it after each drop, which is said', async () => {
-    const part = `${to}/page.${MARK}.needed.velmarchpart`
     for (let drop = 0; drop < 2; drop++) {
       const { done, host } = await begin()
+      const part = `${to}/${begunIn(to)[0]}`
       host.dropConnections()
       const error = { kind: 'TRANSFER_INCOMPLETE', details: { path: `${to}/page`, part } }
       expect(await done).toMatchObject({ status: 'failed', error, hasRemains: true })
@@ -487,7 +573,7 @@ describe('a file that only its owner may replace, without commands on the host,'
     ])
   })
 
-  asRoot('is whole again once a copy that was cancelled after a drop is discarded', async () => {
+  asRoot('is named if the copy is cancelled after a drop, and whole once that goes on', async () => {
     const { xferId, done, host } = await begin({ outlivesChannels: true })
     const isCutOff = new Promise<void>((resolve) =>
       onTestFinished(core.onNotification('xfer.progress', (note) => note.isCutOff && resolve())),
@@ -495,9 +581,9 @@ describe('a file that only its owner may replace, without commands on the host,'
     host.dropConnections()
     await isCutOff
     await core.methods['xfer.cancel']({ xferId })
-    const leftOut = { count: 1, files: [{ error: { kind: 'TRANSFER_INCOMPLETE' } }] }
-    expect(await done).toMatchObject({ status: 'cancelled', hasRemains: true, leftOut })
-    await core.methods['xfer.discard']({ target: remote, paths: [`${to}/page`], mark: MARK })
+    const error = { kind: 'TRANSFER_INCOMPLETE', details: { path: `${to}/page` } }
+    expect(await done).toMatchObject({ status: 'failed', hasRemains: true, error })
+    expect(await upload(['page'], { resume: true, since: 0 })).toMatchObject({ status: 'ok' })
     expect([readdirSync(to), readFileSync(`${to}/page`).equals(content)]).toEqual([['page'], true])
   })
 })
@@ -535,7 +621,7 @@ test('a host without SFTP can upload, download and resume', async () => {
   const host = { kind: 'sftp', sftpId } as const
   writeFileSync(`${from}/large`, LARGE.subarray(0, 700_000))
   prepare(from, 'mkdir dir; echo small > dir/small; chmod 710 dir/small')
-  prepare(to, `head -c 400000 ${from}/large > large${PART}`)
+  prepare(to, `head -c 400000 ${from}/large > ${partOf('large')}`)
   const options = { resume: true, checksum: true, preserveMode: true }
   const { done } = await startTransfer(core, request(host, host, ['large', 'dir'], options))
   expect([transport, await done]).toMatchObject(['scp', { status: 'ok', verified: 'sha256' }])
@@ -556,7 +642,6 @@ test('a file copied into its own folder gets a new name', async () => {
 describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
   const along = (host: FsTarget, more?: Partial<Request>): Request =>
     way === 'up' ? request(LOCAL, host, ['large'], more) : request(host, LOCAL, ['large'], more)
-  const part = (): string => `${to}/large${PART}`
   const reported = (
     client: CoreClient,
     isWanted: (snapshot: Params<'xfer.progress'>) => unknown,
@@ -580,7 +665,7 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
   }
 
   async function expectResumed(): Promise<void> {
-    const begun = readFileSync(part())
+    const begun = readFileSync(`${to}/${begunIn(to)[0]}`)
     expect(begun.length > 0 && begun.length < LARGE.length && begun.equals(LARGE.subarray(0, begun.length))).toBe(true)
     const { done } = await startTransfer(core, along(remote, { resume: true, checksum: true }))
     const { status, verified, error } = await done
@@ -624,14 +709,20 @@ describe.each(['up', 'down'])('in mid-copy, %s', (way) => {
     expect([readdirSync(to), readFileSync(`${to}/large`).equals(LARGE)]).toEqual([['large'], true])
   })
 
-  test('a file that became shorter than its part file during a pause is copied from the start', async () => {
-    const { xferId, done } = await begin(core)
+  test.each([
+    ['shorter', Buffer.from('short')],
+    ['as long', LARGE.toReversed()],
+  ])('a file that was written anew during a pause, and is %s, is copied from the start', async (_, content) => {
+    const { xferId, done, sftpId } = await begin(core)
     await core.methods['xfer.pause']({ xferId })
-    writeFileSync(`${from}/rotated`, 'short')
+    writeFileSync(`${from}/rotated`, content)
+    // Hosts tell only whole seconds.
+    utimesSync(`${from}/rotated`, 1, 1)
     renameSync(`${from}/rotated`, `${from}/large`)
-    await core.methods['xfer.resume']({ xferId })
+    await core.methods['sftp.close']({ sftpId })
+    await core.methods['xfer.resume']({ xferId, [way === 'up' ? 'dst' : 'src']: remote })
     expect(await done).toMatchObject({ status: 'ok' })
-    expect(statSync(`${to}/large`).size).toBe('short'.length)
+    expect([readdirSync(to), readFileSync(`${to}/large`).equals(content)]).toEqual([['large'], true])
   })
 
   test('a cancelled transfer leaves nothing behind', async () => {
@@ -659,12 +750,12 @@ test('an upload to a far server takes more channels, and leaves an exact beginni
   const far = await filesOf(core, { ...frail, port: line.port })
   const { done } = await startTransfer(core, request(LOCAL, far, ['large']))
   await expect.poll(() => frail.log().match(/subsystem 'sftp'/g), { timeout: 10_000 }).toHaveLength(3)
-  const part = `${to}/large${PART}`
+  const part = `${to}/${begunIn(to)[0]}`
   await expect.poll(() => statSync(part).size, { timeout: 20_000 }).toBeGreaterThan(35_000_000)
   frail.dropConnections()
   expect(await done).toMatchObject({ status: 'failed', hasRemains: true })
   const begun = readFileSync(part)
-  expect([readdirSync(to), begun.equals(content.subarray(0, begun.length))]).toEqual([[`large${PART}`], true])
+  expect([readdirSync(to), begun.equals(content.subarray(0, begun.length))]).toEqual([begunIn(to), true])
   expect(await upload(['large'], { resume: true })).toMatchObject({ status: 'ok' })
   expect([readdirSync(to), readFileSync(`${to}/large`).equals(content)]).toEqual([['large'], true])
 })

@@ -1,11 +1,13 @@
+import { tmpdir } from 'node:os'
 import { decodeBase64 } from '#rpc/base64'
 import { aboutFile, RpcError } from '#rpc/errors'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { Area } from '../area.ts'
 import { appendTo, withFile } from '../files/contents.ts'
 import { freeName } from '../files/entries.ts'
-import { fileError, type FileSystem } from '../files/file-system.ts'
+import { changedError, fileError, type FileSystem, hasKind } from '../files/file-system.ts'
 import type { FilesOf } from '../files/files.ts'
+import { localFiles } from '../files/local.ts'
 import { ownPath } from '../files/walk.ts'
 import { Copy } from './copy.ts'
 import { discardBegun } from './discard.ts'
@@ -37,30 +39,47 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
         // A rename would also replace a file that we may not write.
         await (await files.open(path, 'append')).close()
         const real = await files.realpath(path)
-        let part = ''
-        const partOf = (wanted: string): string => (part = files.paths.join(files.paths.dirname(wanted), name))
+        let part = { target, path: '' }
+        const partOf = (wanted: string): string => (part.path = files.paths.join(files.paths.dirname(wanted), name))
         const created = await createPart(files, real, true, partOf, 0).catch((error: unknown) => {
-          throw aboutFile(error, part, path)
+          if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw aboutFile(error, part.path, path)
+          // No folder there takes it.
+          part = { target: { kind: 'local' }, path: localFiles.paths.join(tmpdir(), name) }
+          return localFiles.open(part.path, 'create', 0o600)
         })
+        const { uid } = await created.stat().catch(() => filesOf(part.target).lstat(part.path))
         await created.close()
-        return { path: part }
+        return { ...part, uid }
       },
       'fs.fillPart': ({ target, path, data }) => appendTo(filesOf(target), path, decodeBase64(data)),
-      async 'fs.replace'({ target, path, part }) {
-        const files = filesOf(target)
-        const real = await files.realpath(path)
-        const existing = await files.stat(real)
-        const isResembling = await withFile(files.open(part, 'continue'), async (file) =>
-          resemble(file, await file.stat(), existing),
-        )
-        if (!(await takePlace(files, part, real, existing, isResembling)))
-          await writeItself(files, part, real, existing)
-      },
+      'fs.replace': ({ target, path, part }) => replace(filesOf(target), path, filesOf(part.target), part),
       'fs.duplicate': async ({ target, path }, { signal }) => ({
         path: await duplicate(filesOf(target), path, signal),
       }),
     },
   }
+}
+
+async function replace(
+  files: FileSystem,
+  path: string,
+  partFiles: FileSystem,
+  { path: partPath, uid }: { path: string; uid?: number | undefined },
+): Promise<void> {
+  const real = await files.realpath(path)
+  const found = { path: real, facts: await files.stat(real) }
+  const part = { files: partFiles, path: partPath, facts: await partFiles.lstat(partPath), isPart: true }
+  // Somebody else may have put another one there.
+  if (uid !== undefined && uid !== part.facts.uid) throw changedError(partPath)
+  if (partFiles === files) {
+    const isResembling = await withFile(files.openFound(part, 'write'), async (file) => {
+      const isPossible = await resemble(file, part.facts, found.facts)
+      part.facts = await file.stat().catch(() => files.lstat(partPath))
+      return isPossible
+    })
+    if (await takePlace(files, partPath, real, found.facts, isResembling)) return
+  }
+  await writeItself(files, part, found)
 }
 
 async function duplicate(files: FileSystem, original: string, signal: AbortSignal): Promise<string> {

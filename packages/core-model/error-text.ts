@@ -312,7 +312,6 @@ export const ERROR_TEXT = {
   TOTP_INVALID: 'The code is wrong, or has already been used',
   TRANSFER_FAILED_leftOut: '{{count}} files or folders were not copied.',
   TRANSFER_INCOMPLETE: '{{path}} is incomplete: {{reason}}. All of its new content is in {{part}}',
-  TRANSFER_INCOMPLETE_elsewhere: 'A file is incomplete. All of its new content is in {{part}}',
   UNAUTHORIZED: 'Log in again',
   UNAVAILABLE_ca: 'The CA could not be asked for its provisioners: check its address and that it is running',
   // The message is English. In other languages, a sentence introduces it.

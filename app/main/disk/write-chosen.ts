@@ -17,7 +17,8 @@ export async function writeChosenFile(
   // Whoever may read more than `mode` allows may have the old file open, and would read the new content.
   const isKept = isFile && (existing.mode & 0o777 & ~mode) === 0
   const replaceContent = async (part: string, file: string): Promise<void> => {
-    await (await context.core()).request('fs.replace', { target: { kind: 'local' }, path: file, part })
+    const target = { kind: 'local' } as const
+    await (await context.core()).request('fs.replace', { target, path: file, part: { target, path: part } })
   }
   const file = isFile ? await realpath(path) : path
   await replaceWhole(file, (part) => part.writeFile(content), mode, isKept ? replaceContent : rename)

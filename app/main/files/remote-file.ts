@@ -67,19 +67,20 @@ export async function replaceRemote(
   seen: string | undefined,
 ): Promise<void> {
   const { core, target, path } = file
-  const { path: part } = await core.request('fs.part', { target, path, name: partName })
+  const part = await core.request('fs.part', { target, path, name: partName })
+  const place = { target: part.target, path: part.path }
   try {
     const before = seen ?? (await versionOf(file))
     for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
       const data = encodeBase64(bytes.subarray(at, at + PIECE_BYTES))
-      await core.request('fs.fillPart', { target, path: part, data })
+      await core.request('fs.fillPart', { ...place, data })
     }
     if ((await versionOf(file)) !== before) throw errorWithText('FILE_CHANGED_onHost', { path })
     await core.request('fs.replace', { target, path, part })
   } catch (error) {
     // The first error says more. If it left the file incomplete, the part is needed.
     if (!isVelmarchError(error, 'TRANSFER_INCOMPLETE'))
-      await core.request('fs.remove', { target, path: part, recursive: false }).catch(() => {})
-    throw aboutFile(error, part, path)
+      await core.request('fs.remove', { ...place, recursive: false }).catch(() => {})
+    throw aboutFile(error, part.path, path)
   }
 }

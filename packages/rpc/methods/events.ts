@@ -8,7 +8,19 @@ import {
   PassphraseQuestion,
 } from '#core-model/connect/core-questions'
 import { isBase64 } from '../base64.ts'
-import { B64, DiscoveryDevice, ExitInfo, Id, LeftOut, LogLevel, OpenMap, RpcErrorData, Text, UInt } from '../types.ts'
+import {
+  B64,
+  ConflictPolicy,
+  DiscoveryDevice,
+  ExitInfo,
+  Id,
+  LeftOut,
+  LogLevel,
+  OpenMap,
+  RpcErrorData,
+  Text,
+  UInt,
+} from '../types.ts'
 
 interface StreamData {
   sid: string
@@ -83,6 +95,8 @@ export const coreNotifications = {
       paused: z.boolean().optional(),
       /** Paused because a channel was lost. */
       isCutOff: z.boolean().optional(),
+      /** Differs from the request once the person has answered for all. */
+      conflict: ConflictPolicy.optional(),
       /** Paths behind links, or with new names, at which the transfer writes. */
       elsewhere: z.array(Text).optional(),
     }),

@@ -4,6 +4,11 @@ import { B64, ConflictPolicy, Empty, FsTarget, Id, Mode, RpcErrorData, Text, UIn
 
 const Place = { target: FsTarget, path: Text }
 const Path = z.strictObject({ path: Text })
+const Part = z.strictObject({
+  ...Place,
+  /** Its owner. A part file with another one is refused. */
+  uid: UInt.optional(),
+})
 const Changed = z.strictObject({ changed: UInt })
 const Mark = z.string().regex(/^[0-9a-f]{12}$/)
 const Transfer = z.strictObject({ xferId: Id })
@@ -91,12 +96,13 @@ export const fileMethods = {
   /**
    * Creates an empty file for the new content of an existing one, which is then filled with "fs.fillPart" and put in its
    * place with "fs.replace". Refuses a file that may not be written. What an earlier part file of this name held is lost.
+   * It is on this computer if no folder of the host takes it.
    */
-  'fs.part': { params: z.strictObject({ ...Place, name: Text }), result: Path },
+  'fs.part': { params: z.strictObject({ ...Place, name: Text }), result: Part },
   /** Appends to such a file. */
   'fs.fillPart': { params: z.strictObject({ ...Place, data: B64 }), result: Empty },
   /** Keeps owner, group and mode of the file, and links to it. */
-  'fs.replace': { params: z.strictObject({ ...Place, part: Text }), result: Empty },
+  'fs.replace': { params: z.strictObject({ ...Place, part: Part }), result: Empty },
   'fs.duplicate': { params: z.strictObject(Place), result: Path },
 
   'xfer.start': {
@@ -112,6 +118,8 @@ export const fileMethods = {
       mark: Mark.optional(),
       /** What that one wrote elsewhere: see "xfer.progress". */
       elsewhere: z.array(Text).optional(),
+      /** When the first attempt began. What others have changed since then is not replaced without a question. */
+      since: z.number().optional(),
       checksum: z.boolean().optional(),
       verify: z.boolean().optional(),
       /** If a channel is lost, the transfer pauses instead of failing. */

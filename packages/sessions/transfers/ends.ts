@@ -44,7 +44,7 @@ export function writtenPaths(sources: readonly string[], { kind }: Place | FsTar
 }
 
 /** Replaces closed channels by open ones to the same hosts. An end that does not change remains the same object. */
-export function rebind(channels: ChannelLookups, params: Params<'xfer.start'>): Params<'xfer.start'> {
+export function rebind<Request extends Params<'xfer.start'>>(channels: ChannelLookups, params: Request): Request {
   const open = <End extends { target: FsTarget }>(end: End): End => {
     if (end.target.kind === 'local') return end
     const old = end.target.sftpId

@@ -16,7 +16,9 @@ import { makeFolder, type SshServer, startSshServer } from '../../../test/server
 const LOCAL = { kind: 'local' } as const
 const DAY_MS = 86_400_000
 const BIG = randomBytes(24_000_000)
-const PART = expect.stringMatching(/^big\.[0-9a-f]{12}\.velmarchpart$/)
+const partWith = (mark = '[0-9a-f]{12}') =>
+  expect.stringMatching(new RegExp(`^big\\.${mark}\\.[0-9a-f]{8}\\.velmarchpart$`))
+const PART = partWith()
 
 let server: SshServer
 beforeAll(async () => {
@@ -161,7 +163,7 @@ test('a running upload is on the saved list, also when it resumes an earlier one
   await reaches(first, 'failed')
   await openFiles()
   await transfers.retry(first)
-  expect([readdirSync(there), await saved()]).toEqual([[`big.${mark}.velmarchpart`], [mark]])
+  expect([readdirSync(there), await saved()]).toEqual([[partWith(mark)], [mark]])
 })
 
 test('a copy of a file pane fails for good when the person loses the access to its host', async () => {
@@ -193,12 +195,19 @@ test('an upload does not go on to another host, even if that was cloned with its
   await expect(transfers.retry(xferId)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
 })
 
-test('a cancelled upload leaves nothing behind', async () => {
+test('a cancelled upload leaves nothing behind, and a retry begins files of its own', async () => {
   const { transfers, line, there, openFiles, reaches, upload } = await setUp()
   const xferId = await upload(await openFiles())
+  const [begun] = readdirSync(there)
   await transfers.cancel(xferId)
-  line.open()
   await reaches(xferId, 'cancelled')
+  const again = await transfers.retry(xferId)
+  await eventually(() => readdirSync(there).length > 0)
+  expect(readdirSync(there)).toEqual([PART])
+  expect(readdirSync(there)).not.toEqual([begun])
+  await transfers.cancel(again.xferId)
+  line.open()
+  await reaches(again.xferId, 'cancelled')
   await transfers.cancel(xferId)
   transfers.clearFinished()
   expect([readdirSync(there), transfers.listUnfinished()]).toEqual([[], []])
@@ -296,7 +305,7 @@ test('discarding removes what one upload has begun, and nothing of another or of
   await expect(transfers.discardUnfinished(first)).rejects.toMatchObject({ code: 'NOT_CONNECTED' })
   const target = await openFiles()
   await transfers.discardUnfinished(first)
-  expect(readdirSync(there).toSorted()).toEqual([`big.${second}.velmarchpart`, ...foreign].toSorted())
+  expect(readdirSync(there).toSorted()).toEqual([partWith(second), ...foreign])
 
   const { xferId } = await transfers.resumeUnfinished(second)
   await expect(transfers.discardUnfinished(second)).rejects.toMatchObject({ code: 'VALIDATION' })
@@ -332,7 +341,7 @@ test('the list forgets what lies on a host that was deleted', async () => {
   expect(transfers.listUnfinished()).toEqual([])
 })
 
-test('what an earlier version has begun can go on or be discarded', async () => {
+test('what an earlier version has begun can be copied again or discarded', async () => {
   const { sessions, deps, host, line, here, there, openFiles, expectWhole } = await setUp()
   const left = (id: string, name: string) => {
     const partPath = join(there, `${name}.velmarchpart`)
@@ -349,8 +358,7 @@ test('what an earlier version has begun can go on or be discarded', async () => 
   await openFiles()
   await transfers.discardUnfinished('two')
   const { xferId } = await transfers.resumeUnfinished('one')
-  // Only a file that was continued is verified.
-  await eventually(() => transfers.get(xferId)?.verified === 'sha256')
+  await eventually(() => transfers.get(xferId)?.status === 'ok')
   expectWhole()
   expect(await deps.meta.get('xfer.unfinished')).toEqual([])
 })

@@ -32,12 +32,12 @@ const END_MS = 5000
 const logger = createLogger('session-services:transfer')
 
 type Request = Params<'xfer.start'>
-type Marked = Request & { mark: string }
+type Marked = Request & { mark: string; since: number }
 type Started = Result<'xfer.start'>
 type Note = Params<'xfer.progress'> | Params<'xfer.done'>
 
 /** Omitted fields use the settings. */
-export type XferInput = Omit<Request, 'conflict' | 'mark' | 'elsewhere'> &
+export type XferInput = Omit<Request, 'conflict' | 'mark' | 'elsewhere' | 'since'> &
   Partial<Pick<Request, 'conflict'>> & {
     /** Its target is of no use once the application has ended, so that nobody could resume it. */
     isTemporary?: boolean
@@ -84,7 +84,7 @@ export class TransferService {
 
   async start({ isTemporary, ...input }: XferInput): Promise<Started> {
     refuseCopyIntoItself(this.#channels, input)
-    return this.#begin({ ...this.#withDefaults(input), mark: newMark() }, isTemporary)
+    return this.#begin({ ...this.#withDefaults(input), mark: newMark(), since: this.#deps.clock() }, isTemporary)
   }
 
   async pause(xferId: string): Promise<void> {
@@ -98,7 +98,7 @@ export class TransferService {
     const queued = this.#queued(xferId)
     const { view, params: old } = queued
     if (view.status !== 'paused') return
-    const params = { ...rebind(this.#channels, old), mark: old.mark }
+    const params = rebind(this.#channels, old)
     const { src, dst } = params
     await this.#deps.core.request('xfer.resume', {
       xferId,
@@ -215,17 +215,17 @@ export class TransferService {
 
   async resumeUnfinished(id: string): Promise<Started> {
     const entry = await this.#unfinished.get(id)
-    const { src, dst, conflict, elsewhere } = entry
+    const { src, dst, conflict, elsewhere, partPath, at, since = at } = entry
     const params = this.#withDefaults({
       src: { target: targetOf(this.#channels, src.place), paths: src.paths },
       dst: { target: targetOf(this.#channels, dst.place), dir: dst.dir },
       conflict,
       resume: true,
     })
-    const mark = entry.partPath === undefined ? id : await this.#markOld(entry, params.dst.target)
-    const started = await this.#begin({ ...params, elsewhere, mark })
-    if (mark !== id) this.#unfinished.forget(id)
-    return started
+    if (partPath === undefined) return this.#begin({ ...params, elsewhere, mark: id, since })
+    // Begun by an earlier version, which did not note of what.
+    await this.discardUnfinished(id)
+    return this.#begin({ ...params, mark: newMark(), since })
   }
 
   async discardUnfinished(id: string): Promise<void> {
@@ -304,7 +304,7 @@ export class TransferService {
 
   async #abandon(xferId: string, keepPart: boolean, error?: RpcErrorData): Promise<void> {
     // Rejects if the transfer or the core has ended meanwhile.
-    await this.#deps.core.request('xfer.cancel', { xferId, keepPart, error }).catch(() => {})
+    await this.#deps.core.request('xfer.cancel', { xferId, keepPart, error }, { timeoutMs: END_MS }).catch(() => {})
   }
 
   #withDefaults({ verify, ...input }: XferInput): Request {
@@ -323,21 +323,6 @@ export class TransferService {
   /** Whether lost channels of the transfer are opened again. */
   #canWait({ src, dst }: Pick<Request, 'src' | 'dst'>): boolean {
     return [src, dst].every(({ target }) => target.kind === 'local' || this.#channels.returns(target.sftpId))
-  }
-
-  /** Earlier versions named the part file of a single file after that alone. */
-  async #markOld({ src, dst, partPath }: UnfinishedEntry, target: FsTarget): Promise<string> {
-    const { core } = this.#deps
-    const mark = newMark()
-    const [path] = writtenPaths(src.paths, target, dst.dir)
-    const from = partPath!
-    const to = `${path}.${mark}.velmarchpart`
-    const isOfFile = from === `${path}.velmarchpart`
-    const gone = isOfFile
-      ? core.request('fs.rename', { target, from, to })
-      : core.request('fs.remove', { target, path: from, recursive: false })
-    await unlessMissing<unknown>(gone)
-    return mark
   }
 
   async #begin(params: Marked, isTemporary?: boolean): Promise<Started> {
@@ -385,11 +370,11 @@ export class TransferService {
     const { view } = queued
     if (!isLive(view)) return
     if ('status' in note) return this.#end(queued, note)
-    const { paused, elsewhere, ...progress } = note
+    const { paused, elsewhere, conflict = queued.params.conflict, ...progress } = note
     // Not if the channel was closed on purpose.
     const isCutOff = note.isCutOff === true && this.#canWait(queued.params)
-    const isKnown = isDeepStrictEqual(elsewhere, queued.params.elsewhere)
-    queued.params = { ...queued.params, elsewhere }
+    const isKnown = conflict === queued.params.conflict && isDeepStrictEqual(elsewhere, queued.params.elsewhere)
+    queued.params = { ...queued.params, elsewhere, conflict }
     this.#update(view, { ...progress, isCutOff, status: paused ? 'paused' : 'running' })
     if (paused || !isKnown || this.#deps.clock() - queued.savedAt > SAVE_MS) this.#remember(queued)
     // The channel may be open again already.
@@ -418,13 +403,14 @@ export class TransferService {
   /** Saves a transfer whose hosts can be found again. */
   #remember(queued: Queued, isGivenUp?: boolean): void {
     const { view, params, isTemporary } = queued
-    const { mark, src, dst, conflict, elsewhere } = params
+    const { mark, since, src, dst, conflict, elsewhere } = params
     const [from, to] = [src, dst].map(({ target }) => placeOf(this.#channels, target))
     if (isTemporary || !from || !to) return
     queued.savedAt = this.#deps.clock()
     this.#unfinished.put({
       id: mark,
       at: queued.savedAt,
+      since,
       src: { place: from, paths: src.paths },
       dst: { place: to, dir: dst.dir },
       conflict,

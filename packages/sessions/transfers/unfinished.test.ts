@@ -1,17 +1,31 @@
 import { expect, test } from 'vitest'
 import { isSamePlace, type Place, type UnfinishedEntry, UnfinishedList } from './unfinished.ts'
 
+const entry = (id: string, bytesDone: number): UnfinishedEntry => ({
+  id,
+  at: 0,
+  src: { place: { kind: 'local' }, paths: ['/a'] },
+  dst: { place: { kind: 'local' }, dir: '/b' },
+  conflict: 'ask',
+  bytesDone,
+  totalBytes: 9,
+})
+
+test('a transfer that begins while the saved list is read replaces none of it', async () => {
+  let saved: unknown = [entry('old', 1)]
+  const reading = Promise.withResolvers<void>()
+  const list = new UnfinishedList({
+    get: () => reading.promise.then(() => saved),
+    set: async (_, value) => void (saved = value),
+  })
+  list.put(entry('new', 1))
+  setImmediate(reading.resolve)
+  await list.saved
+  expect(saved).toEqual([entry('old', 1), entry('new', 1)])
+})
+
 test('transfers stay in the order in which they began, whichever reports last', () => {
   const list = new UnfinishedList({ get: async () => undefined, set: async () => {} })
-  const entry = (id: string, bytesDone: number): UnfinishedEntry => ({
-    id,
-    at: 0,
-    src: { place: { kind: 'local' }, paths: ['/a'] },
-    dst: { place: { kind: 'local' }, dir: '/b' },
-    conflict: 'ask',
-    bytesDone,
-    totalBytes: 9,
-  })
   list.put(entry('one', 1))
   list.put(entry('two', 1))
   list.put(entry('one', 2))

@@ -120,7 +120,8 @@ export const settingsSftp = section('Settings: SFTP', 'Settings › SFTP', {
       'A transfer that fails, or is unfinished when the app closes, leaves files that end in .velmarchpart at its destination and is listed under Unfinished in Transfers, with Resume and Discard. After this many days, the entry and the partial files are deleted; on a host, the next time its files are opened. Those on a host you only quick-connected to are not tracked: remove them by hand.',
     default: '7 days. It can be 0 to 365.',
     example: '0, shown as "Never", keeps unfinished transfers until you discard them.',
-    caution: 'Discarding removes what was copied so far; the transfer then starts from the beginning.',
+    caution:
+      'Only these partial files are deleted. Files that have already arrived stay as they are, and one that was only partly overwritten stays incomplete.',
   },
   'settings.sftp.trash': {
     summary:
