@@ -6,7 +6,7 @@ import type { OutboxEntry } from '#store/side-tables'
 import type { StoredRecord } from '#store/types'
 import { carryOut, type Decided } from './carry-out.ts'
 import type { EngineContext } from './context.ts'
-import { hasWithheldEdit, withLocalCredentials } from './credentials.ts'
+import { hasWithheldEdit, notedVersion, withLocalCredentials } from './credentials.ts'
 import { type Conflict, decideConflict, isSending } from './decisions.ts'
 import { heldDeletions } from './held.ts'
 import { isTwin, type ItemWrite, putFromServer, queueOn, relationTo } from './item-write.ts'
@@ -125,7 +125,7 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
     const theirs = entityOf(answer)
     const taken = theirs ?? change.payload
     const key = { id, vaultId: change.vaultId }
-    if (taken) await marks.note(key, { ...versionOf(taken), ...(!theirs && change.at && { updatedAt: change.at }) })
+    if (taken) await marks.note(key, { ...notedVersion(taken), ...(!theirs && change.at && { updatedAt: change.at }) })
     else await marks.remove(key, change.deletion)
     if (row && !isEdited(settling)) acknowledged.push(row.seq)
     if (!item) {
