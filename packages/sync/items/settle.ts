@@ -10,10 +10,11 @@ import { hasWithheldEdit, notedVersion, withLocalCredentials } from './credentia
 import { type Conflict, decideConflict, isSending } from './decisions.ts'
 import { heldDeletions } from './held.ts'
 import { isTwin, type ItemWrite, putFromServer, queueOn, relationTo } from './item-write.ts'
+import { KeyAges } from './key-age.ts'
 import { settingsAtSignOut } from './kept-vaults.ts'
 import { clearQuarantine, quarantine } from './quarantine.ts'
 import { type Deletion, isBasedOn, isMarked } from './versions.ts'
-import { openServed, type Served, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
+import { type Served, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
 
 /** A change as it was sent to the server. */
 export interface SentChange {
@@ -54,13 +55,14 @@ interface Settling {
 }
 
 export async function readAnswers(context: EngineContext, results: readonly SyncPushResult[]): Promise<Answer[]> {
+  const ages = new KeyAges(context)
   const answers = []
   for (const { id, status, revision, server } of results)
     answers.push({
       itemId: id,
       revision: Number(revision),
       isConflict: status === 'conflict',
-      served: server && (await openServed(context, server)),
+      served: server && (await ages.open(server)),
       hasKey: server !== undefined && (await context.session.ring(server.vaultId)).has(server.keyVersion),
     })
   return answers
