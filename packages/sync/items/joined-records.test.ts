@@ -1,6 +1,7 @@
 import { cpSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import type { Host } from '#core-model/hosts/hosts'
 import type { SshKey } from '#core-model/keys/credentials'
 import { enable, type FolderDevice, openFolderDevice } from '../../../test/profile/folder-trial.ts'
 import { openProfile } from '../../../test/profile/profile.ts'
@@ -29,6 +30,18 @@ async function logins({ app }: FolderDevice) {
     found.push([hops[0]?.host.label, key?.publicKey, effectivePassword.value].filter(Boolean).join(' '))
   }
   return found.toSorted()
+}
+
+/** Each host with its group and its jump host. */
+async function machines({ app }: FolderDevice) {
+  const [hosts, groups] = [await app.entities.listAll('host'), await app.entities.listAll('group')]
+  const groupOf = ({ parentGroupId }: Host) => groups.find(({ id }) => id === parentGroupId)?.name
+  return hosts
+    .map((host) => {
+      const gate = hosts.find(({ id }) => id === host.config.hostChain?.[0])
+      return [host.label, groupOf(host), gate && groupOf(gate)].join()
+    })
+    .toSorted()
 }
 
 async function joinFolder(...devices: FolderDevice[]) {
@@ -66,40 +79,43 @@ test.each<[what: string, syncCredentials: boolean, key: string, password: string
   expect(await logins(second)).toEqual(ofSecond.toSorted())
 })
 
-test.each(['first', 'second'] as const)(
-  'hosts are there once if those of the others arrive late, whether the %s computer had imported them first',
-  async (earlier) => {
-    const { first, second } = await computers(true)
-    const folders = [temporaryFolder(), temporaryFolder()] as const
-    const copier = new FaultySyncTool(
-      folders.map((folder) => join(folder, 'Velmarch Sync')),
-      () => 0,
-    )
-    for (const { app } of earlier === 'first' ? [first, second] : [second, first]) {
+test('all is there once if the data of the others arrives late, and nobody is asked about deletions', async () => {
+  const { first, second } = await computers(true)
+  const folders = [temporaryFolder(), temporaryFolder()] as const
+  const copier = new FaultySyncTool(
+    folders.map((folder) => join(folder, 'Velmarch Sync')),
+    () => 0,
+  )
+  const libraries = [first, second].map(({ app }) => ({ app, groups: [] as string[], gates: [] as string[] }))
+  for (let n = 0; n < 30; n++)
+    // Each record is older on another computer.
+    for (const { app, groups, gates } of n % 2 === 0 ? libraries : libraries.toReversed()) {
       const vault = await app.vaults.personal()
-      const twins = [hostIn(vault, { label: 'twin' }), hostIn(vault, { label: 'twin' })]
-      const others = Array.from({ length: 30 }, (_, n) => hostIn(vault, { label: `web${n}`, tagIds: [] }))
-      for (const record of [...twins, ...others]) await app.entities.save(record)
+      const group = groupIn(vault, { name: `customer ${n}` })
+      const gate = hostIn(vault, { label: 'gate', parentGroupId: groups.at(-1) ?? null })
+      const host = hostIn(vault, { label: `web${n}`, parentGroupId: group.id, config: { hostChain: gates.slice(-1) } })
+      for (const record of [group, gate, host]) await app.entities.save(record)
+      groups.push(group.id)
+      gates.push(gate.id)
     }
-    await enable(first, folders[0])
-    cpSync(
-      join(folders[0], 'Velmarch Sync', 'velmarch-key.json'),
-      join(folders[1], 'Velmarch Sync', 'velmarch-key.json'),
-    )
-    await enable(second, folders[1])
-    await second.folderSync.syncNow()
-    await first.folderSync.syncNow()
-    for (let round = 0; round < 3; round++)
-      for (const { folderSync } of [second, first]) {
-        await copier.copyAll()
-        expect(await folderSync.syncNow()).toMatchObject({ errors: [], conflicts: 0 })
-      }
-    for (const { app, folderSync } of [first, second]) {
-      expect(folderSync.status().state?.held).toBeUndefined()
-      expect(await app.entities.listAll('host')).toHaveLength(32)
+  const before = await machines(first)
+  await enable(first, folders[0])
+  const [key, copied] = folders.map((folder) => join(folder, 'Velmarch Sync', 'velmarch-key.json'))
+  cpSync(key!, copied!)
+  await enable(second, folders[1])
+  await second.folderSync.syncNow()
+  await first.folderSync.syncNow()
+  for (let round = 0; round < 3; round++)
+    for (const { folderSync } of [second, first]) {
+      await copier.copyAll()
+      expect(await folderSync.syncNow()).toMatchObject({ errors: [], conflicts: 0 })
     }
-  },
-)
+  for (const device of [first, second]) {
+    expect(device.folderSync.status().state?.held).toBeUndefined()
+    expect(await machines(device)).toEqual(before)
+    expect(await device.app.entities.listAll('group')).toHaveLength(30)
+  }
+})
 
 test('of two computers that join at the same moment, one keeps its host', async () => {
   const location = temporaryFolder()

@@ -22,6 +22,7 @@ import { idList } from './quarantine.ts'
 import { type Login, loginOf } from './versions.ts'
 
 const JOINED = 'sync.joinedRecords'
+const ROUTINE_TYPES = typesThat('isRoutine')
 /** The others may still be sending theirs, or their sync tool may still be copying them. */
 const COMPARED_FOR_MS = DAY_MS
 
@@ -33,14 +34,6 @@ const Joined = z.object({
   since: z.number().optional(),
 })
 type Joined = z.infer<typeof Joined>
-
-async function readJoined({ meta }: Store): Promise<Joined> {
-  const saved = await meta.get(JOINED)
-  // An earlier version stored only the ids.
-  return Joined.safeParse(saved).data ?? { ids: idList(saved), taken: [] }
-}
-
-const ROUTINE_TYPES = typesThat('isRoutine')
 
 /** Called when a device joins an account or a folder, with the items that it brings along, as they were before. */
 export async function noteJoined(store: Store, items: readonly StoredRecord[]): Promise<void> {
@@ -92,7 +85,9 @@ async function uniteIn(store: Store, { id: vaultId }: Vault, joined: Joined): Pr
     const changed = replaceIds(text, (id) => newIds.get(id) ?? id)
     const same = newIds.get(record.id)
     if (same === undefined) {
-      if (changed !== text) await store.putItem(JSON.parse(changed))
+      // What others have is edited by this.
+      const updatedAt = record.updatedAt + (record.revision > 0 ? 1 : 0)
+      if (changed !== text) await store.putItem({ ...JSON.parse(changed), updatedAt })
       continue
     }
     gone.push(record)
@@ -129,9 +124,11 @@ async function equalsOf(
   const secrets = new CredentialSecrets({ store })
   await secrets.load()
   const candidates = new Map<string, StoredRecord>()
+  const keeping = new Set<string>()
   for (const record of secrets.mergeAll(records.filter(canBeOne))) {
     // What stands for a login that stays elsewhere is the key of an equal one.
     const kept = isOurs(record) ? undefined : (await marks.of(record))?.kept
+    if (kept) keeping.add(record.id)
     candidates.set(record.id, kept && isConfigured(record) ? withLogin(record, kept) : record)
   }
   const keyOf = equalityKeys((id) => candidates.get(id), await jumpHostPlaces(candidates.values()))
@@ -150,7 +147,8 @@ async function equalsOf(
     const same = isOurs(record) ? theirs.get(keyOf(record))?.shift() : undefined
     if (same === undefined) continue
     if (record.revision === 0 || same < record.id) equals.set(record.id, same)
-    else equals.set(same, record.id)
+    // Only the computer that keeps the login of a host can take it along.
+    else if (!keeping.has(same)) equals.set(same, record.id)
   }
   return equals
 }
@@ -178,6 +176,12 @@ async function jumpHostPlaces(records: Iterable<StoredRecord>): Promise<(jumpHos
     const password = isPublic(jumpHost) ? null : effectivePassword.value
     return JSON.stringify([addressOf(jumpHost), port, username, way, effectiveKeyId.value, password])
   }
+}
+
+async function readJoined({ meta }: Store): Promise<Joined> {
+  const saved = await meta.get(JOINED)
+  // An earlier version stored only the ids.
+  return Joined.safeParse(saved).data ?? { ids: idList(saved), taken: [] }
 }
 
 /** Nobody else has to hear of the deletion of what was never sent. */
