@@ -47,6 +47,32 @@ test.each([
   },
 )
 
+test.each([['home', 'work'] as const, ['work', 'home'] as const])(
+  'once passwords are synced again, %s first, all computers have the one that was changed, and no copies',
+  async (...order) => {
+    const devices = { home: await openFolderDevice(), work: await openFolderDevice() }
+    const location = temporaryFolder()
+    for (const device of Object.values(devices)) {
+      onTestFinished(() => device.app.close())
+      await enable(device, location)
+    }
+    const syncAll = async () => {
+      for (const name of [...order, ...order]) await devices[name].folderSync.syncNow()
+    }
+    const { home, work } = devices
+    const host = hostIn(await home.app.vaults.personal(), { config: withPassword('old') })
+    await home.app.entities.save(host)
+    await syncAll()
+    for (const { app } of [home, work]) await app.settings.set({ 'sync.syncCredentials': false })
+    await work.app.entities.save({ ...host, config: withPassword('new') })
+    await syncAll()
+    for (const { app } of [home, work]) await app.settings.set({ 'sync.syncCredentials': true })
+    await syncAll()
+    for (const { app } of [home, work])
+      expect(await app.entities.listAll('host')).toMatchObject([{ config: withPassword('new') }])
+  },
+)
+
 test('what stands for a login that stays here is the same on each computer, unless a password could be guessed from it', async () => {
   const kept = async (password: string | null) => {
     const { personal, save, store } = await openProfile()

@@ -204,9 +204,10 @@ export async function requeueWithheldCredentials(context: EngineContext): Promis
       const marks = new Marks(store)
       const stripped: Entity[] = []
       for (const host of hosts) {
-        const shared = (await marks.of(host))?.login
-        // For the others, the login of this device is an edit.
-        if (shared && !isSame(shared, loginOf(host)))
+        const { login, passwords = {} } = (await marks.of(host)) ?? {}
+        const own = notedVersion({ entity: host, origin: { past: [] } })
+        // For the others, a login of this device that they do not know is an edit.
+        if ((login && !isSame(login, own.login)) || !isSame(passwords, own.passwords))
           stripped.push({ ...host, updatedAt: Math.max(context.clock(), host.updatedAt + 1) })
         else if (hasSecrets(host.config)) stripped.push(host)
       }
