@@ -8,10 +8,11 @@ import { tryToLosePasswords } from '../../test/main/joining-trial.ts'
 import { startAccountServerProcess } from '../../test/servers/account-server-process.ts'
 import { random } from '../shared/random.ts'
 
-const ROUNDS = Number(process.env.ROUNDS ?? 20)
+const ROUNDS = 20
 const STEPS = 40
 
-if (!process.env.LOG) setLogSink(() => {})
+// Cut lines are logged thousands of times.
+setLogSink(() => {})
 for (let round = 1; round <= ROUNDS; round++) {
   const folder = mkdtempSync(join(tmpdir(), 'velmarch-join-'))
   const server = round % 2 === 0 ? undefined : await startAccountServerProcess(join(folder, 'server'))

@@ -1,6 +1,6 @@
 import { strict as assert } from 'node:assert'
-import { cpSync, mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { canonicalJson } from '#core-model/canonical-json'
 import { writingOf } from '#core-model/records/stamps'
 import type { Group, Host } from '#core-model/hosts/hosts'
@@ -77,6 +77,7 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
     names.map((name) => join(sharedFolder(name), 'Velmarch Sync')),
     random,
   )
+  let folderKey: Buffer | undefined
   const isAlwaysOn = random(3) === 0
   const computers: Computer[] = []
   for (const name of names) {
@@ -133,15 +134,15 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
 
   async function joinOthers(computer: Computer): Promise<void> {
     const { invoke, container } = computer.app
-    const other = computers.find(({ hasJoined }) => hasJoined)
     if (!serverUrl) {
       const location = sharedFolder(computer.name)
-      const keyIn = (name: string) => join(sharedFolder(name), 'Velmarch Sync', 'velmarch-key.json')
+      const file = join(location, 'Velmarch Sync', 'velmarch-key.json')
+      mkdirSync(dirname(file), { recursive: true })
       // The data may arrive much later.
-      if (other) cpSync(keyIn(other.name), keyIn(computer.name))
-      else mkdirSync(location, { recursive: true })
+      if (folderKey) writeFileSync(file, folderKey)
       await container.app.folderSync.enable({ location, label: 'shared', passphrase: 'a passphrase of several words' })
-    } else if (other) await invoke('account.login', credentials(serverUrl))
+      folderKey ??= readFileSync(file)
+    } else if (computers.some(({ hasJoined }) => hasJoined)) await invoke('account.login', credentials(serverUrl))
     else await invoke('account.signup', { ...credentials(serverUrl), name: 'Ada' })
   }
 
