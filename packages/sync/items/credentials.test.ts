@@ -47,9 +47,16 @@ test.each([
   },
 )
 
-test.each([['home', 'work'] as const, ['work', 'home'] as const])(
-  'once passwords are synced again, %s first, all computers have the one that was changed, and no copies',
-  async (...order) => {
+test.each([
+  [['home', 'work'], ['new']],
+  [['work', 'home'], ['new']],
+  [
+    ['home', 'work'],
+    ['new', 'newer'],
+  ],
+] as const)(
+  'once passwords are synced again, %s first, all computers have those that were changed: %s',
+  async (order, [atWork, atHome]) => {
     const devices = { home: await openFolderDevice(), work: await openFolderDevice() }
     const location = temporaryFolder()
     for (const device of Object.values(devices)) {
@@ -64,12 +71,20 @@ test.each([['home', 'work'] as const, ['work', 'home'] as const])(
     await home.app.entities.save(host)
     await syncAll()
     for (const { app } of [home, work]) await app.settings.set({ 'sync.syncCredentials': false })
-    await work.app.entities.save({ ...host, config: withPassword('new') })
+    await work.app.entities.save({ ...host, config: withPassword(atWork) })
+    if (atHome) await home.app.entities.save({ ...host, config: withPassword(atHome) })
     await syncAll()
+    for (const { app } of [home, work]) {
+      const saved = { ...host, ...(await app.entities.get(host.id)) }
+      await app.entities.save({ ...saved, notes: `${saved.notes}.` })
+      await syncAll()
+    }
     for (const { app } of [home, work]) await app.settings.set({ 'sync.syncCredentials': true })
     await syncAll()
-    for (const { app } of [home, work])
-      expect(await app.entities.listAll('host')).toMatchObject([{ config: withPassword('new') }])
+    for (const { app } of [home, work]) {
+      const found = (await app.entities.listAll('host')).map(({ config }) => config.password)
+      expect(found.toSorted()).toEqual([atWork, atHome].filter(Boolean))
+    }
   },
 )
 

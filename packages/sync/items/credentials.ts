@@ -207,9 +207,14 @@ export async function requeueWithheldCredentials(context: EngineContext): Promis
         const { login, passwords = {} } = (await marks.of(host)) ?? {}
         const own = notedVersion({ entity: host, origin: { past: [] } })
         // For the others, a login of this device that they do not know is an edit.
-        if ((login && !isSame(login, own.login)) || !isSame(passwords, own.passwords))
+        if ((login && !isSame(login, own.login)) || !isSame(passwords, own.passwords)) {
+          // Otherwise the password of another computer that does the same would replace this one.
+          if (host.revision > 0) {
+            const synced = { ...host, config: withoutSecrets(host.config) }
+            await store.putItem(synced, { fromSync: { revision: host.revision } })
+          }
           stripped.push({ ...host, updatedAt: Math.max(context.clock(), host.updatedAt + 1) })
-        else if (hasSecrets(host.config)) stripped.push(host)
+        } else if (hasSecrets(host.config)) stripped.push(host)
       }
       await store.putItems([...withheld, ...stripped].map((entity) => ({ entity, options: { localOnly: false } })))
     }
