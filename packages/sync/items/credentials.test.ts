@@ -83,7 +83,7 @@ test.each([
     await syncAll()
     for (const { app } of [home, work]) {
       const found = (await app.entities.listAll('host')).map(({ config }) => config.password)
-      expect(found.toSorted()).toEqual([atWork, atHome].filter(Boolean))
+      expect(new Set(found)).toEqual(new Set([atWork, atHome ?? atWork]))
     }
   },
 )

@@ -207,7 +207,8 @@ export async function requeueWithheldCredentials(context: EngineContext): Promis
         const { login, passwords = {} } = (await marks.of(host)) ?? {}
         const own = notedVersion({ entity: host, origin: { past: [] } })
         // For the others, a login of this device that they do not know is an edit.
-        if ((login && !isSame(login, own.login)) || !isSame(passwords, own.passwords)) {
+        const isNew = hasSecrets(host.config) && !isSame(passwords, own.passwords)
+        if (isNew || (login && !isSame(login, own.login))) {
           // Otherwise the password of another computer that does the same would replace this one.
           if (host.revision > 0) {
             const synced = { ...host, config: withoutSecrets(host.config) }
