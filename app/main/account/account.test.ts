@@ -197,6 +197,40 @@ test('records that could not be added at the sign-in are added once the server a
     .toHaveLength(1)
 })
 
+test('if the line breaks right after the login, sync goes on after a restart, or asks for the password', async () => {
+  const proxy = await startHostileProxy((await startAccountServer()).url)
+  const first = await computer('first').start()
+  await first.invoke('account.signup', { ...credentials(proxy.url), name: 'Ada' })
+  await addHost(first, 'old')
+  await sync(first)
+  const machine = computer('second')
+  let second = await machine.start()
+  const reconnect = proxy.on('vaults.list', async (_, forward) => {
+    proxy.on('vaults.list', async () => undefined)
+    return forward()
+  })
+  await second.invoke('account.login', credentials(proxy.url))
+  await machine.quit()
+  reconnect()
+  second = await machine.start()
+  await sync(second)
+  expect(await hosts(second)).toEqual(['Personal: old, of old'])
+
+  // Earlier versions did not store the key in that case.
+  await addHost(first, 'new')
+  await sync(first)
+  const { store, vaults } = second.container.app
+  await store.deleteVaultKey((await vaults.personal()).id, 1)
+  second = await machine.start()
+  for (let run = 0; run < 2; run++) expect(await second.invoke('sync.now')).toMatchObject({ errors: ['LOCKED'] })
+  expect(await second.invoke('sync.status')).toMatchObject({ status: 'error', error: 'LOCKED' })
+  expect(second.heard('sync.state')).not.toContainEqual(expect.objectContaining({ status: 'idle' }))
+  expect(await second.invoke('account.status')).toMatchObject({ locked: true })
+  await second.invoke('account.unlock', { password: PASSWORD })
+  await sync(second)
+  expect(await hosts(second)).toHaveLength(2)
+})
+
 test('a server that asks for weaker password hashing than before gets no hash', async () => {
   const server = await startAccountServer()
   const proxy = await startHostileProxy(server.url)

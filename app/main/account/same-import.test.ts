@@ -115,3 +115,20 @@ test.each(WAYS)(
     for (const device of devices) expect(await machines(device)).toEqual(before.toSorted((a, b) => a.localeCompare(b)))
   },
 )
+
+test('what computers of one account have imported while one of them was logged out is there once', async () => {
+  const devices = await start('first', 'second')
+  await joinAccount(devices)
+  const [first, second] = devices
+  const { serverUrl } = await second!.invoke('account.status')
+  await second!.invoke('account.logout')
+  const path = customer('gate.example.com')
+  for (const device of devices) await importInto(device, path)
+  const before = await machines(first!)
+  await sync(first!)
+  await second!.invoke('account.login', credentials(serverUrl!))
+  for (const device of [second!, first!]) {
+    await sync(device)
+    expect(await machines(device)).toEqual(before)
+  }
+})

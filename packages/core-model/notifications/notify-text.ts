@@ -78,6 +78,7 @@ export const NOTIFY_TEXT = {
   'sync.failed.title': 'Sync needs attention',
   'sync.failed.detail': 'Velmarch could not sync: {{detail}}',
   'sync.failed.body': 'Velmarch could not sync.',
+  'sync.failed.LOCKED': 'Enter your account password again to sync on this device.',
   'sync.failed.PASSWORD_CHANGED': 'Your password was changed on another device. Log in again to keep syncing.',
   'sync.failed.UNAUTHORIZED':
     'The server no longer recognises this login, which can happen after it is restored from a backup. Log in again to keep syncing.',
@@ -268,6 +269,7 @@ export const ENGLISH_NOTIFY = bundleTranslator('en', null, NOTIFY_TEXT)
 
 /** The sync error codes that have a text of their own. */
 const SYNC_REASONS = [
+  'LOCKED',
   'PASSWORD_CHANGED',
   'UNAUTHORIZED',
   'ACCOUNT_UNKNOWN',

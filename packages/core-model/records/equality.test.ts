@@ -58,3 +58,13 @@ test('in doubt, there are two: a reference into another vault, and one that lead
   const keyOf = equalityKeys((id) => records.get(id))
   expect(new Set(circles.flat().map(keyOf)).size).toBe(4)
 })
+
+test('hosts behind a jump host are two if its password is known only as its own id', () => {
+  const [one, other] = [library(), library()]
+  const records = new Map([one, other].flatMap((each) => Object.values<Entity>(each)).map((each) => [each.id, each]))
+  const keyOf = equalityKeys(
+    (id) => records.get(id),
+    ({ id }) => id,
+  )
+  expect(keyOf(one.host)).not.toBe(keyOf(other.host))
+})

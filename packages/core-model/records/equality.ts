@@ -31,7 +31,9 @@ export function equalityKeys(
       if (target?.vaultId !== record.vaultId) return id
       const isJumpHost = target.type === 'host' && 'config' in record && record.config.hostChain?.includes(id)
       const place = isJumpHost ? placeOf?.(target) : undefined
-      return place === undefined ? keyOf(target) : replaceIds(place, keyOfTarget)
+      if (place === undefined) return keyOf(target)
+      // A password that stays on another computer is known there as the id of the jump host itself.
+      return replaceIds(place, (other) => (other === id ? id : keyOfTarget(other)))
     }
     const text = replaceIds(canonicalJson(written), keyOfTarget)
     const key = textHash(text)

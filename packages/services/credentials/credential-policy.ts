@@ -52,8 +52,8 @@ export function applyCredentialPolicy(entities: EntityService): Promise<void> {
             : stored.localOnly !== isActive
         if (!hasToMove || isBoundToDevice(stored)) continue
         try {
-          // A credential does not change by staying here, so later edits by other devices are still newer.
-          await inner.save(record, { verbatim: CREDENTIAL_TYPES.has(stored.type) })
+          // Nothing changes by staying here, so later edits by other devices are still newer.
+          await inner.save(record, { verbatim: true })
           if (CREDENTIAL_TYPES.has(stored.type)) withdrawn.push(stored.id)
         } catch (error) {
           logger.error('The credentials of a record stay where they were', { id: record.id, error })

@@ -230,8 +230,10 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
       })
       this.#take(joining)
       this.holdKeys(keys)
-      this.#attachEngine(joining)
-      await this.#join()
+      const engine = this.#attachEngine(joining)
+      await this.#join(engine).catch((error: unknown) => {
+        logger.warn('local data has not joined the account yet', { error })
+      })
     })
     return this.status()
   }
@@ -319,7 +321,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     if (this.#account && !this.#engine) this.#attachEngine(this.#account)
   }
 
-  #attachEngine({ serverUrl }: AccountMeta): void {
+  #attachEngine({ serverUrl }: AccountMeta): SyncEngine {
     const { store, crypto, session } = this
     const { settings, guard, appVersion, fetch, timing, onWipe } = this.#options
     const engine = createSyncEngine({
@@ -348,6 +350,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
           throw error
         })
       }),
+      beforeItems: () => this.#join(engine),
       afterTrustRefresh: async (vaults) => {
         const tendTeams = async () => {
           const { trust } = engine
@@ -376,9 +379,7 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
     this.#engine = engine
     engine.onState((state) => {
       // After the account has ended, the profile itself reports that.
-      if (!this.session.userId) return
-      this.#states.emit(state)
-      if (state.status === 'idle') void this.#join()
+      if (this.session.userId) this.#states.emit(state)
     })
     engine.onPresence((message) => {
       this.#present.set(message.vaultId, message)
@@ -389,22 +390,18 @@ export class AccountClient implements AccountContext, RealtimePort, RelayPort {
       this.#opened.emit()
     })
     if (this.#isRunning) engine.start()
+    return engine
   }
 
-  /** If the server cannot be reached, a later run does this. */
-  #join(): Promise<void> {
+  /** If the server cannot be reached after the sign-in, the first run that reaches it does this. */
+  #join(engine: SyncEngine): Promise<void> {
     return this.#joins.run(async () => {
-      const engine = this.#engine
-      if (!this.#account?.isJoining || !engine) return
-      try {
-        await engine.refreshVaults()
-        // Another account may have signed in meanwhile.
-        if (this.#engine !== engine) return
-        await joinLocalVaults(this.store)
-        await this.update({ isJoining: false })
-      } catch (error) {
-        logger.warn('local data has not joined the account yet', { code: toVelmarchError(error).code })
-      }
+      if (!this.#account?.isJoining) return
+      await engine.refreshVaults()
+      // Another account may have signed in meanwhile.
+      if (this.#engine !== engine) return
+      await joinLocalVaults(this.store)
+      await this.update({ isJoining: false })
     })
   }
 

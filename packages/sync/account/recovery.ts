@@ -17,7 +17,7 @@ import type { AccountContext } from './context.ts'
 import { wipeAccountKeys } from './kdf.ts'
 import { wireKey } from './password.ts'
 import { newAccount } from './record.ts'
-import { assertPersonalVault, withTypedPassword } from './sign-in.ts'
+import { takePersonalKeys, withTypedPassword } from './sign-in.ts'
 
 /** Creates a new recovery key, which replaces the previous one. It is shown once and stored nowhere. */
 export async function createRecoveryKit(context: AccountContext, password: string) {
@@ -92,7 +92,7 @@ export async function recoverWithKit(
           wrappedKek: toB64U(recovered.wrappedKek),
         },
       })
-      await assertPersonalVault(context.apiAt(serverUrl, signedIn.token))
+      await takePersonalKeys(context, context.apiAt(serverUrl, signedIn.token), recovered)
       const { params: kdf, userKeys } = recovered
       const account = newAccount(signedIn, {
         userId: found.userId,

@@ -12,6 +12,7 @@ import {
   createUserKeys,
   createVaultKey,
   unwrapUserKeys,
+  unwrapVaultKey,
   type UserKeys,
   wipeUserKeys,
   wrapUserKeys,
@@ -187,10 +188,20 @@ function openUserKeys(
   }
 }
 
-/** Called before the account is saved: without a personal vault, this device could not use it. */
-export async function assertPersonalVault(api: Pick<ApiClient, 'vaults.list'>): Promise<void> {
-  const vaults = await api['vaults.list']()
-  if (!vaults.some(({ kind }) => kind === 'personal')) throw internalError('NOT_FOUND', 'Account has no personal vault')
+/** Called before the account is saved: without the keys of its personal vault, it could not be used after a restart. */
+export async function takePersonalKeys(
+  { crypto, session }: Pick<AccountContext, 'crypto' | 'session'>,
+  api: Pick<ApiClient, 'vaults.list'>,
+  { kek }: AccountKeys,
+): Promise<void> {
+  const personal = (await api['vaults.list']()).find(({ kind }) => kind === 'personal')
+  if (!personal) throw internalError('NOT_FOUND', 'Account has no personal vault')
+  for (const { keyVersion, wrapped } of personal.keys)
+    await session.putVaultKey(
+      personal.id,
+      keyVersion,
+      unwrapVaultKey(crypto, kek, personal.id, keyVersion, fromB64U(wrapped)),
+    )
 }
 
 async function hadAccountOnlyElsewhere({ store }: AccountContext, serverUrl: string, email: string): Promise<boolean> {
@@ -308,7 +319,7 @@ async function enter(
 ): Promise<AccountStatus> {
   const { token, user, wrappedUserKeys } = signedIn
   const userKeys = unwrapUserKeys(context.crypto, keys.kek, user.id, fromB64U(wrappedUserKeys))
-  await assertPersonalVault(context.apiAt(serverUrl, token))
+  await takePersonalKeys(context, context.apiAt(serverUrl, token), keys)
   const account = newAccount(signedIn, { userId: user.id, serverUrl, deviceId, kdf, wrappedUserKeys, userKeys })
   return context.establish(account, keys)
 }

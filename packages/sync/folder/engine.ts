@@ -178,7 +178,7 @@ export class FolderSyncEngine {
       const { code } = toVelmarchError(error)
       addError(report, code)
       if (!this.#isDisposed) {
-        logger.warn('folder sync failed', { error: code })
+        logger.warn('folder sync failed', { code, error })
         const pending = await this.#pendingCount().catch(() => 0)
         this.#emit({ status: PASSING.has(code) ? 'offline' : 'error', error: code, pending })
       }

@@ -70,6 +70,8 @@ export interface EngineOptions {
   deviceId?: (() => Promise<string>) | undefined
   appVersion?: string | undefined
   clock?: (() => number) | undefined
+  /** Runs before items are exchanged. If it fails, so does the run. */
+  beforeItems?: (() => Promise<void>) | undefined
   /**
    * Runs each time that the vaults are loaded, with the server's list. It may request another refresh, but must not
    * wait for it. Errors are logged.

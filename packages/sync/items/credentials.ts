@@ -2,6 +2,7 @@ import { isSame } from '#core-model/canonical-json'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { equalityKeys } from '#core-model/records/equality'
 import { mapSecrets, type Secret, secretFieldsOf, secretIn, SETTING_SECRETS } from '#core-model/records/entity-secrets'
+import { textHash } from '#core-model/records/stamps'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import {
   hasSecrets,
@@ -16,8 +17,8 @@ import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
 import { Marks } from './marks.ts'
-import { type Login, loginOf, type Mark, type Origin } from './versions.ts'
-import type { ServedItem } from './wire.ts'
+import { type Login, loginOf, type Mark, type Origin, type Version } from './versions.ts'
+import { type ServedItem, versionOf } from './wire.ts'
 
 export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
 
@@ -129,7 +130,21 @@ export async function saveStrippedSecrets(store: Store, itemId: string, secrets:
     else if (text !== undefined) await store.secrets.set(secretName(itemId, name), text)
 }
 
-/** The server's version of an item, with the credentials that its author has not sent and this device has. */
+/** The version to note of an item that was sent or received. */
+export function notedVersion(item: ServedItem): Version {
+  const { entity, origin } = item
+  if (isWithheld(origin) || !isConfigured(entity)) return versionOf(item)
+  const passwords = Object.entries(secretsOf(entity.config)).map(([name, text]) => [name, textHash(text ?? '')])
+  return { ...versionOf(item), passwords: Object.fromEntries(passwords) }
+}
+
+/** Versions of the application that do not say it have sent none. */
+const isWithheld = (origin: Origin | undefined): boolean => !origin || origin.withheld === true
+
+/**
+ * The server's version of an item, with the credentials that stay on this device. A password that others send replaces
+ * its own only if they have changed theirs.
+ */
 export async function withLocalCredentials(
   { context, store, marks }: { context: EngineContext; store: Store; marks: Marks },
   { entity, origin }: ServedItem,
@@ -140,15 +155,22 @@ export async function withLocalCredentials(
   if (stored ? stored.vaultId !== entity.vaultId : !mark?.deleted) return entity
   if (!isConfigured(entity)) return withStoredSecrets(store, entity)
 
-  const isWithheld = origin ? origin.withheld === true : true
   const vault = (await store.listVaults()).find(({ id }) => id === entity.vaultId)
   const login = stored ? loginOf(stored) : mark?.login
   // A login that this device shares with the others changes with theirs.
-  const isOwn = isWithheld || !stored || !isSame(login, mark?.login)
-  const keepsLogin = isOwn && !context.syncCredentials() && vault !== undefined && isPersonalKind(vault)
-  const known = login && keepsLogin ? withLogin(entity, login) : entity
-  const secrets = isWithheld && stored && isConfigured(stored) ? secretsOf(stored.config) : {}
-  return withStoredSecrets(store, { ...known, config: withSecrets(known.config, secrets) })
+  const isOwn = isWithheld(origin) || !stored || !isSame(login, mark?.login)
+  const staysHere = !context.syncCredentials() && vault !== undefined && isPersonalKind(vault)
+  const known = login && isOwn && staysHere ? withLogin(entity, login) : entity
+  const own = stored && isConfigured(stored) ? (await withStoredSecrets(store, stored)).config : undefined
+  const config = mapSecrets(known.config, SETTING_SECRETS, (value, secret) => {
+    if (!staysHere && !isWithheld(origin)) return value
+    const ours = own && secretIn(own, secret)
+    const before = mark?.passwords?.[secret.name]
+    const isUnchanged = before ? before === textHash(value ?? '') : ours !== undefined
+    if (typeof value === 'string') return staysHere && isUnchanged ? ours : value
+    return ours ?? value
+  })
+  return withStoredSecrets(store, { ...known, config })
 }
 
 /** The item with the secrets that this device stores separately. */
@@ -182,11 +204,18 @@ export async function requeueWithheldCredentials(context: EngineContext): Promis
       const marks = new Marks(store)
       const stripped: Entity[] = []
       for (const host of hosts) {
-        const shared = (await marks.of(host))?.login
-        // For the others, the login of this device is an edit.
-        if (shared && !isSame(shared, loginOf(host)))
+        const { login, passwords = {} } = (await marks.of(host)) ?? {}
+        const own = notedVersion({ entity: host, origin: { past: [] } })
+        // For the others, a login of this device that they do not know is an edit.
+        const isNew = hasSecrets(host.config) && !isSame(passwords, own.passwords)
+        if (isNew || (login && !isSame(login, own.login))) {
+          // Otherwise the password of another computer that does the same would replace this one.
+          if (host.revision > 0) {
+            const synced = { ...host, config: withoutSecrets(host.config) }
+            await store.putItem(synced, { fromSync: { revision: host.revision } })
+          }
           stripped.push({ ...host, updatedAt: Math.max(context.clock(), host.updatedAt + 1) })
-        else if (hasSecrets(host.config)) stripped.push(host)
+        } else if (hasSecrets(host.config)) stripped.push(host)
       }
       await store.putItems([...withheld, ...stripped].map((entity) => ({ entity, options: { localOnly: false } })))
     }

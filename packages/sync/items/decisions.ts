@@ -4,6 +4,7 @@ import { mergeEdits } from '#core-model/records/merge'
 import type { Entity } from '#core-model/records/entities'
 import { isHistoryType } from '#core-model/records/history'
 import type { StoredRecord } from '#store/types'
+import { SYNC_ROLLBACK } from './quarantine.ts'
 import type { Comparison } from './versions.ts'
 import { SYNC_WITHHELD } from './wire.ts'
 
@@ -78,6 +79,8 @@ export function decideDelivery(delivery: Delivery): Step[] {
   // Its push meets theirs.
   if (isEdited) return []
   if ('failure' in theirs) {
+    // Otherwise devices that have never seen ours would take theirs.
+    if (theirs.failure.code === SYNC_ROLLBACK && ours && mayWrite) return ['refuse theirs', 'rebase', 'send']
     if (theirs.failure.code !== SYNC_WITHHELD) return ['refuse theirs']
     // The server no longer has the item. Its author may ask the others to send it again.
     if (!ours) return ['clear quarantine']

@@ -5,7 +5,13 @@ import { claimNamedHosts } from '#store/claim-ids'
 import type { Store } from '#store/store'
 import type { WriteOptions } from '#store/types'
 import type { EngineContext } from './context.ts'
-import { deleteLocalCredentials, isLocalOnlyByPolicy, withLocalCredentials, withoutCredentials } from './credentials.ts'
+import {
+  deleteLocalCredentials,
+  isLocalOnlyByPolicy,
+  notedVersion,
+  withLocalCredentials,
+  withoutCredentials,
+} from './credentials.ts'
 import { Marks } from './marks.ts'
 import { clearQuarantine, type ItemKey } from './quarantine.ts'
 import { type Comparison, type Deletion, type Mark, relationOf } from './versions.ts'
@@ -62,7 +68,7 @@ export async function putFromServer(
   const entries = []
   for (const { revision, ...item } of served) {
     const entity = await withLocalCredentials(write, item)
-    await marks.note(entity, versionOf(item))
+    await marks.note(entity, notedVersion(item))
     const vault = vaults.get(entity.vaultId)
     const options: WriteOptions = { fromSync: { revision }, isWhole: true }
     if (vault && CREDENTIAL_TYPES.has(entity.type))

@@ -1,9 +1,12 @@
+import { z } from 'zod'
+import { DAY_MS } from '#core-model/expiry'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { addressOf, isPublic, machineOf } from '#core-model/hosts/machine'
 import { hostResolver } from '#core-model/hosts/resolve-host'
 import type { Identity, SshKey } from '#core-model/keys/credentials'
 import type { Vault } from '#core-model/records/entities'
 import { equalityKeys, replaceIds } from '#core-model/records/equality'
+import { recordName } from '#core-model/records/record-name'
 import { typesThat } from '#core-model/records/record-types'
 import { defaultSettings } from '#core-model/settings/settings'
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credentials/credential-policy'
@@ -20,6 +23,17 @@ import { type Login, loginOf } from './versions.ts'
 
 const JOINED = 'sync.joinedRecords'
 const ROUTINE_TYPES = typesThat('isRoutine')
+/** The others may still be sending theirs, or their sync tool may still be copying them. */
+const COMPARED_FOR_MS = DAY_MS
+
+const Joined = z.object({
+  ids: z.array(z.string()),
+  /** What has become one with another record already. Two records of one computer must not. */
+  taken: z.array(z.string()),
+  /** When they were first compared. */
+  since: z.number().optional(),
+})
+type Joined = z.infer<typeof Joined>
 
 /** Called when a device joins an account or a folder, with the items that it brings along, as they were before. */
 export async function noteJoined(store: Store, items: readonly StoredRecord[]): Promise<void> {
@@ -27,30 +41,42 @@ export async function noteJoined(store: Store, items: readonly StoredRecord[]): 
   // What was synced before may be there already, under the same id.
   const fresh = items.filter((item) => item.revision === 0 && item.seq === undefined && canBeOne(item))
   // Several vaults may join at once.
-  await store.meta.set(JOINED, [...idList(await store.meta.get(JOINED)), ...fresh.map(({ id }) => id)])
+  const { ids, taken } = await readJoined(store)
+  await store.meta.set(JOINED, { ids: [...ids, ...fresh.map(({ id }) => id)], taken })
 }
 
 /**
  * Two computers may have imported the same file before they joined. What this one has brought along becomes one with an
  * equal record that was there before. All others stay two, however alike: they may belong to two customers.
  */
-export async function uniteJoined(context: EngineContext): Promise<void> {
-  const { store, write } = context
-  const ids = idList(await store.meta.get(JOINED))
-  if (ids.length > 0)
+export async function uniteJoined(
+  context: Pick<EngineContext, 'store' | 'write' | 'clock'>,
+  hasNews: boolean,
+): Promise<void> {
+  const { store, write, clock } = context
+  const { ids: before, since } = await readJoined(store)
+  if (before.length > 0 && (hasNews || since === undefined))
     await write(async (inner) => {
-      const joined = new Set(ids)
-      for (const vault of await inner.listVaults()) if (vault.kind !== 'team') await uniteIn(inner, vault, joined)
-      await inner.meta.set(JOINED, null)
+      const joined = await readJoined(inner)
+      const newIds = new Map<string, string>()
+      for (const vault of await inner.listVaults())
+        if (vault.kind !== 'team') for (const [from, to] of await uniteIn(inner, vault, joined)) newIds.set(from, to)
+      const taken = new Set([...joined.taken, ...newIds.values()])
+      const ids = joined.ids.filter((id) => !newIds.has(id) && !taken.has(id))
+      const isOver = Math.abs(clock() - (since ?? clock())) > COMPARED_FOR_MS
+      const left = { ids, taken: [...taken], since: since ?? clock() }
+      await inner.meta.set(JOINED, isOver || ids.length === 0 ? null : left)
     })
   await mergeJoinedSettings(context)
 }
 
-async function uniteIn(store: Store, { id: vaultId }: Vault, joined: ReadonlySet<string>): Promise<void> {
+/** Returns the new ids of the records that have become one with others. */
+async function uniteIn(store: Store, { id: vaultId }: Vault, joined: Joined): Promise<ReadonlyMap<string, string>> {
   const marks = new Marks(store)
   const records = await store.listItems({ vaultId })
   const newIds = await equalsOf(store, marks, records, joined)
-  if (newIds.size === 0) return
+  if (newIds.size === 0) return newIds
+  const ours = new Set(joined.ids)
   const gone: StoredRecord[] = []
   const logins = new Map<string, Login>()
   for (const record of records) {
@@ -59,11 +85,13 @@ async function uniteIn(store: Store, { id: vaultId }: Vault, joined: ReadonlySet
     const changed = replaceIds(text, (id) => newIds.get(id) ?? id)
     const same = newIds.get(record.id)
     if (same === undefined) {
-      if (changed !== text) await store.putItem(JSON.parse(changed))
+      // What others have is edited by this.
+      const updatedAt = record.updatedAt + (record.revision > 0 ? 1 : 0)
+      if (changed !== text) await store.putItem({ ...JSON.parse(changed), updatedAt })
       continue
     }
     gone.push(record)
-    const login = loginOf(JSON.parse(changed))
+    const login = ours.has(record.id) ? loginOf(JSON.parse(changed)) : undefined
     if (login && (await marks.of({ id: same, vaultId }))?.kept) logins.set(same, login)
   }
   // Each computer has a key of its own for these, although the keys are equal.
@@ -72,37 +100,55 @@ async function uniteIn(store: Store, { id: vaultId }: Vault, joined: ReadonlySet
   )
   await discard(store, gone)
   store.noteMoves(newIds)
+  return newIds
 }
 
-/** For the ids of joined records, those of the equal ones that the account or the folder had already. */
+/**
+ * Pairs joined records with equal ones of the account or the folder. What nobody else has heard of gives way. If others
+ * have both, all computers keep the same one of them.
+ */
 async function equalsOf(
   store: Store,
   marks: Marks,
   records: readonly StoredRecord[],
-  joined: ReadonlySet<string>,
+  joined: Joined,
 ): Promise<Map<string, string>> {
+  const [ids, taken] = [new Set(joined.ids), new Set(joined.taken)]
+  const isOurs = ({ id }: StoredRecord) => ids.has(id)
+  // Whoever makes an equal one later wants two.
+  const isTheirs = ({ id, revision, createdAt }: StoredRecord) =>
+    revision > 0 && !ids.has(id) && !taken.has(id) && createdAt <= (joined.since ?? Infinity)
+  const named = (record: StoredRecord) => `${record.type} ${recordName(record)}`
+  const names = new Set(records.filter(isOurs).map(named))
+  if (!records.some((record) => isTheirs(record) && names.has(named(record)))) return new Map()
   const secrets = new CredentialSecrets({ store })
   await secrets.load()
   const candidates = new Map<string, StoredRecord>()
+  const keeping = new Set<string>()
   for (const record of secrets.mergeAll(records.filter(canBeOne))) {
     // What stands for a login that stays elsewhere is the key of an equal one.
-    const kept = (await marks.of(record))?.kept
+    const kept = isOurs(record) ? undefined : (await marks.of(record))?.kept
+    if (kept) keeping.add(record.id)
     candidates.set(record.id, kept && isConfigured(record) ? withLogin(record, kept) : record)
   }
   const keyOf = equalityKeys((id) => candidates.get(id), await jumpHostPlaces(candidates.values()))
-  const isOurs = ({ id }: StoredRecord) => joined.has(id)
+  // In the order that the other computers use, too.
+  const sorted = [...candidates.values()].toSorted((a, b) => (a.id < b.id ? -1 : 1))
   const theirs = new Map<string, string[]>()
-  for (const record of candidates.values()) {
+  for (const record of sorted) {
     await yieldIfOverdue()
-    if (!isOurs(record) && record.revision > 0)
+    if (isTheirs(record) && names.has(named(record)))
       theirs.set(keyOf(record), [...(theirs.get(keyOf(record)) ?? []), record.id])
   }
   const equals = new Map<string, string>()
-  for (const record of candidates.values()) {
+  for (const record of sorted) {
     await yieldIfOverdue()
     // Each of theirs is taken once: two of ours must not become one.
     const same = isOurs(record) ? theirs.get(keyOf(record))?.shift() : undefined
-    if (same !== undefined) equals.set(record.id, same)
+    if (same === undefined) continue
+    if (record.revision === 0 || same < record.id) equals.set(record.id, same)
+    // Only the computer that keeps the login of a host can take it along.
+    else if (!keeping.has(same)) equals.set(same, record.id)
   }
   return equals
 }
@@ -130,6 +176,12 @@ async function jumpHostPlaces(records: Iterable<StoredRecord>): Promise<(jumpHos
     const password = isPublic(jumpHost) ? null : effectivePassword.value
     return JSON.stringify([addressOf(jumpHost), port, username, way, effectiveKeyId.value, password])
   }
+}
+
+async function readJoined({ meta }: Store): Promise<Joined> {
+  const saved = await meta.get(JOINED)
+  // An earlier version stored only the ids.
+  return Joined.safeParse(saved).data ?? { ids: idList(saved), taken: [] }
 }
 
 /** Nobody else has to hear of the deletion of what was never sent. */

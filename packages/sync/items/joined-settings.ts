@@ -21,7 +21,11 @@ export async function noteJoinedSettings(store: Store, items: readonly Entity[])
 }
 
 /** Adds the settings that this device has brought along to those that were there before, which win. */
-export async function mergeJoinedSettings({ store, write, clock }: EngineContext): Promise<void> {
+export async function mergeJoinedSettings({
+  store,
+  write,
+  clock,
+}: Pick<EngineContext, 'store' | 'write' | 'clock'>): Promise<void> {
   const joined = new Set(idList(await store.meta.get(JOINED)))
   if (joined.size === 0) return
   await write(async (inner) => {

@@ -2,15 +2,17 @@ import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { EntityType } from '#core-model/base'
 import { fromB64U } from '#core-model/bytes'
+import { internalError } from '#core-model/errors'
 import { MINUTE_MS } from '#core-model/expiry'
 import type { ItemWire } from '#contract/api/sync'
 import { keyVersionOf } from '#crypto/envelope'
 import type { Store } from '#store/store'
+import { toVelmarchError } from '../client/errors.ts'
 import type { EngineContext } from './context.ts'
 import { Marks } from './marks.ts'
 import { type QuarantineEntry, quarantined, SYNC_ROLLBACK } from './quarantine.ts'
 import { relationOf } from './versions.ts'
-import { decodeWire, versionOf } from './wire.ts'
+import { decodeWire, openServed, type Served, versionOf } from './wire.ts'
 
 // Whoever has left a team still knows the keys from before the last rotation. An honest server refuses what they write
 // with these; another one could pass it on.
@@ -49,7 +51,18 @@ export class KeyAges {
     this.#marks = new Marks(context.store)
   }
 
-  async isWrittenLate(wire: ItemWire): Promise<boolean> {
+  /** Opens what the server has of an item, unless only somebody who has left the team could have written it. */
+  async open(wire: ItemWire): Promise<Served> {
+    try {
+      if (!wire.deleted && (await this.#isWrittenLate(wire)))
+        throw internalError(SYNC_ROLLBACK, 'The server sent a new item that was written with an old key')
+    } catch (error) {
+      return { wire, failure: toVelmarchError(error) }
+    }
+    return openServed(this.#context, wire)
+  }
+
+  async #isWrittenLate(wire: ItemWire): Promise<boolean> {
     const { store } = this.#context
     const { vaultId, type, data } = wire
     if (!this.#inUse.has(vaultId)) this.#inUse.set(vaultId, await readKeyInUse(store, vaultId))

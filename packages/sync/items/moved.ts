@@ -5,20 +5,25 @@ import { contentOf } from '#core-model/records/stamps'
 import { isRecord } from '#crypto/envelope'
 import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
+import type { Deletion } from './versions.ts'
 
 /** Other records are missed by those that refer to them, even if there is a copy elsewhere. */
 const MOVED = ['host', 'port_forward_rule'] as const
 
+interface Deleted {
+  id: string
+  type: EntityType
+  vaultId: string
+  deletion?: Deletion | undefined
+}
+
 /**
- * The ids of deleted records whose whole content is in another vault. Other devices see a move as a copy and a
+ * The ids of deleted records whose whole content is elsewhere. Other devices see a move to another vault as a copy and a
  * deletion, which loses nothing. A person who was asked about it would restore private copies of what is shared.
  */
-export async function movedAmong(
-  store: Store,
-  planned: readonly { id: string; type: EntityType }[],
-): Promise<Set<string>> {
+export async function movedAmong(store: Store, planned: readonly Deleted[]): Promise<Set<string>> {
   const deleted = new Set(planned.map(({ id }) => id))
-  const moved = new Set<string>()
+  const moved = await united(store, planned, deleted)
   for (const type of MOVED) {
     if (!planned.some((deletion) => deletion.type === type)) continue
     const [gone, left] = [[] as StoredRecord[], [] as StoredRecord[]]
@@ -30,6 +35,18 @@ export async function movedAmong(
     }
   }
   return moved
+}
+
+/** Those that have become one with an equal record of their vault. What had referred to them refers to that one now. */
+async function united(store: Store, planned: readonly Deleted[], deleted: ReadonlySet<string>): Promise<Set<string>> {
+  const found = new Set<string>()
+  for (const { id, vaultId, deletion } of planned) {
+    if (deletion?.movedTo === undefined || deleted.has(deletion.movedTo)) continue
+    const [record, other] = [await store.getItem(id), await store.getItem(deletion.movedTo)]
+    if (record && other?.type === record.type && other.vaultId === vaultId && hasAll(workOf(other), workOf(record)))
+      found.add(id)
+  }
+  return found
 }
 
 function workOf(record: StoredRecord): object {

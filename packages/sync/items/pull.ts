@@ -1,7 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncReport } from '#core-model/account/sync-records'
 import { EntityType } from '#core-model/base'
-import { internalError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import type { Vault } from '#core-model/records/entities'
 import type { ItemWire, SyncPullResponse } from '#contract/api/sync'
@@ -20,7 +19,7 @@ import { assertOwnIds, claimAgain } from './original-ids.ts'
 import { clearQuarantine, idList, type ItemKey, quarantined, restartLeftOut, SYNC_ROLLBACK } from './quarantine.ts'
 import { mayAdd, queueLost, restartMovedVaults } from './source.ts'
 import { isGone, markOf } from './versions.ts'
-import { openServed, type Served, versionOf } from './wire.ts'
+import { type Served, versionOf } from './wire.ts'
 
 const logger = createLogger('core-sync:pull')
 
@@ -188,19 +187,9 @@ async function openAll(
     if (isOwn && !wire.deleted) continue
     const key = `${wire.vaultId} ${wire.id}`
     served.delete(key)
-    served.set(key, await open(context, wire, ages))
+    served.set(key, await ages.open(wire))
   }
   return [...served.values()]
-}
-
-async function open(context: EngineContext, wire: ItemWire, ages: KeyAges): Promise<Served> {
-  try {
-    if (!wire.deleted && (await ages.isWrittenLate(wire)))
-      throw internalError(SYNC_ROLLBACK, 'The server sent a new item that was written with an old key')
-  } catch (error) {
-    return { wire, failure: toVelmarchError(error) }
-  }
-  return openServed(context, wire)
 }
 
 /**

@@ -6,14 +6,15 @@ import type { OutboxEntry } from '#store/side-tables'
 import type { StoredRecord } from '#store/types'
 import { carryOut, type Decided } from './carry-out.ts'
 import type { EngineContext } from './context.ts'
-import { hasWithheldEdit, withLocalCredentials } from './credentials.ts'
+import { hasWithheldEdit, notedVersion, withLocalCredentials } from './credentials.ts'
 import { type Conflict, decideConflict, isSending } from './decisions.ts'
 import { heldDeletions } from './held.ts'
 import { isTwin, type ItemWrite, putFromServer, queueOn, relationTo } from './item-write.ts'
+import { KeyAges } from './key-age.ts'
 import { settingsAtSignOut } from './kept-vaults.ts'
 import { clearQuarantine, quarantine } from './quarantine.ts'
 import { type Deletion, isBasedOn, isMarked } from './versions.ts'
-import { openServed, type Served, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
+import { type Served, type ServedItem, SYNC_WITHHELD, versionOf } from './wire.ts'
 
 /** A change as it was sent to the server. */
 export interface SentChange {
@@ -54,13 +55,14 @@ interface Settling {
 }
 
 export async function readAnswers(context: EngineContext, results: readonly SyncPushResult[]): Promise<Answer[]> {
+  const ages = new KeyAges(context)
   const answers = []
   for (const { id, status, revision, server } of results)
     answers.push({
       itemId: id,
       revision: Number(revision),
       isConflict: status === 'conflict',
-      served: server && (await openServed(context, server)),
+      served: server && (await ages.open(server)),
       hasKey: server !== undefined && (await context.session.ring(server.vaultId)).has(server.keyVersion),
     })
   return answers
@@ -125,7 +127,7 @@ async function accept({ store, marks }: ItemWrite, accepted: readonly Settling[]
     const theirs = entityOf(answer)
     const taken = theirs ?? change.payload
     const key = { id, vaultId: change.vaultId }
-    if (taken) await marks.note(key, { ...versionOf(taken), ...(!theirs && change.at && { updatedAt: change.at }) })
+    if (taken) await marks.note(key, { ...notedVersion(taken), ...(!theirs && change.at && { updatedAt: change.at }) })
     else await marks.remove(key, change.deletion)
     if (row && !isEdited(settling)) acknowledged.push(row.seq)
     if (!item) {

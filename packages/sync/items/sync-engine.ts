@@ -24,7 +24,7 @@ import { RealtimeListener } from './realtime.ts'
 import { refusedChanges } from './refused.ts'
 import { addError, emptyReport } from './report.ts'
 import { syncItems } from './run.ts'
-import { isSyncedVault, VaultList } from './vault-list.ts'
+import { isSyncedVault, NO_PERSONAL_KEY, VaultList } from './vault-list.ts'
 
 const logger = createLogger('core-sync')
 
@@ -35,7 +35,12 @@ const PASSWORD_CHANGED = 'PASSWORD_CHANGED'
 const UNKNOWN_SESSION = 'UNAUTHORIZED'
 const UNKNOWN_ACCOUNT = 'ACCOUNT_UNKNOWN'
 /** Entering the password starts a new session. */
-const ASKS_FOR_PASSWORD: ReadonlySet<string> = new Set([PASSWORD_CHANGED, UNKNOWN_SESSION, UNKNOWN_ACCOUNT])
+const ASKS_FOR_PASSWORD: ReadonlySet<string> = new Set([
+  PASSWORD_CHANGED,
+  UNKNOWN_SESSION,
+  UNKNOWN_ACCOUNT,
+  NO_PERSONAL_KEY,
+])
 const ENDED = 'NOT_SIGNED_IN'
 /** Where the time of the last sync is stored, but not after every run. */
 const LAST_SYNC = 'sync.last'
@@ -271,6 +276,7 @@ class AccountSync implements SyncEngine {
     } catch (error) {
       const code = await this.#reasonOf(toVelmarchError(error).code)
       addError(report, code)
+      if (code !== NETWORK && !this.#isDisposed) logger.warn('sync failed', { code, error })
       await this.#fail(code).catch((failure: unknown) => {
         const { code: worse } = toVelmarchError(failure)
         addError(report, worse)
@@ -284,8 +290,9 @@ class AccountSync implements SyncEngine {
   /** Returns whether more changes are waiting to be pushed. */
   async #exchange(report: SyncReport): Promise<boolean> {
     const { store, session } = this.#options
-    if (session.needsPassword) await this.#resumeSession()
+    if (session.needsPassword) await this.#resumeSession(report)
     await this.#vaults.refreshWhenDue(report)
+    await this.#options.beforeItems?.()
     await requeueWithheldLogs(this.#context)
     const hasMore = await syncItems(this.#context, report)
     await this.#logs.uploadAll(report)
@@ -316,11 +323,12 @@ class AccountSync implements SyncEngine {
   }
 
   /** Goes on without the password if the server knows the session again: it had been started with other data. */
-  async #resumeSession(): Promise<void> {
+  async #resumeSession(report: SyncReport): Promise<void> {
     const { session, api } = this.#options
     const { boxPk } = await api['users.keys.get']({ params: { id: session.userId! } })
     // If the answer to a reset was lost, the session is still valid, but only the password opens the new keys.
     if (boxPk !== toB64U(session.userKeys!.boxPk)) throw internalError(PASSWORD_CHANGED, 'The account has new keys')
+    await this.#vaults.refresh(report)
     await this.#awaitPassword(false)
     if (this.#isStarted) this.#realtime?.start()
   }

@@ -31,6 +31,7 @@ import {
 } from './closed-vaults.ts'
 import type { EngineContext } from './context.ts'
 import { removeVault } from './detach.ts'
+import { noteJoined } from './joined-records.ts'
 import { KEPT_VAULTS, KeptVaults } from './kept-vaults.ts'
 import { quarantineIndex } from './quarantine.ts'
 import { keepRejectedEdits } from './rejected-edits.ts'
@@ -40,6 +41,8 @@ const logger = createLogger('core-sync')
 
 const DELETED = 'TEAM_VAULT_DELETED'
 const WITHHELD = 'TEAM_VAULT_WITHHELD'
+/** Only the password opens the keys of the personal vault, which this device lacks. */
+export const NO_PERSONAL_KEY = 'LOCKED'
 /** Errors after which the vault's keys cannot be trusted. */
 const CLOSES_THE_VAULT: ReadonlySet<string> = new Set([
   'MEMBER_KEY_CHANGED',
@@ -236,7 +239,17 @@ export class VaultList {
       ...(recordSessions !== undefined && { recordSessions }),
       ...(isPending && { held: 'pending' }),
     }
-    await write((store) => store.upsertVault(record))
+    await write(async (store) => {
+      // It was kept when this device left the account, and was used meanwhile.
+      if (known?.kind === 'local') {
+        const items = await store.listItems({ vaultId: id })
+        await noteJoined(
+          store,
+          items.filter(({ type }) => type !== 'synced_settings'),
+        )
+      }
+      await store.upsertVault(record)
+    })
   }
 
   /** Whether the vault's keys may be decrypted. */
@@ -282,7 +295,7 @@ export class VaultList {
       } catch (error) {
         const failure = toVelmarchError(error)
         const { code } = failure
-        if (concernsAccount(failure)) throw failure
+        if (concernsAccount(failure) || code === NO_PERSONAL_KEY) throw failure
         addError(report, code)
         logger.warn('vault key could not be opened', { vaultId: vault.id, code })
         if (CLOSES_THE_VAULT.has(code)) closeVault(context, vault.id, code)

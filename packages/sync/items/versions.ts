@@ -39,6 +39,8 @@ export type Version = Readonly<Pick<Entity, 'updatedAt' | 'seq'>> & {
   past?: readonly Stamp[] | undefined
   login?: Login | undefined
   kept?: Origin['kept']
+  /** Missing if they are not part of it. */
+  passwords?: Mark['passwords']
   /** This version is a deletion. */
   deleted?: true | undefined
 }
@@ -73,6 +75,8 @@ export interface Mark {
    */
   login?: Login | undefined
   kept?: Origin['kept']
+  /** The passwords that the others have, as hashes by name. Missing if this device has not heard of any. */
+  passwords?: Readonly<Record<string, string>> | undefined
 }
 
 /**
@@ -185,7 +189,7 @@ export function nextDeletion(
 
 /** The mark after a version was stored. */
 export function markOf(version: Version, vaultId?: string, before?: Mark): Mark {
-  const { updatedAt: at, seq, past, deleted, login, kept } = version
+  const { updatedAt: at, seq, past, deleted, login, kept, passwords = before?.passwords } = version
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
@@ -199,6 +203,7 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
     ...(vaultId && { vaultId }),
     ...(login && { login }),
     ...(kept && { kept }),
+    ...(passwords && Object.keys(passwords).length > 0 && { passwords }),
   }
 }
 

@@ -19,9 +19,9 @@ import { SsoFlow } from '../signed-out/SsoDialog.tsx'
  */
 export const useAccountKeys = () => useConfirmedActions('LOCKED', UnlockDialog)
 
-const SESSION_ENDS = ['PASSWORD_CHANGED', 'UNAUTHORIZED', 'ACCOUNT_UNKNOWN'] as const
+const SESSION_ENDS = ['LOCKED', 'PASSWORD_CHANGED', 'UNAUTHORIZED', 'ACCOUNT_UNKNOWN'] as const
 
-/** Why a session that has ended needs the password. Only the server knows, so it is undefined while offline. */
+/** Why sync waits for the password. Only the server knows, so it is undefined while offline. */
 export function useSessionEnd(): (typeof SESSION_ENDS)[number] | undefined {
   const error = useSyncState()?.error
   return SESSION_ENDS.find((reason) => reason === error)

@@ -12,12 +12,14 @@ import { Group } from '../../../kit/forms/Group.tsx'
 import { InfoRow } from '../../../kit/forms/InfoRow.tsx'
 import { useSyncState } from '../../../state/sync.ts'
 import { ClosedVaults } from '../../../vaults/ClosedVaults.tsx'
+import { useSessionEnd } from '../signed-in/UnlockDialog.tsx'
 import { SyncStatusRow } from './SyncStatusRow.tsx'
 
 /** The state of the account's sync on this device. */
 export function SyncCard({ onOpenTeams }: { onOpenTeams: () => void }) {
   const { t } = useTranslation('account')
   const state = useSyncState()
+  const isPasswordAsked = useSessionEnd() !== undefined
   // Fetched again after each sync: the first one on a new device brings everything.
   const { data, error } = useQuery({
     queryKey: ['sync', 'summary', state?.lastSyncAt],
@@ -68,7 +70,9 @@ export function SyncCard({ onOpenTeams }: { onOpenTeams: () => void }) {
           {t('trust.rolledBackHint')}
         </Notice>
       )}
-      {state?.status === 'error' && !problems && <Notice tone="warning">{t('sync.errorHint')}</Notice>}
+      {state?.status === 'error' && !problems && !isPasswordAsked && (
+        <Notice tone="warning">{t('sync.errorHint')}</Notice>
+      )}
     </>
   )
 }

@@ -1,0 +1,102 @@
+import { expect, onTestFinished, test } from 'vitest'
+import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { enable, type FolderDevice, openFolderDevice } from '../../../test/profile/folder-trial.ts'
+import { openProfile } from '../../../test/profile/profile.ts'
+import { groupIn, hostIn, identityIn, keyIn } from '../../../test/profile/records.ts'
+import { temporaryFolder } from '../../../test/system/folder.ts'
+import { keptLogin } from './credentials.ts'
+
+const withPassword = (password: string): ConfigOverrides => ({ password })
+const withProxy = (password: string): ConfigOverrides => ({
+  proxy: { type: 'http', host: 'proxy.example.com', port: 3128, username: 'ann', password },
+})
+
+test.each([
+  ['host', hostIn, withPassword],
+  ['group', groupIn, withPassword],
+  ['proxy', hostIn, withProxy],
+] as const)(
+  'a password of a %s that was typed where passwords stay is only replaced if the others have changed theirs',
+  async (_, make, withText) => {
+    const [home, work] = [await openFolderDevice(), await openFolderDevice()]
+    const location = temporaryFolder()
+    for (const device of [home, work]) {
+      onTestFinished(() => device.app.close())
+      await enable(device, location)
+    }
+    const record = make(await home.app.vaults.personal(), { config: withText('old') })
+    const save = async ({ app, folderSync }: FolderDevice, config?: ConfigOverrides) => {
+      const saved = { ...record, ...(await app.entities.get(record.id)) }
+      await app.entities.save({ ...saved, config: { ...saved.config, ...config } })
+      await folderSync.syncNow()
+    }
+    const both = () => Promise.all([home, work].map(({ app }) => app.entities.get(record.id)))
+    await save(home)
+    await work.folderSync.syncNow()
+    await work.app.settings.set({ 'sync.syncCredentials': false })
+    await save(work, withText('new'))
+    await save(home, { sshPort: 2222 })
+    await work.folderSync.syncNow()
+    expect(await both()).toMatchObject([
+      { config: { ...withText('old'), sshPort: 2222 } },
+      { config: { ...withText('new'), sshPort: 2222 } },
+    ])
+    await save(home, withText('newest'))
+    await work.folderSync.syncNow()
+    expect(await both()).toMatchObject([{ config: withText('newest') }, { config: withText('newest') }])
+  },
+)
+
+test.each([
+  [['home', 'work'], ['new']],
+  [['work', 'home'], ['new']],
+  [
+    ['home', 'work'],
+    ['new', 'newer'],
+  ],
+] as const)(
+  'once passwords are synced again, %s first, all computers have those that were changed: %s',
+  async (order, [atWork, atHome]) => {
+    const devices = { home: await openFolderDevice(), work: await openFolderDevice() }
+    const location = temporaryFolder()
+    for (const device of Object.values(devices)) {
+      onTestFinished(() => device.app.close())
+      await enable(device, location)
+    }
+    const syncAll = async () => {
+      for (const name of [...order, ...order]) await devices[name].folderSync.syncNow()
+    }
+    const { home, work } = devices
+    const host = hostIn(await home.app.vaults.personal(), { config: withPassword('old') })
+    await home.app.entities.save(host)
+    await syncAll()
+    for (const { app } of [home, work]) await app.settings.set({ 'sync.syncCredentials': false })
+    await work.app.entities.save({ ...host, config: withPassword(atWork) })
+    if (atHome) await home.app.entities.save({ ...host, config: withPassword(atHome) })
+    await syncAll()
+    for (const { app } of [home, work]) {
+      const saved = { ...host, ...(await app.entities.get(host.id)) }
+      await app.entities.save({ ...saved, notes: `${saved.notes}.` })
+      await syncAll()
+    }
+    for (const { app } of [home, work]) await app.settings.set({ 'sync.syncCredentials': true })
+    await syncAll()
+    for (const { app } of [home, work]) {
+      const found = (await app.entities.listAll('host')).map(({ config }) => config.password)
+      expect(new Set(found)).toEqual(new Set([atWork, atHome ?? atWork]))
+    }
+  },
+)
+
+test('what stands for a login that stays here is the same on each computer, unless a password could be guessed from it', async () => {
+  const kept = async (password: string | null) => {
+    const { personal, save, store } = await openProfile()
+    const key = keyIn(personal)
+    const identity = identityIn(personal, { keyId: key.id, password })
+    const host = hostIn(personal, { config: { identityId: identity.id } })
+    await save(key, identity, host)
+    return keptLogin(store, host)
+  }
+  expect(await kept(null)).toEqual(await kept(null))
+  expect(await kept('hunter2')).not.toEqual(await kept('hunter2'))
+})
