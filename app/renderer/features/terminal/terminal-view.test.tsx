@@ -118,15 +118,18 @@ test('a key without text is sent after AltGr, too', async () => {
   expect(written()).toEqual(['\r', '\x1b[A'])
 })
 
-test('composed text is sent before a key that follows at once', async () => {
+test('in a busy window, composed text is sent once and before a key that follows', async () => {
   const { raw, written } = await openTerminal()
   const field = raw.textarea!
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Process', keyCode: 229 }))
   field.dispatchEvent(new CompositionEvent('compositionstart'))
   field.value += 'á'
   field.dispatchEvent(new CompositionEvent('compositionupdate', { data: 'á' }))
   field.dispatchEvent(new CompositionEvent('compositionend', { data: 'á' }))
-  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', keyCode: 13, cancelable: true }))
-  await expect.poll(() => written().join('')).toBe('á\r')
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'b', keyCode: 66, cancelable: true }))
+  // The widget's own timers run only now.
+  await new Promise((resolve) => setTimeout(resolve, 10))
+  expect(written().join('')).toBe('áb')
 })
 
 test('the selection is copied with the same key on a layout without Latin letters', async () => {

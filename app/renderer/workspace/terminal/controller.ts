@@ -18,7 +18,7 @@ import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
 import { showColoursPerFrame } from './colour-changes.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
-import { keepComposedText } from './composition.ts'
+import { sendComposedText } from './composition.ts'
 import { blinkByTimer } from './cursor-blink.ts'
 import { fitText, type TerminalSize } from './fit-text.ts'
 import { createFloodWriter } from './flood.ts'
@@ -191,7 +191,7 @@ export function createTerminal(
   terminal.textarea?.setAttribute('autocomplete', 'off')
   paintGround()
   limitWork(terminal)
-  keepComposedText(terminal)
+  sendComposedText(terminal)
   keepLinksWithoutMarkers(terminal)
   showInvalidBytes(terminal)
   printPlainTextFast(terminal)

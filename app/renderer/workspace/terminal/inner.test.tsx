@@ -44,7 +44,13 @@ test('the widget still has all internal members that we use', async () => {
         _themeService: { _onChangeColors: { fire: 'function' } },
         _oscLinkService: { registerLink: 'function', addLineToLink: 'function', getLinkData: 'function' },
         _syncTextArea: 'function',
-        _compositionHelper: { _compositionPosition: { end: 'number' } },
+        _inputEvent: 'function',
+        _compositionHelper: {
+          keydown: 'function',
+          compositionend: 'function',
+          _isComposing: 'boolean',
+          _compositionView: 'object',
+        },
         _viewport: {
           _sync: 'function',
           queueSync: 'function',

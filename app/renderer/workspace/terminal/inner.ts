@@ -19,7 +19,14 @@ interface InnerTerminal {
     _themeService: { _onChangeColors: { fire(colours: unknown): void } }
     _oscLinkService: Links
     _syncTextArea(): void
-    _compositionHelper: { _compositionPosition: { end: number } }
+    _inputEvent(event: InputEvent): boolean
+    _compositionHelper: {
+      /** Returns whether the widget handles the key. */
+      keydown(event: KeyboardEvent): boolean
+      compositionend(): void
+      _isComposing: boolean
+      _compositionView: HTMLElement
+    }
     _viewport: {
       _sync(): void
       queueSync(): void
