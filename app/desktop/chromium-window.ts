@@ -327,6 +327,8 @@ export class ChromiumWindow implements ShellWindow {
         return this.#runEntry(entryForKeys(this.#host.menu(), news.keys))
       case 'contextMenu':
         return this.#listeners.emit('contextMenu')
+      case 'paste':
+        return this.edit('paste')
     }
   }
 

@@ -93,19 +93,19 @@ test('the roles of the application menu have shortcuts unless the page handles t
   expect(chosen).toHaveLength(1)
 })
 
-test('message boxes show one at a time, and closing their window cancels them', async () => {
+test('message boxes show one at a time, ignore who types on, and are cancelled with their window', async () => {
   const window = await notes.open()
   const ask = (more?: object) => notes.shell.messageBox({ ...QUESTION, ...more })
-  const answers = [ask(), ask(), ask({ defaultId: 0 }), ask({ defaultId: 0 })]
+  const answers = [ask({ defaultId: 0 }), ask(), ask({ defaultId: 0 }), ask({ defaultId: 0 })]
   for (const [i, [keys, answer]] of (
     [
-      ['Return', 1],
-      ['Tab space', 0],
-      ['Escape', 1],
+      ['key a space b Tab Return sleep 0.6 key Return', 0],
+      ['sleep 0.6 key Tab space', 0],
+      ['key Escape', 1],
     ] as const
   ).entries()) {
     await covered(window).toBe(true)
-    await xdo('key', keys)
+    await xdo(keys)
     expect(await answers[i]).toBe(answer)
   }
   await covered(window).toBe(true)

@@ -131,6 +131,13 @@ export abstract class ProfileLifecycle implements ProfileContext {
     return false
   }
 
+  async notify({ title, message, detail, confirmLabel, cancelLabel }: Question): Promise<boolean> {
+    const notice = { title, message, detail, confirmLabel, cancelLabel }
+    // It is cancelled when the profile closes.
+    const { accept } = await this.prompts.request('notice', notice).catch(() => ({ accept: false }))
+    return accept
+  }
+
   onSystemSleep(): void {
     if (this.hasApp && this.app.settings.get()['security.lockOnSleep']) this.app.lock.lockNow()
   }

@@ -40,6 +40,8 @@ export interface ProfileContext {
 
   /** Asks in a message box of the main process. It waits for the unlock, and never shows above the lock screen. */
   confirm(question: Question): Promise<boolean>
+  /** Tells of what nobody has asked for, without taking a key of somebody who types. Returns whether they accept the offer. */
+  notify(notice: Question): Promise<boolean>
 
   /** Listeners run in the order of subscription, and a failure is only logged. A subscription ends with the profile. */
   on<Name extends keyof ProfileEvents>(event: Name, listener: (...args: ProfileEvents[Name]) => unknown): () => void

@@ -62,13 +62,21 @@ async function setUp(options?: TestOptions) {
     await main.send('prompt.respond', { promptId, kind, response: { action, applyToAll } })
     return payload
   }
+  /** Answers what is told of without being asked for. */
+  const notice = async (accept = false) => {
+    const { promptId, kind, payload } = await eventually(() =>
+      main.container.prompts.openPrompts().find((open) => open.kind === 'notice'),
+    )
+    await main.send('prompt.respond', { promptId, kind, response: { accept } })
+    return payload
+  }
   const { editTemp, unsentEdits } = main.container.paths
   const copies = () => filesIn(editTemp)
   const kept = () =>
     filesIn(unsentEdits)
       .filter((path) => !path.endsWith('.tmp'))
       .map(read)
-  return { ...main, app, there, remote, openFiles, edit, save, question, answer, copies, kept }
+  return { ...main, app, there, remote, openFiles, edit, save, question, answer, notice, copies, kept }
 }
 
 test('every save in an editor is sent to the host as chosen, also through a link, and keeps the mode', async () => {
@@ -161,7 +169,7 @@ test('what somebody else saves during an upload is not replaced without a questi
 
 test('a connection that drops during a save leaves the file complete; the change is reported and sent later', async () => {
   const main = await setUp()
-  const { invoke, addSlowHost, container, desktop, there, remote, openFiles, edit, save, answer, copies, kept } = main
+  const { invoke, addSlowHost, container, notice, there, remote, openFiles, edit, save, answer, copies, kept } = main
   const path = remote('data.txt', 'old')
   const { hostId, line } = await addSlowHost(server)
   const lost = await openFiles(hostId)
@@ -171,8 +179,7 @@ test('a connection that drops during a save leaves the file complete; the change
   await answer('replace', true)
   await eventually(() => fs.readdirSync(there).some((name) => fs.statSync(join(there, name)).size > 100_000))
   server.dropConnections()
-  await eventually(() => desktop.dialogs.length > 0)
-  expect(desktop.dialogs).toMatchObject([{ message: expect.stringContaining(path) }])
+  expect(await notice()).toMatchObject({ message: expect.stringContaining(path) })
   expect([read(path), kept()[0] === large]).toEqual(['old', true])
 
   line.open()
@@ -188,7 +195,7 @@ test('a connection that drops during a save leaves the file complete; the change
 asRoot('a file that a drop left half written is sent again without a question', async () => {
   const host = await startSshServer({ config: ['ForceCommand internal-sftp -P copy-data'], sharedWith: server })
   onTestFinished(() => host.stop())
-  const { addSlowHost, container, desktop, there, remote, openFiles, edit, save, answer, kept } = await setUp()
+  const { notice, addSlowHost, container, desktop, there, remote, openFiles, edit, save, answer, kept } = await setUp()
   const path = remote('data.txt', 'old', 0o666)
   fs.chownSync(path, 0, 0)
   fs.chmodSync(path, 0o666)
@@ -199,8 +206,7 @@ asRoot('a file that a drop left half written is sent again without a question', 
   await answer('replace', true)
   await eventually(() => fs.statSync(path).size !== 3)
   host.dropConnections()
-  await eventually(() => desktop.dialogs.length > 0)
-  expect(desktop.dialogs).toMatchObject([{ detail: expect.stringContaining(`${path} is incomplete`) }])
+  expect(await notice()).toMatchObject({ detail: expect.stringContaining(`${path} is incomplete`) })
 
   line.open()
   await openFiles(hostId)
@@ -218,25 +224,24 @@ test('an unsent change is kept when quitting, and reported until the person has 
   await first.close()
   expect([first.copies(), first.kept()]).toEqual([[], ['unsent']])
 
-  const { desktop, window, container, kept } = await setUp({ dir })
+  const { desktop, window, container, notice, kept } = await setUp({ dir })
   // Put off, it comes again with the next page.
-  await eventually(() => desktop.dialogs.splice(0).length > 0)
+  await notice()
   await container.app.lock.setPin('246810')
   container.app.lock.lockNow()
   await window.frame.reload()
   await container.app.lock.unlock('wrong!').catch(() => {})
-  expect(desktop.dialogs).toEqual([])
-  desktop.buttons.push(0)
   await container.app.lock.unlock('246810')
+  const message = expect.stringContaining(`host ${server.port}: notes.txt`)
+  expect(await notice(true)).toMatchObject({ message })
   await eventually(() => desktop.opened.length > 0)
-  expect(desktop.dialogs).toMatchObject([{ message: expect.stringContaining(`host ${server.port}: notes.txt`) }])
   expect([desktop.opened, kept()]).toEqual([[container.paths.unsentEdits], ['unsent']])
 })
 
 test('a file stays open in its program after its tab and its window have gone, but is saved to no other machine', async () => {
   const other = await startSshServer()
   onTestFinished(() => other.stop())
-  const { addHost, container, invoke, desktop, window, remote, openFiles, edit, save, answer, kept } = await setUp()
+  const { addHost, container, invoke, notice, window, remote, openFiles, edit, save, answer, kept } = await setUp()
   const path = remote('notes.txt', 'old')
   const hostId = await addHost(server)
   const sftpId = await openFiles(hostId)
@@ -250,8 +255,7 @@ test('a file stays open in its program after its tab and its window have gone, b
   await openFiles(hostId)
 
   save('new')
-  await eventually(() => desktop.dialogs.length > 0)
-  expect(desktop.dialogs).toMatchObject([{ detail: expect.stringContaining('SFTP') }])
+  expect(await notice()).toMatchObject({ detail: expect.stringContaining('SFTP') })
   expect([read(path), kept()]).toEqual(['old', ['new']])
   await entities.save({ ...host, label: 'renamed' })
   await openFiles(hostId)
@@ -276,8 +280,8 @@ test('what a program saves after a crash, or after the last quit, is kept and re
   fs.writeFileSync(late!.tempPath, 'after the quit')
   expect(read(same!.tempPath)).toBe('old')
 
-  const { desktop, copies, kept } = await setUp({ dir })
-  await eventually(() => desktop.dialogs.length > 0)
+  const { notice, copies, kept } = await setUp({ dir })
+  await notice()
   expect([copies(), kept().toSorted()]).toEqual([[], ['after the crash', 'after the quit']])
 })
 
@@ -296,12 +300,12 @@ test('"keep both" leaves a copy on the host, and "cancel" discards the edit', as
 })
 
 test('a file in a read-only folder is written in place, and a read-only file is not replaced', async () => {
-  const { addHost, desktop, there, remote, openFiles, edit, save, answer } = await setUp()
+  const { addHost, notice, there, remote, openFiles, edit, save, answer } = await setUp()
   const path = remote('a.txt', 'old', 0o440)
   await edit(await openFiles(await addHost(server)), path)
   save('new')
   await answer('replace', true)
-  await eventually(() => desktop.dialogs.length > 0)
+  await notice()
   expect(read(path)).toBe('old')
   fs.chmodSync(path, 0o640)
   fs.chmodSync(there, 0o555)

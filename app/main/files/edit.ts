@@ -209,7 +209,7 @@ export class Edit {
     this.#isTellingOfFailure = true
     const tr = this.#ports.translate()
     const triesAgain = await this.#ports
-      .confirm({
+      .notify({
         title: tr('confirm.notUploaded.title'),
         message: tr('confirm.notUploaded.message', { path: this.#remotePath, host: this.#origin.label }),
         detail: tr('confirm.notUploaded.detail', {

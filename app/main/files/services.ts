@@ -28,7 +28,7 @@ export class FileServices {
     const label = (hostId: string) => hostLabel(context.app, hostId)
     const person: PersonPorts = {
       openPath: (path) => options.openPath(path),
-      confirm: (question) => context.confirm(question),
+      notify: (notice) => context.notify(notice),
       translate: () => options.language.notify(),
       errorText: (error) => options.language.errorText(error),
     }

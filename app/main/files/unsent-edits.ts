@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { unlessMissing } from '#core-model/errors'
 import type { Translator } from '#core-model/i18n/messages'
 import { createLogger } from '#core-model/logger'
-import { TaskQueue } from '#core-model/task-queue'
 import type { Question } from '../context/options.ts'
 import { removeFolder } from '../disk/private-folder.ts'
 import { writeWhole } from '../disk/write-whole.ts'
@@ -15,7 +14,7 @@ export const UNSEEN = '.new'
 const logger = createLogger('edit-in-place')
 
 export interface PersonPorts {
-  confirm(question: Question): Promise<boolean>
+  notify(notice: Question): Promise<boolean>
   translate(): Translator
   errorText(error: AnyError): string
   openPath(path: string): Promise<void>
@@ -28,10 +27,9 @@ export interface PersonPorts {
 export class UnsentEdits {
   readonly #root: string
   readonly #ports: PersonPorts
-  /** Folders that are not announced: those of this run's edits, and those that the person has postponed. */
+  /** The folders of this run's edits, which are not announced. */
   readonly #inUse = new Set<string>()
-  readonly #putOff = new Set<string>()
-  readonly #questions = new TaskQueue()
+  #notice: Promise<void> | undefined
 
   constructor(root: string, ports: PersonPorts) {
     this.#root = root
@@ -47,17 +45,17 @@ export class UnsentEdits {
     return removeFolder(join(this.#root, folder + UNSEEN))
   }
 
-  /** Reports what earlier runs have left. A question that closed with its page counted as answered with "Later". */
+  /** Reports what earlier runs have left, also if the person has put it off before. */
   remind(): void {
-    this.#putOff.clear()
-    this.#questions
-      .run(() => this.#announce())
+    if (this.#notice) return
+    this.#notice = this.#announce()
       .catch((error: unknown) => logger.warn('telling of unsent changes failed', { error }))
+      .finally(() => (this.#notice = undefined))
   }
 
   async #announce(): Promise<void> {
     const all = (await unlessMissing(readdir(this.#root))) ?? []
-    const folders = all.filter((name) => name.endsWith(UNSEEN) && !this.#inUse.has(name) && !this.#putOff.has(name))
+    const folders = all.filter((name) => name.endsWith(UNSEEN) && !this.#inUse.has(name))
     const filesIn = async (folder: string) => {
       // Between the time and the edit's id.
       const host = folder.split(' ').slice(1, -1).join(' ')
@@ -65,9 +63,8 @@ export class UnsentEdits {
     }
     const names = (await Promise.all(folders.map(filesIn))).flat()
     if (names.length === 0) return
-    for (const folder of folders) this.#putOff.add(folder)
     const tr = this.#ports.translate()
-    const wantsToSee = await this.#ports.confirm({
+    const wantsToSee = await this.#ports.notify({
       title: tr('confirm.notUploaded.title'),
       message: tr('confirm.unsentEdits.message', { names: names.join(', ') }),
       detail: tr('confirm.unsentEdits.detail', { folder: this.#root }),

@@ -54,8 +54,9 @@ export class PromptBroker {
     return new Promise((resolve, reject) => {
       let timer: NodeJS.Timeout | undefined
       const giveUp = () => {
-        // Nobody could see the question. Its time starts when it is sent again.
-        if (!this.#isHidden()) this.#withdraw(promptId, 'PROMPT_TIMEOUT', `No answer to the ${kind} prompt`, { kind })
+        // Nobody could see the question. Its time starts when it is sent again. Nothing waits for the answer to a notice.
+        if (!this.#isHidden() && kind !== 'notice')
+          this.#withdraw(promptId, 'PROMPT_TIMEOUT', `No answer to the ${kind} prompt`, { kind })
       }
       const wait = () => {
         clearTimeout(timer)

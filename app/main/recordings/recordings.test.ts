@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { inflateRawSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
+import type { PromptRespondMessage } from '#core-model/connect/prompts'
 import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import type { DevicePolicies } from '#core-model/policy/policy-catalogue'
@@ -89,16 +90,17 @@ test('an error while saving a recording is reported, and a new one can be starte
   const { recordingId } = (await invoke('session.recording.start', { sessionId, input: false }))!
   const full = internalError('SQLITE_FULL', 'database or disk is full')
   vi.spyOn(container.app.store.recordings, 'putChunk').mockRejectedValueOnce(full)
-  desktop.buttons.push(0)
   await send('session.write', { sessionIds: [sessionId], data: 'seq 20000\r' })
+  const { promptId, kind, payload } = await eventually(() => container.prompts.openPrompts()[0])
+  expect(payload).toMatchObject({
+    title: 'Recording stopped',
+    detail: expect.stringContaining('No space left on the disk'),
+  })
+  await send('prompt.respond', { promptId, kind, response: { accept: true } } as PromptRespondMessage)
   const { state } = await until('session.recording', (event) =>
     Boolean(event.state && event.state.recordingId !== recordingId),
   )
   expect(state).toMatchObject({ reason: 'session' })
-  expect(desktop.dialogs.at(-1)).toMatchObject({
-    title: 'Recording stopped',
-    detail: expect.stringContaining('No space left on the disk'),
-  })
 })
 
 test('turning off logs for a vault also stops those that are being written', async () => {

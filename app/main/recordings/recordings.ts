@@ -108,7 +108,7 @@ export class RecordingServices {
 
   async #reportFailure(sessionId: string, { hostLabel, input }: Readonly<SessionRecording>, error: unknown) {
     const tr = this.#context.options.language.notify()
-    const recordsAgain = await this.#context.confirm({
+    const recordsAgain = await this.#context.notify({
       title: tr('confirm.recordingFailed.title'),
       message: tr('confirm.recordingFailed.message', { host: hostLabel }),
       detail: tr('confirm.recordingFailed.detail', {

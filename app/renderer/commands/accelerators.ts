@@ -102,14 +102,34 @@ export function ariaKeyShortcuts(platform: string, ...accelerators: string[]): s
 
 /**
  * Undefined for a modifier alone and for a key that types text: one that an input method handles, or one with AltGr,
- * which Windows reports as Ctrl and Alt. A letter counts as the keyboard types it. Other keys count by their place, which
- * neither Shift nor a layout without Latin letters changes.
+ * which Windows reports as Ctrl and Alt. Otherwise, the key is what its cap says.
  */
 export function eventToAccelerator(event: KeyboardEvent): string | undefined {
   if (isComposing(event) || event.getModifierState('AltGraph') || MODIFIER_KEYS.has(event.key)) return undefined
-  const key = /^[a-z]$/i.test(event.key) ? event.key.toUpperCase() : keyAtPlace(event)
-  const isHeld = { Ctrl: event.ctrlKey, Cmd: event.metaKey, Alt: event.altKey, Shift: event.shiftKey }
+  const key = keyOnCap(event)
+  if (key === 'Dead') return undefined
+  // Many keyboards need Shift for a "/", which then belongs to the character.
+  const isShifted = event.shiftKey && !ON_EACH_KEYBOARD.includes(event.key)
+  const isHeld = { Ctrl: event.ctrlKey, Cmd: event.metaKey, Alt: event.altKey, Shift: isShifted }
   return [...MODIFIER_ORDER.filter((modifier) => isHeld[modifier]), key].join('+')
+}
+
+/** These characters are on each keyboard with Latin letters, at different places. */
+const ON_EACH_KEYBOARD = ['=', '-', ',', '.', '/']
+
+/**
+ * Letters and the characters above count as the keyboard types them. Other keys count by their place, which neither Shift
+ * nor a layout without Latin letters changes: the digits of a French keyboard need Shift.
+ */
+function keyOnCap(event: KeyboardEvent): string {
+  const { key, code, shiftKey, altKey } = event
+  if (/^[a-z]$/i.test(key)) return key.toUpperCase()
+  if (ON_EACH_KEYBOARD.includes(key) && !(altKey && code.startsWith('Digit'))) return key
+  // Where "+" has a key of its own, "=" needs Shift.
+  if (key === '+' && !shiftKey && code !== 'NumpadAdd') return '='
+  const atPlace = keyAtPlace(event)
+  const isOtherScript = /^(?!\p{Script=Latin})\p{L}$/u.test(key)
+  return ON_EACH_KEYBOARD.includes(atPlace) && !shiftKey && !isOtherScript ? key : atPlace
 }
 
 function keyAtPlace({ code, key }: KeyboardEvent): string {

@@ -1,5 +1,5 @@
 import type { ActionId } from '#core-model/settings/shortcuts'
-import { holdKeys } from '../kit/layers/keyboard.ts'
+import { holdKeys } from '../kit/layers/hold-keys.ts'
 import { isAppBlocked } from '../state/lock.ts'
 
 /** Returns false when it has not handled the action: a key then goes on to the page. */

@@ -84,18 +84,26 @@ test.each<[string, KeyboardEventInit]>([
   expect(serial).not.toHaveBeenCalled()
 })
 
-test.each([
+test.each<[key: string, code: string, ran: string[], shiftKey?: boolean]>([
   ['u', 'KeyF', []],
   ['f', 'KeyY', ['terminal.find']],
   ['F', 'KeyY', ['terminal.find']],
   ['.', 'KeyE', ['terminal.sidePanel']],
   ['v', 'Period', []],
   ['а', 'KeyF', ['terminal.find']],
-])('Ctrl with %s at the place %s runs %j', async (key, code, expected) => {
+  ['ю', 'Period', ['terminal.sidePanel']],
+  ['-', 'Slash', ['zoom.out']],
+  ['-', 'Digit6', ['zoom.out']],
+  ['ß', 'Minus', []],
+  ['Dead', 'Equal', []],
+  ['+', 'BracketRight', ['zoom.in']],
+  ['à', 'Digit0', ['zoom.reset']],
+  ['/', 'Digit7', ['help.field'], true],
+])('Ctrl with %s at the place %s runs %j', async (key, code, expected, shiftKey = false) => {
   await openWindow()
   const ran: string[] = []
   forThisTest(...ACTION_IDS.map((id) => registerAction(id, () => ran.push(id))))
-  dispatchKey({ key, code, ctrlKey: true })
+  dispatchKey({ key, code, ctrlKey: true, shiftKey })
   expect(ran).toEqual(expected)
 })
 

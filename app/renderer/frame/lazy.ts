@@ -1,6 +1,7 @@
 import { type ComponentType, type ReactNode, Suspense, createElement, lazy } from 'react'
 import { create } from 'zustand'
-import { holdKeys, isByKey } from '../kit/layers/keyboard.ts'
+import { holdKeys } from '../kit/layers/hold-keys.ts'
+import { isByKey } from '../kit/layers/keyboard.ts'
 
 /** Each makes its component load again at the next render. */
 const failedLoads = new Set<() => void>()

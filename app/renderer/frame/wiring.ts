@@ -3,13 +3,14 @@ import { ACTION_IDS, type ActionId } from '#core-model/settings/shortcuts'
 import { on } from '../bridge.ts'
 import { eventToAccelerator, normalizeAccelerator, toShortcutPlatform } from '../commands/accelerators.ts'
 import { registerAction, runAction } from '../commands/actions.ts'
-import { createShortcutDispatcher, keepsItsKeys, mayAct, takeKey } from '../commands/shortcuts.ts'
+import { createShortcutDispatcher, keepsItsKeys, mayAct, shortcutOf, takeKey } from '../commands/shortcuts.ts'
 import { NEW_WINDOW_ACCELERATOR, openNewWindow, subscribeWindowState } from './chrome.ts'
 import { cycleTab, navActionId, navigateTo, openSettingsSection, workspaceVisible } from './navigation.ts'
 import { getNav, getNavItems, subscribeRegistry } from './registry.ts'
 import { toggleSidebar } from './sidebar-state.ts'
 import { applyLanguageChoice, i18n } from '../i18n/i18n.ts'
 import { dismissWaiting, enterWaiting, isAnswerKey } from '../kit/layers/AnswerKey.tsx'
+import { keepHeldKeys } from '../kit/layers/hold-keys.ts'
 import { followKeys, noteQuestionGone } from '../kit/layers/keyboard.ts'
 import { keepLostFocus, keepTerminalFocus } from '../kit/layers/lost-focus.ts'
 import { sayNextFocus } from '../kit/layers/spoken-focus.ts'
@@ -30,7 +31,10 @@ import { tabs } from '../workspace/tabs.ts'
 /** Connects the window to the main process and the keyboard while its root is mounted. */
 export function wireWindow(platform: string, client: QueryClient): () => void {
   if (!useSettings.getState().loaded) void loadSettings()
+  const isLockKey = (event: KeyboardEvent) => eventToAccelerator(event) === lockKey()
+  const lockKey = () => normalizeAccelerator(shortcutOf(useSettings.getState().settings, 'lock.now'), platform)
   return stopAll(
+    keepHeldKeys(isLockKey),
     followLock(),
     forgetSecretsOnLock(),
     reportActivity(),

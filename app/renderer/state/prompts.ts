@@ -27,6 +27,7 @@ const DENY_RESPONSES: { [Kind in PromptKind]: PromptResponse<Kind> } = {
   passphrase: { cancel: true },
   'xfer-conflict': { action: 'cancel', applyToAll: false },
   'save-credentials': { save: false },
+  notice: { accept: false },
   'team-host-changed': { accept: false },
 }
 

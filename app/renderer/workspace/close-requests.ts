@@ -1,9 +1,11 @@
 import { invoke } from '../bridge.ts'
-import { attempt } from '../kit/layers/toast.ts'
+import { holdKeys, loseHeldKeys } from '../kit/layers/hold-keys.ts'
+import { reportError } from '../kit/layers/toast.ts'
 import { paneChannels } from './files/targets.ts'
 import { leafIds } from './layout.ts'
 import { disconnect } from './runtime/connection.ts'
 import { paneStatus } from './status.ts'
+import { tabOps } from './tab-ops.ts'
 import { findTab } from './tabs-store.ts'
 import { tabs } from './tabs.ts'
 
@@ -34,8 +36,15 @@ function endWith(paneIds: string[], sftpIds: string[], end: () => void): void {
     return isLive && pane.sessionId ? pane.sessionId : []
   })
   if (sessionIds.length + sftpIds.length === 0) return end()
-  void attempt(async () => {
-    const { mayClose } = await invoke('window.mayClose', { sessionIds, sftpIds })
-    if (mayClose) end()
-  })
+  // Until it is known whether something runs there, what is typed on is neither for this terminal nor for the question.
+  const typeHeldKeys = holdKeys()
+  void invoke('window.mayClose', { sessionIds, sftpIds })
+    .then(({ mayClose }) => mayClose, reportError)
+    .then((mayClose) => typeHeldKeys(mayClose ? endAndGoOn : null))
+
+  function endAndGoOn(): void {
+    end()
+    // A command must not act on a list.
+    if (tabOps.focusedPane()?.kind !== 'terminal') loseHeldKeys()
+  }
 }

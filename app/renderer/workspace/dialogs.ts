@@ -5,7 +5,7 @@ import type { QuickTarget } from '#core-model/connect/session-request'
 import type { FileExtra } from '#core-model/records/file-extras'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import { i18n } from '../i18n/i18n.ts'
-import { acceptUnlessBusy } from '../kit/layers/keyboard.ts'
+import { acceptUnlessBusy } from '../kit/layers/offers.ts'
 
 /** The dialogs of the workspace. A feature adds its kind here, and provides the component through `registerDialog`. */
 export type WorkspaceDialog =

@@ -2,7 +2,7 @@ import { isSame } from '#core-model/canonical-json'
 import { isTelnetHost } from '#core-model/hosts/route'
 import { invoke } from '../bridge.ts'
 import { i18n } from '../i18n/i18n.ts'
-import { holdKeys } from '../kit/layers/keyboard.ts'
+import { holdKeys } from '../kit/layers/hold-keys.ts'
 import { hostName } from '../state/host-names.ts'
 import { openDialog } from './dialogs.ts'
 import { notifyError, notifyPaneLimit } from './notices.ts'
@@ -38,16 +38,17 @@ export async function openHosts(
     }),
   )
   const specs = (await Promise.all(found)).filter((spec) => spec !== undefined)
-  let isOpen = specs.length > 0
-  try {
-    const where = typeof placement === 'object' ? { tabId: placement.addTo } : undefined
-    if (placement !== 'newWorkspace') for (const spec of specs) openOrResume(spec, where)
-    else if (isOpen) tabOps.openWorkspace(specs)
-  } catch (error) {
-    isOpen = false
-    notifyPaneLimit(error, hosts.length === 1 ? failedTitle(hosts[0]!) : undefined)
-  }
-  await typeHeldKeys(isOpen)
+  await typeHeldKeys(() => {
+    try {
+      const where = typeof placement === 'object' ? { tabId: placement.addTo } : undefined
+      if (placement !== 'newWorkspace') for (const spec of specs) openOrResume(spec, where)
+      else if (specs.length > 0) tabOps.openWorkspace(specs)
+      return specs.length > 0
+    } catch (error) {
+      notifyPaneLimit(error, hosts.length === 1 ? failedTitle(hosts[0]!) : undefined)
+      return false
+    }
+  })
 }
 
 /** A terminal of the last session that still waits for the host is connected, instead of opening one beside it. */

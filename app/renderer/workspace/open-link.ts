@@ -3,7 +3,7 @@ import type { QuickTarget, SessionTarget } from '#core-model/connect/session-req
 import { invoke } from '../bridge.ts'
 import { getPane } from '../frame/registry.ts'
 import { i18n } from '../i18n/i18n.ts'
-import { holdKeys } from '../kit/layers/keyboard.ts'
+import { holdKeys } from '../kit/layers/hold-keys.ts'
 import { toast } from '../kit/layers/toast.ts'
 import { linkPort, linkTargetLabel } from '../format/ssh-text.ts'
 import { notifyError } from './notices.ts'
@@ -37,8 +37,11 @@ export async function openConnectLink(
   }
   const typeHeldKeys = holdKeys()
   const spec = await specOf(link)
-  const paneId = spec ? tabs.openSession(spec) : ''
-  void typeHeldKeys(spec !== undefined)
+  let paneId = ''
+  await typeHeldKeys(() => {
+    if (spec) paneId = tabs.openSession(spec)
+    return spec !== undefined
+  })
   if (!spec) return { ok: false, paneId, message: null }
   onTarget?.(spec.target, paneId)
   const sessionId = await readySession(paneId)

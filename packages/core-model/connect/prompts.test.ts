@@ -37,6 +37,7 @@ const payloads = {
   passphrase: { keyRef: 'key_1', attempt: 1 },
   'xfer-conflict': { xferId: 'edit_1', path: '/a', existing: file, incoming: file },
   'save-credentials': { hostId },
+  notice: { title: 'Recording stopped', message: 'a', detail: 'b', confirmLabel: 'Record', cancelLabel: 'Not now' },
   'team-host-changed': teamHost,
 }
 

@@ -68,6 +68,14 @@ const PromptPayloadSchemas = {
     changedOnHost: z.boolean().optional(),
   }),
   'save-credentials': z.object({ hostId: Id }),
+  /** Tells of something that nobody has asked for, and offers to do something about it. */
+  notice: z.object({
+    title: z.string(),
+    message: z.string(),
+    detail: z.string(),
+    confirmLabel: z.string(),
+    cancelLabel: z.string(),
+  }),
   'team-host-changed': z.object({
     hostId: Id,
     label: z.string(),
@@ -103,6 +111,7 @@ export const PromptResponseSchemas = {
   passphrase: z.union([z.strictObject({ passphrase: z.string(), remember: z.boolean().optional() }), Cancel]),
   'xfer-conflict': ConflictAnswer,
   'save-credentials': z.strictObject({ save: z.boolean() }),
+  notice: Accept,
   'team-host-changed': Accept,
 }
 
@@ -113,6 +122,7 @@ export const PROMPT_KINDS = [
   'passphrase',
   'xfer-conflict',
   'save-credentials',
+  'notice',
   'team-host-changed',
 ] as const
 export type PromptKind = (typeof PROMPT_KINDS)[number]
@@ -126,6 +136,7 @@ export const PromptRequestMessage = z.discriminatedUnion('kind', [
   request('passphrase'),
   request('xfer-conflict'),
   request('save-credentials'),
+  request('notice'),
   request('team-host-changed'),
 ])
 export type PromptRequestMessage = z.infer<typeof PromptRequestMessage>
@@ -137,6 +148,7 @@ export const PromptRespondMessage = z.discriminatedUnion('kind', [
   respond('passphrase'),
   respond('xfer-conflict'),
   respond('save-credentials'),
+  respond('notice'),
   respond('team-host-changed'),
 ])
 export type PromptRespondMessage = z.infer<typeof PromptRespondMessage>

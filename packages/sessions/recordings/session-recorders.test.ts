@@ -219,34 +219,43 @@ test('the recording of an ended session is complete, and continues in a new part
   expect(castOutput(await text(recordings.cast(second!.id)))).toMatch(/^(?![^]*exit)[^]*[\r\n]back/)
 })
 
-test('a full disk ends the recording, but neither the session nor the existing recording is lost', async () => {
-  const { open, close, driver, recorders, recordings, failures } = await start({ recordSessions: true })
-  const terminal = await open()
-  const states: unknown[] = []
-  recorders.onRecording((_, state) => states.push(state))
-  await terminal.type('seq 20000\r')
-  await terminal.until('\n20000\r')
-  const size = await driver.get<{ pages: number }>('SELECT page_count AS pages FROM pragma_page_count')
-  await driver.exec(`PRAGMA max_page_count = ${size!.pages + 20}`)
-  await terminal.type('seq 100000\r')
-  await eventually(() => failures.length)
-  await terminal.until('\n100000\r')
-  // As after each sync: the host still requires a recording.
-  await recorders.applyPolicy()
-  expect([recorders.recordingOf(terminal.id), states.at(-1), failures]).toMatchObject([
-    null,
-    null,
-    [{ code: 'SQLITE_FULL' }],
-  ])
-  await driver.exec('PRAGMA max_page_count = 1000000')
-  const [recording] = await recordings.list()
-  expect(recording!.live).toBe(false)
-  expect(castOutput(await text(recordings.cast(recording!.id)))).toContain('20000\r')
-  recorders.forgiveFailure(terminal.id)
-  await recorders.applyPolicy()
-  expect(recorders.recordingOf(terminal.id)).toMatchObject({ reason: 'host' })
-  await close(terminal)
-})
+test.each(['the person', 'the next login'])(
+  'a full disk ends only the recording, until %s starts it again',
+  async (who) => {
+    const { open, close, driver, sessions, recorders, recordings, failures } = await start({ recordSessions: true })
+    const terminal = await open()
+    const states: unknown[] = []
+    recorders.onRecording((_, state) => states.push(state))
+    await terminal.type('seq 20000\r')
+    await terminal.until('\n20000\r')
+    const size = await driver.get<{ pages: number }>('SELECT page_count AS pages FROM pragma_page_count')
+    await driver.exec(`PRAGMA max_page_count = ${size!.pages + 20}`)
+    await terminal.type('seq 100000\r')
+    await eventually(() => failures.length)
+    await terminal.until('\n100000\r')
+    // As after each sync: the host still requires a recording.
+    await recorders.applyPolicy()
+    expect([recorders.recordingOf(terminal.id), states.at(-1), failures]).toMatchObject([
+      null,
+      null,
+      [{ code: 'SQLITE_FULL' }],
+    ])
+    await driver.exec('PRAGMA max_page_count = 1000000')
+    const [recording] = await recordings.list()
+    expect(recording!.live).toBe(false)
+    expect(castOutput(await text(recordings.cast(recording!.id)))).toContain('20000\r')
+    if (who === 'the person') {
+      recorders.forgiveFailure(terminal.id)
+      await recorders.applyPolicy()
+    } else {
+      await terminal.type('exit\r')
+      await eventually(() => sessions.find(terminal.id)?.info()?.state === 'closed')
+      await sessions.session(terminal.id).reconnect()
+    }
+    await eventually(() => recorders.recordingOf(terminal.id)?.reason === 'host')
+    await close(terminal)
+  },
+)
 
 test('a long log keeps its newest output after a marker, even after a reconnect', async () => {
   const { open, close, server, sessions, logs, store } = await start()

@@ -47,7 +47,7 @@ interface Entry {
   log?: LogRecorder
   recorder?: SessionRecorder
   /**
-   * The recording could not be saved. It is not restarted automatically, or the person would see an error every minute.
+   * The recording could not be saved. Only the next login starts it again, or the person would see an error every minute.
    */
   hasFailed?: boolean
   /** Subscriptions to the session's output and other events, while it is logged or recorded. */
@@ -151,8 +151,15 @@ export class SessionRecorders {
     if (protocol === 'local' || protocol === 'serial') entry.plan = this.#begin(entry)
     else
       entry.stopWaiting = session.hooks.resolved.on((target) => {
+        if (entry.hasFailed) this.#track(this.#recordAgain(entry, target))
         entry.plan ??= this.#begin(entry, target)
       })
+  }
+
+  /** What is required begins again with the next login. */
+  async #recordAgain(entry: Entry, target: ResolvedTarget): Promise<void> {
+    delete entry.hasFailed
+    this.#applyPlan(entry, await planRecording(this.#ports.deps, target))
   }
 
   /** Output that arrives before the plan is known is held back, and so is the host. */

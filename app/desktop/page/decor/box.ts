@@ -13,7 +13,11 @@ export function showBox(
   { make, open, root }: Layer,
   { title, message, detail, buttons: labels, defaultId }: DrawnBox,
 ): Sheet {
+  /** Without such a pause, somebody types on who has not seen the box yet. */
+  const PAUSE_MS = 500
   const sheet = open('veil', onKey)
+  let isSeen = false
+  let typedAt = performance.now()
   const buttons = labels.map((label, i) => {
     const onclick = ({ isTrusted }: Event) => isTrusted && sheet.end(i)
     return make('button', { className: i === defaultId ? 'default' : '', onclick }, label)
@@ -27,7 +31,10 @@ export function showBox(
   buttons[defaultId]?.focus({ focusVisible: true })
   return sheet
 
-  function onKey({ key, shiftKey, repeat }: KeyboardEvent): void {
+  function onKey({ key, shiftKey, repeat, timeStamp }: KeyboardEvent): void {
+    isSeen ||= timeStamp - typedAt > PAUSE_MS && /^(Enter| |Tab|Arrow\w+)$/.test(key)
+    typedAt = timeStamp
+    if (!isSeen && key !== 'Escape') return
     const place = buttons.findIndex((button) => button === root.activeElement)
     const move = (step: number) => buttons.at((place + step) % buttons.length)?.focus({ focusVisible: true })
     if (key === 'Escape') sheet.end(null)

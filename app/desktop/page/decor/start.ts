@@ -21,7 +21,7 @@ export type DecorNews =
   | { kind: 'state'; isFocused: boolean }
   | { kind: 'drag'; drag: Drag }
   | { kind: 'keys'; keys: string }
-  | { kind: 'zoom' | 'contextMenu' }
+  | { kind: 'zoom' | 'contextMenu' | 'paste' }
 
 export interface DecorStart {
   openLayer: typeof openLayer
@@ -51,6 +51,17 @@ export function startDecor({ openLayer, showMenu, showBox, addFrameControls, cal
     addEventListener(type, notifyState)
   addEventListener('DOMContentLoaded', () => (document.title ||= options.title))
   for (const type of ['pointerdown', 'contextmenu'] as const) addEventListener(type, onPointer, true)
+  // Ctrl+Shift+V pastes text only. With files or a picture on the clipboard, it does what the menu's entry does.
+  let isTextWanted = false
+  addEventListener('keydown', ({ ctrlKey, shiftKey }) => (isTextWanted = ctrlKey && shiftKey), true)
+  addEventListener(
+    'paste',
+    ({ isTrusted, clipboardData }) => {
+      if (isTrusted && isTextWanted && clipboardData?.types.length === 0) tell({ kind: 'paste' })
+      isTextWanted = false
+    },
+    true,
+  )
   // A key that the page handles does not get here, or has its default prevented.
   addEventListener('keydown', (event) => {
     if (!event.isTrusted || event.defaultPrevented || event.repeat) return

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type ConnectProgress, isAutomaticReconnect } from '#core-model/connect/connect-progress'
 import { formatConnectText } from '../../format/connect.ts'
@@ -17,11 +17,11 @@ import { ConnectPrompt, isHostKeyMismatch, isPasswordRefused } from '../prompts/
 import { type ConnectActions, Controls } from './Controls.tsx'
 import { Passage, type PassageProps } from './passage/Passage.tsx'
 import { Card, FailureCard, Reason, StageList, TextBlock } from './Status.tsx'
-import { NOT_TYPED } from './terminal/type-ahead.ts'
 import { alreadyUp, connectAsker, connectFailureView, connectSlowHint, connectSpeaker, OTHER_LOGINS } from './texts.ts'
 import './connect.css'
 
 const CLOCK_STEP_MS = 500
+const NOT_TYPED = ['Tab', 'Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'ContextMenu']
 
 // All in rem.
 const COMPACT_BELOW: Size = { width: 26, height: 20 }
@@ -37,7 +37,9 @@ interface ConnectOwnerProps extends ConnectActions, Pick<PassageProps, 'color'> 
   variant: 'page' | 'overlay'
   /** Whether the pane has the focus. Only then does the view move it. */
   active: boolean
-  /** Offers a typed key to the owner, who returns true to handle it. */
+  /** Gives the keyboard to what is behind the view, if that takes it while nothing is asked. */
+  focusBehind?: () => void
+  /** Offers the key that closes the view to the owner, who returns true to handle it. */
   onType?: (event: KeyboardEvent) => boolean
 }
 
@@ -73,7 +75,7 @@ function named(progress: ConnectProgress, label: string): ConnectProgress {
 
 /** Covers a pane while it connects: shows the route, the current step, questions, and errors. */
 function ConnectView(props: ConnectViewProps) {
-  const { id, progress, motion, screen, skippable, variant, active, onType, onSkip } = props
+  const { id, progress, motion, screen, skippable, variant, active, focusBehind, onType, onSkip } = props
   const { phase, waypoints, wait } = progress
   const { t } = useTranslation('connect')
   const root = useRef<HTMLElement>(null)
@@ -101,18 +103,40 @@ function ConnectView(props: ConnectViewProps) {
     isTypedAhead.current = promptId !== undefined && isTypedSince(since)
   })
   useLayoutEffect(() => noteTypedAhead(), [active, promptId])
+  const takesKeys = focusBehind === undefined || promptId !== undefined || phase === 'failed'
+  const focusHome = useEffectEvent((isAsking: boolean) =>
+    takeFocus(root.current!, {
+      isAsking,
+      isTypedAhead: isTypedAhead.current,
+      focusBehind: takesKeys ? undefined : focusBehind,
+    }),
+  )
   useLayoutEffect(() => {
-    if (active && !question.isConfirming) takeFocus(root.current!, promptId !== undefined, isTypedAhead.current)
+    if (active && !question.isConfirming) focusHome(promptId !== undefined)
   }, [active, promptId, question.isConfirming])
-  // The focused button has disappeared.
+  // The focused button has disappeared, or the terminal behind the view no longer takes the keys.
   useLayoutEffect(() => {
-    if (active && document.activeElement === document.body) takeFocus(root.current!)
+    if (active) focusHome(false)
   }, [active, phase, isUp])
+  // Escape in what is behind the view means the connection, too.
+  const cancelFromBehind = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    const isHere = root.current!.contains(event.target as Node)
+    if (takesKeys || isHere || event.key !== 'Escape' || !isTrying || isAutomaticReconnect(progress)) return
+    event.preventDefault()
+    event.stopPropagation()
+    question.requestCancel()
+  })
+  useEffect(() => {
+    const pane = root.current!.parentElement!
+    const onKeyDownBehind = (event: globalThis.KeyboardEvent) => cancelFromBehind(event)
+    pane.addEventListener('keydown', onKeyDownBehind, true)
+    return () => pane.removeEventListener('keydown', onKeyDownBehind, true)
+  }, [])
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const { key, ctrlKey, metaKey, altKey, target, currentTarget } = event
     const isRestOfLine = prompt && isTypedAhead.current && target === currentTarget
-    if (!dropTypedTab(event) && NOT_TYPED.has(key) && !(isRestOfLine && key === 'Tab')) return
+    if (!dropTypedTab(event) && NOT_TYPED.includes(key) && !(isRestOfLine && key === 'Tab')) return
     // React also passes on events of a field's help, although it is in a portal elsewhere.
     if (!(target instanceof Node && currentTarget.contains(target))) return
     if (skippable) {
@@ -128,7 +152,6 @@ function ConnectView(props: ConnectViewProps) {
     } else if (target === currentTarget && phase === 'connecting') {
       if (isRestOfLine) take(event)
       else if (prompt) typeIntoField(event)
-      else if (onType?.(event)) event.preventDefault()
     }
   }
 
@@ -141,7 +164,7 @@ function ConnectView(props: ConnectViewProps) {
       data-screen={screen}
       data-compact={compact || undefined}
       data-skippable={skippable || undefined}
-      data-takes-keys={!isUp || undefined}
+      data-takes-keys={(takesKeys && !isUp) || undefined}
       style={{ transitionDuration: motion && `${motion.leaveMs}ms` }}
       className="connect-view"
       onKeyDown={onKeyDown}
@@ -202,14 +225,23 @@ function ConnectView(props: ConnectViewProps) {
   )
 }
 
+interface FocusWishes {
+  isAsking: boolean
+  isTypedAhead: boolean
+  focusBehind: (() => void) | undefined
+}
+
 /** The first field of a question gets the focus, unless somebody typed ahead: then the view does, and never a button. */
-function takeFocus(root: HTMLElement, isAsking = false, isTypedAhead = false): void {
+function takeFocus(root: HTMLElement, { isAsking, isTypedAhead, focusBehind }: FocusWishes): void {
   const focused = document.activeElement
   const isCovered = overlayOpen() && !root.closest('[role="dialog"]')
   const isBusyElsewhere = isCovered || (isEditable(focused) && !root.parentElement?.contains(focused))
-  if (isBusyElsewhere || (!isAsking && root.contains(focused))) return
+  const isOnControl = focused !== root && root.contains(focused)
+  if (isBusyElsewhere || (!isAsking && isOnControl)) return
   const answer = isAsking && !isTypedAhead ? firstField(root) : undefined
-  ;(answer ?? root).focus()
+  if (answer) answer.focus()
+  else if (focusBehind) focusBehind()
+  else root.focus()
 }
 
 function take(event: KeyboardEvent): void {

@@ -45,6 +45,8 @@ const LOG = [{ ts: 0, level: 'warn', msg: 'No route' } as const]
 
 const screen = page.getByRole('region', { name: /^Connect(ing|ion) to web/ })
 const button = (name: string) => screen.getByRole('button', { name, exact: true })
+/** It has the keyboard behind the screen while nothing is asked. */
+const terminal = page.getByRole('textbox', { name: 'Terminal input' })
 
 /** Opens a pane whose session "s1" is connecting. */
 async function connecting() {
@@ -84,7 +86,8 @@ test('keys typed before and on the connect screen arrive in order, and the next 
   await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement).toBe(true)
   await userEvent.keyboard('ec')
   happen({ type: 'step', hop: 0, step: 'dial' })
-  await expect.element(screen).toHaveFocus()
+  await expect.element(screen).toBeVisible()
+  await expect.element(terminal).toHaveFocus()
   await userEvent.keyboard('hoo{Backspace} a{Enter}')
   expect(written()).toBe('')
   happen({ type: 'ready' })
@@ -112,7 +115,7 @@ test('only the first terminal on a machine sails there; the next one, also a lat
 test('the rest of a line for a dropped session is not run in the next one', async () => {
   const { happen, written } = await connecting()
   happen({ type: 'ready' }, { type: 'begin', id: 's1', protocol: 'ssh', label: 'web', reconnect: true, attempt: 1 })
-  await expect.element(screen).toHaveFocus()
+  await expect.element(screen).toBeVisible()
   await userEvent.keyboard('rm *{Enter}')
   // Sent while there is no shell, so that the main process also drops what follows.
   expect(written()).toBe('rm *\r')
@@ -123,12 +126,12 @@ test('the rest of a line for a dropped session is not run in the next one', asyn
 test('Escape, typed for an editor whose line has dropped, ends no session and denies no question', async () => {
   const { main, happen, ask, answers, written } = await connecting()
   happen({ type: 'ready' }, { type: 'begin', id: 's1', protocol: 'ssh', label: 'web', reconnect: true, attempt: 1 })
-  await expect.element(screen).toHaveFocus()
+  await expect.element(screen).toBeVisible()
   await userEvent.keyboard('iabc{Escape}')
   ask(PASSWORD)
   await expect.element(screen.getByLabelText('Password', { exact: true })).toBeVisible()
   await userEvent.keyboard('{Escape}:w{Enter}')
-  expect([written(), answers(), main.asked('session.close')]).toEqual(['iabc', [], []])
+  expect([written(), answers(), main.asked('session.close')]).toEqual(['iabc\x1b', [], []])
   await expect.element(button('Cancel')).toBeVisible()
 })
 
@@ -144,7 +147,7 @@ test('keys typed right after choosing a host are kept for it, and do not reach t
   // The next key comes when the pane is there, and has not got the keyboard yet.
   const stop = useTabsStore.subscribe(() => {
     stop()
-    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'l', bubbles: true, cancelable: true }))
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keypress', { key: 'l', bubbles: true, cancelable: true }))
   })
   resolved.resolve(resolvedAlone({ ...host, config: { moshEnabled: true } }))
   await vi.waitUntil(() => tabs.activeSessionId() === 's2', LONG_TIMEOUT)
@@ -213,7 +216,7 @@ test('a line that is typed ahead belongs to the terminals that it was begun in',
 test('questions are shown in the pane, and ignore the line that is being typed ahead', async () => {
   const { happen, ask, answers, written } = await connecting()
   happen()
-  await expect.element(screen).toHaveFocus()
+  await expect.element(terminal).toHaveFocus()
   await userEvent.keyboard('early')
   ask({ kind: 'hostkey-new', payload: KEY })
   await expect.element(screen.getByRole('group', { name: 'The key of web:22 is not known yet' })).toBeVisible()
@@ -238,7 +241,7 @@ test('questions are shown in the pane, and ignore the line that is being typed a
 test('after a pause, the rest of a line that was typed ahead is no password', async () => {
   const { happen, ask, answers } = await connecting()
   happen()
-  await expect.element(screen).toHaveFocus()
+  await expect.element(screen).toBeVisible()
   await userEvent.keyboard('sudo rm ')
   const later = performance.now() + 60_000
   const clock = vi.spyOn(performance, 'now').mockReturnValue(later)
@@ -311,7 +314,7 @@ test('a question in another pane does not take the focus', async () => {
 test('a question does not take the focus from a field outside the pane', async () => {
   const { happen, ask } = await connecting()
   happen()
-  await expect.element(screen).toHaveFocus()
+  await expect.element(terminal).toHaveFocus()
   const field = document.body.appendChild(document.createElement('input'))
   onTestFinished(() => field.remove())
   field.focus()

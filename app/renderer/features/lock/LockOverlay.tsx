@@ -13,6 +13,7 @@ import { useSubmit } from '../../kit/forms/submit.ts'
 import { Input } from '../../kit/controls/Input.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { LockIcon } from '../../kit/icons.tsx'
+import { loseTyping } from '../../kit/layers/keyboard.ts'
 import {
   applyLockState,
   isProfileOverlayOpen,
@@ -114,6 +115,8 @@ function UnlockForm({ status }: { status: LockState }) {
     if (isPassphrase && code.length < MIN_PASSPHRASE_LEN)
       throw new Error(t('passphraseTooShort', { min: MIN_PASSPHRASE_LEN }))
     const answer = await invoke('lock.unlock', { pin: code })
+    // What was typed on meanwhile may be a command, or the passphrase again. It is in this field, and no shell gets its end.
+    if (!answer.locked && input.current?.value !== code) loseTyping({ isMidLine: true })
     applyLockState(answer)
     if (!answer.locked) return
     throw new Error(t(isPassphrase ? 'wrongPassphrase' : 'wrongCode'))

@@ -17,7 +17,7 @@ import { TRANSFERS_PANEL_ID, useTransfersPanel } from '../../workspace/files/tra
 import { useWorkspaceStatus } from '../../workspace/status.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
-import { acceptUnlessBusy } from '../../kit/layers/keyboard.ts'
+import { acceptUnlessBusy } from '../../kit/layers/offers.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { runNotificationAction } from './actions.ts'
 

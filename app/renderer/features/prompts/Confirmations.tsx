@@ -32,6 +32,27 @@ export function SaveCredentialsPrompt({ prompt: { payload }, respond }: PromptPr
   )
 }
 
+export function NoticePrompt({ prompt: { payload }, respond }: PromptProps<'notice'>) {
+  return (
+    <UnaskedDialog
+      title={payload.title}
+      description={payload.message}
+      footer={
+        <>
+          <Button {...takesKeys} onClick={() => respond({ accept: false })}>
+            {payload.cancelLabel}
+          </Button>
+          <Button variant="primary" onClick={() => respond({ accept: true })}>
+            {payload.confirmLabel}
+          </Button>
+        </>
+      }
+    >
+      <p className="wrap-anywhere whitespace-pre-line">{payload.detail}</p>
+    </UnaskedDialog>
+  )
+}
+
 /** The compiler asks here for the text of a new field that people approve. */
 const nameOf = (field: TeamHostField): TextKey<'prompts'> => `prompts:teamHostChanged.fields.${field}`
 

@@ -25,7 +25,6 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
   const holder = useRef<HTMLDivElement>(null)
   const [isFileOver, setFileOver] = useState(false)
   const { state } = usePaneStatus(paneId)
-  const isEnded = !['connecting', 'connected'].includes(STATE_WORDS[state])
 
   useLayoutEffect(() => attach(paneId, holder.current!), [paneId])
   useEffect(() => followMenuActions(paneId), [paneId])
@@ -54,9 +53,9 @@ export function TerminalView({ pane, tab, isFocused, isShown }: PaneSlotProps & 
   }, [paneId, isFocused, state])
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
-    // Without a session, Tab leads on to the buttons that cover the terminal.
-    if (isEnded && event.key === 'Tab')
-      return isMidLine(event.currentTarget, event.timeStamp) ? take(event) : event.stopPropagation()
+    // Without a session, Tab leads on to the buttons that cover the terminal, unless it is part of a line.
+    if (state !== 'ready' && event.key === 'Tab' && !isMidLine(event.currentTarget, event.timeStamp))
+      return event.stopPropagation()
     if (isTakenByAddon(paneId, (hooks) => hooks.onKey?.(event.nativeEvent))) return take(event)
     // A screen reader leaves the focus on the line that it has read. The letter itself comes after this event.
     if (event.key.length === 1 && (event.target as Element).closest('[role=listitem]')) focusTerminal(paneId)

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { DialogFrame, type DialogFrameProps } from './DialogFrame.tsx'
-import { isKeyboardTaken, offer } from './keyboard.ts'
+import { isKeyboardTaken, offer } from './offers.ts'
 
 interface UnaskedDialogProps extends Omit<DialogFrameProps, 'dismissible' | 'onDismiss' | 'startsOnContainer'> {
   title: string

@@ -16,7 +16,8 @@ import { toggleFocusedHelp } from '../help/help-scope.ts'
 import { InfoTip } from '../help/InfoTip.tsx'
 import { applyLanguageChoice, i18n } from '../../i18n/i18n.ts'
 import { Input } from '../controls/Input.tsx'
-import { followKeys, holdKeys } from './keyboard.ts'
+import { holdKeys, keepHeldKeys } from './hold-keys.ts'
+import { followKeys } from './keyboard.ts'
 import { keepLostFocus } from './lost-focus.ts'
 import { type MenuEntry, orderMenuEntries } from './menu-entries.ts'
 import { Menu } from './Menu.tsx'
@@ -84,6 +85,7 @@ describe('a dialog', () => {
   test('gets what was typed while it was loading, in the fields that it was meant for', async () => {
     const fields = ['Name', 'Address'].map((label) => <Input key={label} aria-label={label} data-takes-keys="" />)
     const { rerender } = await draw(<Button>Open</Button>)
+    onTestFinished(keepHeldKeys())
     const typeHeldKeys = holdKeys()
     await userEvent.keyboard('web{Tab}{Backspace}10.0{Enter}')
     const save = vi.fn((event: FormEvent) => event.preventDefault())

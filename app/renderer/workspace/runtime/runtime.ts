@@ -1,4 +1,5 @@
 import { overlayOpen } from '../../kit/layers/key-target.ts'
+import { holdKeys } from '../../kit/layers/hold-keys.ts'
 import { currentSettings } from '../../state/settings.ts'
 import { tabOps } from '../tab-ops.ts'
 import { tabs } from '../tabs.ts'
@@ -15,11 +16,17 @@ const containers = new Map<string, HTMLElement>()
 
 /** Created on demand. Undefined if the pane was closed while the widget's code was loading. */
 export async function ensureRuntime(paneId: string): Promise<TerminalRuntime | undefined> {
-  const widget = await import('../terminal/widget.ts')
-  // Sixty hosts may be opened at once. With one task for each, the window reacts in between.
-  await new Promise((resolve) => setTimeout(resolve))
-  if (tabs.getPane(paneId)?.kind !== 'terminal') return undefined
-  return runtimes.get(paneId) ?? createRuntime(paneId, widget.createTerminal)
+  const isInView = tabOps.focusedPane()?.paneId === paneId && tabOps.isPaneVisible(paneId) && !overlayOpen()
+  const typeHeldKeys = isInView && !runtimes.has(paneId) ? holdKeys() : undefined
+  try {
+    const widget = await import('../terminal/widget.ts')
+    // Sixty hosts may be opened at once. With one task for each, the window reacts in between.
+    await new Promise((resolve) => setTimeout(resolve))
+    if (tabs.getPane(paneId)?.kind !== 'terminal') return undefined
+    return runtimes.get(paneId) ?? createRuntime(paneId, widget.createTerminal)
+  } finally {
+    void typeHeldKeys?.()
+  }
 }
 
 /** Shows the pane's terminal in the container and keeps it fitted, until the returned function is called. */

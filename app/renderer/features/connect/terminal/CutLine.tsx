@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
 import { on } from '../../../bridge.ts'
 import type { PaneSlotProps } from '../../../frame/registry.ts'
-import { useAnswerRest } from '../../../kit/layers/keyboard.ts'
+import { useLostTyping } from '../../../kit/layers/keyboard.ts'
 import { useIsConnected } from '../../../workspace/status.ts'
 
 /** The sessions that do not get what is typed now, because they have lost the beginning of the line. */
@@ -19,9 +19,9 @@ export const followCutLines = (): (() => void) =>
 export function CutLine({ pane: { paneId, sessionId } }: PaneSlotProps) {
   const { t } = useTranslation('terminal')
   const isCut = useCutLines(({ sessionIds }) => sessionId !== null && sessionIds.includes(sessionId))
-  const hasAnswerRest = useAnswerRest((rest) => rest.paneId === paneId)
+  const isLost = useLostTyping((lost) => lost.paneId === paneId)
   const isConnected = useIsConnected(paneId)
-  if (!(isCut || hasAnswerRest) || !isConnected) return null
+  if (!(isCut || isLost) || !isConnected) return null
   return (
     <p
       role="status"

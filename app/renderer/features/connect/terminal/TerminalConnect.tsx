@@ -1,7 +1,6 @@
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ConnectProgress } from '#core-model/connect/connect-progress'
-import { platform } from '../../../bridge.ts'
 import { formatConnectText } from '../../../format/connect.ts'
 import { TIME, formatDate } from '../../../format/dates.ts'
 import { isInTerminal } from '../../../commands/shortcuts.ts'
@@ -22,16 +21,13 @@ import { openDialog } from '../../../workspace/dialogs.ts'
 import { usePaneColor } from '../../../workspace/pane-color.ts'
 import { type TerminalPane, hostIdOf } from '../../../workspace/panes.ts'
 import { connectAnew, disconnect, reconnect } from '../../../workspace/runtime/connection.ts'
-import { typeAheadInto } from '../../../workspace/runtime/input.ts'
 import { focusTerminal } from '../../../workspace/runtime/runtimes.ts'
 import { type PaneStatus, usePaneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { ConnectScreen } from '../ConnectScreen.tsx'
 import { runFailureAction, supplyHost, supplyQuick, useFailureActions } from '../failure-actions.ts'
 import { type FailureAction, isLoginSupply, type LoginSupply } from '../texts.ts'
-import { holdInput, skipScreenOf } from './held-input.ts'
 import { type SessionEndAction, sessionEndView } from './session-end.ts'
-import { BACKSPACE, typeAheadKey } from './type-ahead.ts'
 
 /** Covers a terminal whose session is not running, with the connect screen or else the reconnect overlay. */
 export function TerminalConnect(props: PaneSlotProps) {
@@ -63,13 +59,6 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
     if (isFocused && isReady && document.activeElement?.closest('.connect-view')) focusTerminal(paneId)
   }, [paneId, isFocused, isReady])
 
-  function onType({ nativeEvent }: KeyboardEvent): boolean {
-    const input = typeAheadKey(nativeEvent, platform())
-    if (!skipScreenOf(paneId)) return holdInput(paneId, input) && input !== null
-    if (input && input !== BACKSPACE) typeAheadInto(paneId, input)
-    return true
-  }
-
   function onAction(action: FailureAction, jumpHostId?: string): void {
     if (action === 'retry') void reconnect(paneId)
     else if (isLoginSupply(action)) supply(action).catch(reportError)
@@ -97,7 +86,7 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
       onAction={onAction}
       onCancel={() => (hasBeenUp ? disconnect(paneId) : tabs.giveUpPane(paneId))}
       onClose={() => (hasBeenUp ? requestClosePane(paneId) : tabs.giveUpPane(paneId))}
-      onType={onType}
+      focusBehind={() => focusTerminal(paneId)}
       extra={
         quick && [{ label: t('overlay.saveHost'), run: () => openDialog({ kind: 'saveHost', paneId, target: quick }) }]
       }
@@ -170,7 +159,7 @@ function SessionEndBox({ pane, isFocused }: { pane: TerminalPane; isFocused: boo
         role="group"
         aria-label={title}
         tabIndex={-1}
-        {...takesKeys}
+        {...(!isRetrying && takesKeys)}
         onKeyDown={dropTypedTab}
         className={cn(
           'outline-none pointer-events-auto m-auto max-h-full w-160 max-w-full overflow-y-auto rounded-xl border bg-raised p-4 wrap-anywhere shadow-floating',

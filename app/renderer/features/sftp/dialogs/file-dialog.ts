@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { FsEntry } from '#core-model/files/fs-entry'
 import { i18n } from '../../../i18n/i18n.ts'
-import { acceptUnlessBusy } from '../../../kit/layers/keyboard.ts'
+import { acceptUnlessBusy } from '../../../kit/layers/offers.ts'
 import type { PaneModel } from '../pane/pane-model.ts'
 import type { Folder } from '../pane/pane-state.ts'
 
