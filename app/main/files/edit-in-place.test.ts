@@ -195,7 +195,7 @@ test('a connection that drops during a save leaves the file complete; the change
 asRoot('a file that a drop left half written is sent again without a question', async () => {
   const host = await startSshServer({ config: ['ForceCommand internal-sftp -P copy-data'], sharedWith: server })
   onTestFinished(() => host.stop())
-  const { notice, addSlowHost, container, desktop, there, remote, openFiles, edit, save, answer, kept } = await setUp()
+  const { notice, addSlowHost, container, there, remote, openFiles, edit, save, answer, kept } = await setUp()
   const path = remote('data.txt', 'old', 0o666)
   fs.chownSync(path, 0, 0)
   fs.chmodSync(path, 0o666)

@@ -85,7 +85,7 @@ test('a session is recorded and logged, and both can be read, exported and delet
 })
 
 test('an error while saving a recording is reported, and a new one can be started', async () => {
-  const { invoke, send, container, desktop, until, open } = await start()
+  const { invoke, send, container, until, open } = await start()
   const { sessionId } = await open('before')
   const { recordingId } = (await invoke('session.recording.start', { sessionId, input: false }))!
   const full = internalError('SQLITE_FULL', 'database or disk is full')

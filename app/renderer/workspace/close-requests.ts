@@ -1,5 +1,6 @@
 import { invoke } from '../bridge.ts'
 import { holdKeys, loseHeldKeys } from '../kit/layers/hold-keys.ts'
+import { noteChoice } from '../kit/layers/keyboard.ts'
 import { reportError } from '../kit/layers/toast.ts'
 import { paneChannels } from './files/targets.ts'
 import { leafIds } from './layout.ts'
@@ -43,6 +44,8 @@ function endWith(paneIds: string[], sftpIds: string[], end: () => void): void {
     .then((mayClose) => typeHeldKeys(mayClose ? endAndGoOn : null))
 
   function endAndGoOn(): void {
+    // The person may have answered a question first, and begins a new line.
+    noteChoice()
     end()
     // A command must not act on a list.
     if (tabOps.focusedPane()?.kind !== 'terminal') loseHeldKeys()

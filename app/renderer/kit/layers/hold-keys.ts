@@ -20,6 +20,8 @@ const waiting = new Set<symbol>()
 const held: (string | KeyboardEvent)[] = []
 /** Whether a dead key or an input method has begun a character. */
 let isComposing = false
+/** For the rest of the task in which a composition has ended. */
+let hasJustComposed = false
 /** Only while a key is typed again, which this would keep once more. */
 let isTyping = false
 
@@ -67,6 +69,7 @@ export function keepHeldKeys(isUrgent: (event: KeyboardEvent) => boolean = () =>
   }
   for (const type of [...EVENTS, ...COMPOSING])
     addEventListener(type, hold, { capture: true, signal: listening.signal })
+  addEventListener('focusout', onFocusOut, { capture: true, signal: listening.signal })
   addEventListener('pointerdown', () => (held.length = 0), { capture: true, signal: listening.signal })
   return stopAll(
     () => listening.abort(),
@@ -75,12 +78,20 @@ export function keepHeldKeys(isUrgent: (event: KeyboardEvent) => boolean = () =>
   )
 }
 
+/** The browser ends a composition just before the focus moves. The next key would begin another character. */
+function onFocusOut(): void {
+  if (waiting.size > 0 && (isComposing || hasJustComposed)) giveUp()
+}
+
 /** Characters are taken from what the browser makes of the keys, since only it can compose them. */
 function keep(event: Event): void {
   if (event instanceof KeyboardEvent) keepKey(event)
   else if (event instanceof CompositionEvent) {
     isComposing = event.type !== 'compositionend'
-    if (!isComposing) keepText(event.data)
+    if (isComposing) return
+    keepText(event.data)
+    hasJustComposed = true
+    queueMicrotask(() => (hasJustComposed = false))
   } else if (event instanceof InputEvent && event.type === 'beforeinput' && event.inputType === 'insertText') {
     event.preventDefault()
     keepText(event.data ?? '')
@@ -116,8 +127,12 @@ function keepText(text: string): void {
 /** Stops at a key that opens something else that has to load. */
 async function typeHeld(): Promise<void> {
   while (waiting.size === 1 && held.length > 0) {
+    // Text that is inserted now would end a composition.
+    await until(() => !isComposing, PAUSE_MS)
+    if (isComposing) return giveUp()
     const focused = document.activeElement ?? document.body
-    const next = held.shift()!
+    const next = held.shift()
+    if (next === undefined) return
     isTyping = true
     if (typeof next === 'string') typeText(next, focused)
     else press(next, focused)
@@ -166,8 +181,9 @@ async function until(isSo: () => boolean, limitMs: number): Promise<void> {
     await new Promise((resolve) => setTimeout(resolve, STEP_MS))
 }
 
+/** A line without this is another one. */
 function giveUp(): void {
-  loseHeldKeys()
+  if (held.length > 0 || isComposing) loseTyping({ isMidLine: true })
   forget()
 }
 
