@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { type Locator, page, userEvent } from 'vitest/browser'
 import { Owner, button, draw, ownedValue } from '../../../../test/window/kit.tsx'
 import { useInertBehind } from '../../frame/inert.ts'
 import { MENU } from '../../gallery/samples.ts'
@@ -17,7 +17,7 @@ import { InfoTip } from '../help/InfoTip.tsx'
 import { applyLanguageChoice, i18n } from '../../i18n/i18n.ts'
 import { Input } from '../controls/Input.tsx'
 import { holdKeys, keepHeldKeys } from './hold-keys.ts'
-import { followKeys } from './keyboard.ts'
+import { followKeys, noteChoice } from './keyboard.ts'
 import { keepLostFocus } from './lost-focus.ts'
 import { type MenuEntry, orderMenuEntries } from './menu-entries.ts'
 import { Menu } from './Menu.tsx'
@@ -25,6 +25,7 @@ import { Popover } from './Popover.tsx'
 import { SearchField } from '../controls/SearchField.tsx'
 import { Select } from '../controls/Select.tsx'
 import { useScreenReader } from '../../state/screen-reader.ts'
+import { stopAll } from '../../state/subscriptions.ts'
 import { sayNextFocus } from './spoken-focus.ts'
 import { toast } from './toast.ts'
 import { Tooltip } from './Tooltip.tsx'
@@ -98,6 +99,30 @@ describe('a dialog', () => {
     expect(save).toHaveBeenCalledOnce()
     await expect.element(page.getByLabelText('Name')).toHaveValue('web')
     await expect.element(page.getByLabelText('Address')).toHaveValue('10.0')
+  })
+
+  test('gets a composed character whole, and no line that has lost half of one', async () => {
+    await draw(['Before', 'After'].map((label) => <Input key={label} aria-label={label} />))
+    onTestFinished(stopAll(keepHeldKeys(), followKeys(), noteChoice))
+    const [before, after] = ['Before', 'After'].map((label) => page.getByLabelText(label))
+    const focus = (field: Locator) => (field.element() as HTMLElement).focus()
+    const compose = (type: string, data = '') =>
+      document.activeElement!.dispatchEvent(new CompositionEvent(type, { data, bubbles: true }))
+    focus(before!)
+    const typeHeldKeys = holdKeys()
+    compose('compositionstart')
+    const isTyped = typeHeldKeys(() => focus(after!))
+    compose('compositionend', 'é')
+    await userEvent.keyboard('a')
+    await isTyped
+    await expect.element(after!).toHaveValue('éa')
+
+    const typeRest = holdKeys()
+    compose('compositionstart')
+    focus(before!)
+    await typeRest()
+    await userEvent.keyboard('b')
+    await expect.element(before!).toHaveValue('')
   })
 
   test('that must be answered stays open, and keeps the focus', async () => {

@@ -1,0 +1,107 @@
+// Somebody types a line without a pause right after opening, closing or changing a terminal, with real keys of six
+// keyboards, on lines of 0 to 600 ms. Each must run once and whole in the terminal that comes next, or nowhere. Pass a
+// seed as argument to repeat a run; VELMARCH_LINES sets the number of lines. Needs root, xdotool and setxkbmap.
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { invokeIn, startApplication } from '../../test/application/application.ts'
+import buildPage from '../../test/application/build-page.ts'
+import { loaded, showHosts, shows } from '../../test/application/window-steps.ts'
+import { xdo } from '../../test/desktop/person.ts'
+import { hostIn } from '../../test/profile/records.ts'
+import { startFarLine } from '../../test/servers/servers.ts'
+import { homeOf, startSshServer, TEST_PASSWORD } from '../../test/servers/sshd.ts'
+import { random } from '../shared/random.ts'
+
+const LINES = Number(process.env['VELMARCH_LINES'] ?? 20)
+const ROUND_TRIPS_MS = [0, 80, 200, 600]
+/** Long enough for a line that was typed ahead on the slowest connection. */
+const SETTLED_MS = 6000
+/** No prompt names its host, so closing a terminal has to ask. */
+const BASHRC = `export LC_ALL=C.UTF-8\nPS1='\\w \\$ ' HISTFILE= PROMPT_COMMAND='history 1 >> ~/ran'\n`
+
+/** What has to be pressed for a character. */
+const KEYBOARDS: Record<string, Record<string, string>> = {
+  br: { '~': 'dead_tilde space', é: 'dead_acute e', ã: 'dead_tilde a' },
+  ch: { '~': 'dead_tilde space', '^': 'dead_circumflex space', é: 'dead_acute e' },
+  de: { '^': 'dead_circumflex space', ä: 'adiaeresis' },
+  es: { á: 'dead_acute a', ñ: 'ntilde' },
+  fr: { ê: 'dead_circumflex e', é: 'eacute' },
+  jp: { '^': 'asciicircum', _: 'underscore' },
+}
+
+const pick = <Value>(values: readonly Value[]): Value => values[random(values.length)]!
+
+buildPage()
+const servers = await Promise.all([startSshServer(), startSshServer()])
+// Composes like a desktop without an input method.
+const application = await startApplication(undefined, { GTK_IM_MODULE: 'gtk-im-context-simple' })
+const { page } = application
+const labels = ['left', 'right']
+const ranFiles = servers.map((server) => join(homeOf(server), 'ran'))
+try {
+  const [vault] = await invokeIn(page, 'vaults.list')
+  for (const [at, server] of servers.entries()) {
+    for (const name of ['.bashrc', '.bash_profile']) writeFileSync(join(homeOf(server), name), BASHRC)
+    writeFileSync(ranFiles[at]!, '')
+    chmodSync(ranFiles[at]!, 0o666)
+    const roundTripMs = pick(ROUND_TRIPS_MS)
+    console.log(`${labels[at]}: ${roundTripMs} ms`)
+    const { port: sshPort } = await startFarLine(server.port, roundTripMs)
+    const config = { sshPort, username: server.username, password: TEST_PASSWORD }
+    const entity = hostIn(vault!, { label: labels[at]!, address: server.host, config })
+    await invokeIn(page, 'entities.save', { entity })
+  }
+  await loaded(page)
+  for (const label of labels) {
+    await showHosts(page)
+    await page.getByRole('main').getByText(label, { exact: true }).first().dblclick()
+    await page.getByRole('button', { name: 'Trust & Continue' }).click()
+    await shows(page, '$')
+  }
+
+  let nowhere = 0
+  for (let round = 0; round < LINES; round++) nowhere += Number(!(await typeLine(round)))
+  console.log(`${LINES} lines, ${nowhere} of them nowhere, none halved, doubled or in another terminal`)
+} finally {
+  await application.end()
+  await Promise.all(servers.map((server) => server.stop()))
+}
+process.exit()
+
+/** Returns whether the line ran. */
+async function typeLine(round: number): Promise<boolean> {
+  const [layout, keys] = pick(Object.entries(KEYBOARDS))
+  const text = Array.from({ length: 3 }, () => pick(Object.keys(keys))).join('')
+  const line = `echo ${round} ${text} end`
+  const [to, from] = pick([labels, labels.toReversed()])
+  const pace = 50 + random(70)
+  const action = pick(['close', 'open', 'next'])
+  await openAnew(to!)
+  if (action !== 'open') await openAnew(from!)
+  ranFiles.forEach((file) => writeFileSync(file, ''))
+
+  execFileSync('setxkbmap', [layout])
+  if (action === 'close') await xdo('key ctrl+shift+w')
+  else if (action === 'next') await xdo('key ctrl+shift+Tab')
+  else await xdo('key ctrl+k sleep 0.1 key --delay', pace, [...to!].join(' '), 'Return')
+  await delay(pick([0, 30, 100, 250, 500]))
+  const pressed = [...line].map((character) => keys[character] ?? (character === ' ' ? 'space' : character))
+  await xdo('key --delay', pace, pressed.join(' '), 'Return')
+  await delay(SETTLED_MS)
+
+  const ran = ranFiles.map((file) => new Set(readFileSync(file, 'utf8').split('\n').filter(Boolean)))
+  const found = ran.flatMap((lines, at) => [...lines].map((one) => `${labels[at]}: ${one.replace(/^ *\d+ +/, '')}`))
+  console.log(`${action}, ${layout}, ${pace} ms a key: ${found.join(' | ') || 'nowhere'}`)
+  assert.ok(found.length === 0 || (found.length === 1 && found[0] === `${to}: ${line}`), `${to} should run ${line}`)
+  return found.length > 0
+}
+
+async function openAnew(label: string): Promise<void> {
+  await showHosts(page)
+  await page.getByRole('main').getByText(label, { exact: true }).first().dblclick()
+  await shows(page, '$')
+  await delay(SETTLED_MS / 4)
+}
