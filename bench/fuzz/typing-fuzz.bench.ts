@@ -86,9 +86,9 @@ async function typeLine(round: number): Promise<boolean> {
   execFileSync('setxkbmap', [layout])
   if (action === 'close') await xdo('key ctrl+shift+w')
   else if (action === 'next') await xdo('key ctrl+shift+Tab')
-  else await xdo('key ctrl+k sleep 0.1 key --delay', pace, [...to!].join(' '), 'Return')
+  else await xdo('key ctrl+k sleep 0.1 key --delay', pace, Array.from(to!).join(' '), 'Return')
   await delay(pick([0, 30, 100, 250, 500]))
-  const pressed = [...line].map((character) => keys[character] ?? (character === ' ' ? 'space' : character))
+  const pressed = Array.from(line, (character) => keys[character] ?? (character === ' ' ? 'space' : character))
   await xdo('key --delay', pace, pressed.join(' '), 'Return')
   await delay(SETTLED_MS)
 

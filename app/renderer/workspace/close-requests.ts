@@ -38,10 +38,10 @@ function endWith(paneIds: string[], sftpIds: string[], end: () => void): void {
   })
   if (sessionIds.length + sftpIds.length === 0) return end()
   // Until it is known whether something runs there, what is typed on is neither for this terminal nor for the question.
-  const typeHeldKeys = holdKeys()
+  const typeHeldKeys = paneIds.some(tabOps.hasKeyboard) ? holdKeys() : undefined
   void invoke('window.mayClose', { sessionIds, sftpIds })
     .then(({ mayClose }) => mayClose, reportError)
-    .then((mayClose) => typeHeldKeys(mayClose ? endAndGoOn : null))
+    .then((mayClose) => (typeHeldKeys ? typeHeldKeys(mayClose ? endAndGoOn : null) : mayClose && end()))
 
   function endAndGoOn(): void {
     // The person may have answered a question first, and begins a new line.

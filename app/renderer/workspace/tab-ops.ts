@@ -140,6 +140,9 @@ export const tabOps = {
   inViewFirst: (paneIds: string[]): string[] =>
     paneIds.toSorted((a, b) => Number(tabOps.isPaneVisible(b)) - Number(tabOps.isPaneVisible(a))),
 
+  /** Whether what is typed goes to this pane, unless something covers it. */
+  hasKeyboard: (paneId: string): boolean => tabOps.focusedPane()?.paneId === paneId && tabOps.isPaneVisible(paneId),
+
   focusedPane(): Pane | undefined {
     const tab = activeTab()
     return tab && tabs.getPane(tab.focusedPaneId)

@@ -97,6 +97,18 @@ test('keys typed before and on the connect screen arrive in order, and the next 
   expect(written()).toBe('echo a\rls')
 })
 
+test('Tab leads from the terminal to the buttons of its connect screen, and Escape gives up the connection', async () => {
+  const { paneId, happen } = await connecting()
+  happen({ type: 'step', hop: 0, step: 'dial' })
+  await expect.element(screen).toBeVisible()
+  await expect.element(terminal).toHaveFocus()
+  await userEvent.keyboard('{Tab}')
+  await expect.poll(() => screen.element().contains(document.activeElement)).toBe(true)
+  getController(paneId)!.focus()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => tabs.getPane(paneId)).toBeUndefined()
+})
+
 test('only the first terminal on a machine sails there; the next one, also a later one, is visible as soon as it is up', async () => {
   const { main, happen } = await connecting()
   happen({ type: 'step', hop: 0, step: 'dial' })

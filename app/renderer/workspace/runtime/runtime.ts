@@ -16,8 +16,8 @@ const containers = new Map<string, HTMLElement>()
 
 /** Created on demand. Undefined if the pane was closed while the widget's code was loading. */
 export async function ensureRuntime(paneId: string): Promise<TerminalRuntime | undefined> {
-  const isInView = tabOps.focusedPane()?.paneId === paneId && tabOps.isPaneVisible(paneId) && !overlayOpen()
-  const typeHeldKeys = isInView && !runtimes.has(paneId) ? holdKeys() : undefined
+  const isNext = tabOps.hasKeyboard(paneId) && !runtimes.has(paneId) && !overlayOpen()
+  const typeHeldKeys = isNext ? holdKeys() : undefined
   try {
     const widget = await import('../terminal/widget.ts')
     // Sixty hosts may be opened at once. With one task for each, the window reacts in between.
