@@ -84,6 +84,8 @@ async function typeLine(round: number): Promise<boolean> {
   ranFiles.forEach((file) => writeFileSync(file, ''))
 
   execFileSync('setxkbmap', [layout])
+  // The browser reads the new layout only when it has time.
+  await delay(1000)
   if (action === 'close') await xdo('key ctrl+shift+w')
   else if (action === 'next') await xdo('key ctrl+shift+Tab')
   else await xdo('key ctrl+k sleep 0.1 key --delay', pace, Array.from(to!).join(' '), 'Return')
