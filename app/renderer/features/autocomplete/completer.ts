@@ -1,6 +1,6 @@
 import type { Terminal } from '@xterm/xterm'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
-import { isSecretPromptLine, lastLine } from '#core-model/terminal/last-line'
+import { isSecretPromptLine } from '#core-model/terminal/last-line'
 import type { PromptMarkKind } from '#core-model/terminal/prompt-marks'
 import { terminalCellWidth } from '#core-model/terminal/cell-width'
 import { invoke, platform } from '../../bridge.ts'
@@ -13,7 +13,7 @@ import { showAiPanel } from '../../workspace/ai/panel.ts'
 import { notifyError } from '../../workspace/notices.ts'
 import { type TerminalPane, hostIdOf } from '../../workspace/panes.ts'
 import { handleInput } from '../../workspace/runtime/input.ts'
-import { type TerminalRuntime, focusTerminal, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
+import { type TerminalRuntime, focusTerminal, lineAtCursor, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { paneStatus } from '../../workspace/status.ts'
 import { tabs } from '../../workspace/tabs.ts'
 import { MAX_LINE_CHARS, TypedLine, replaceKeys } from '../../workspace/terminal/typed-line.ts'
@@ -301,7 +301,7 @@ export class Completer {
 
   /** Whether the keys go to a program or a question for a secret, and not to a shell's prompt. */
   #isElsewhere(): boolean {
-    return this.#isAtPrompt === false || isSecretPromptLine(lastLine(this.#runtime.tail))
+    return this.#isAtPrompt === false || isSecretPromptLine(lineAtCursor(this.#paneId))
   }
 
   #probe(sessionId: string): Promise<boolean> {

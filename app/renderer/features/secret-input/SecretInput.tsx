@@ -1,8 +1,7 @@
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
-import { lastLine } from '#core-model/terminal/last-line'
 import type { PaneSlotProps } from '../../frame/registry.ts'
 import { useScreenReader } from '../../state/screen-reader.ts'
-import { focusTerminal, getController, runtimes } from '../../workspace/runtime/runtimes.ts'
+import { focusTerminal, getController, lineAtCursor } from '../../workspace/runtime/runtimes.ts'
 import { usePaneStatus } from '../../workspace/status.ts'
 
 /**
@@ -39,7 +38,7 @@ function SecretField({ paneId, isFocused }: { paneId: string; isFocused: boolean
       type="password"
       autoComplete="off"
       data-takes-keys
-      aria-label={lastLine(runtimes.get(paneId)?.tail ?? '')}
+      aria-label={lineAtCursor(paneId)}
       onKeyDown={onKeyDown}
       onInput={({ currentTarget }) => {
         getController(paneId)?.raw.input(currentTarget.value)

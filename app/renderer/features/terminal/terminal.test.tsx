@@ -179,7 +179,8 @@ test('broadcast input goes to every session, terminal replies do not, and a pass
   tabs.setBroadcast(tabs.activeTabId()!, true)
   const written = () => main.sent('session.write').map(({ sessionIds, data }) => [sessionIds.join(), data])
   await userEvent.keyboard('su{Enter}')
-  await print('s1', '\x1b[5nPassword: ')
+  // Like tmux, which then shows the name of the command that asks.
+  await print('s1', '\x1b[5nPassword: \x1b7\x1b[9;1H[0] 0:sudo*\x1b8')
   await expect.element(page.getByRole('main')).toMatchTextContent('Input goes only to ada@web')
   await userEvent.keyboard('p')
   await print('s1', '*')
@@ -212,12 +213,18 @@ test('a broadcast command goes on where it was begun if a terminal asks for a pa
   await open()
   await open(QUICK, 'right')
   tabs.setBroadcast(tabs.activeTabId()!, true)
+  // In an editor, whose echo comes late.
+  await userEvent.keyboard(':{Enter}')
+  await print('s1', 'password:')
+  await userEvent.keyboard('u')
+  await print('s1', '\x1b[2;1H')
+  await userEvent.keyboard('{Enter}')
   await userEvent.keyboard('l')
   await print('s1', 'Password: ')
   await userEvent.keyboard('s{Enter}')
   await button('Send to the others').click()
-  expect(main.sent('session.write')).toEqual([
-    { sessionIds: ['s1', 's2'], sourceId: 's2', data: 'l' },
+  expect(main.sent('session.write').slice(2)).toEqual([
+    ...['u', '\r', 'l'].map((data) => ({ sessionIds: ['s1', 's2'], sourceId: 's2', data })),
     { sessionIds: ['s1', 's2'], sourceId: 's2', data: 's' },
     { sessionIds: ['s1'], data: '\x15' },
     { sessionIds: ['s2'], sourceId: 's2', data: '\r' },

@@ -13,7 +13,15 @@ import { pasteGuard } from '../terminal/paste-guard.ts'
 import type { TypingGoal } from '#core-model/terminal/prompt'
 import { isTerminalReport } from '#core-model/terminal/reports'
 import { isTakenByAddon } from './addons.ts'
-import { type InputOrigin, type SharedLine, focusTerminal, getController, runtimes, sessionOfPane } from './runtimes.ts'
+import {
+  type InputOrigin,
+  type SharedLine,
+  focusTerminal,
+  getController,
+  lineAtCursor,
+  runtimes,
+  sessionOfPane,
+} from './runtimes.ts'
 
 /** What became of a text that was to be typed for the person. */
 export type Typed = InvokeAnswer<'session.type'>
@@ -65,7 +73,7 @@ export async function typeText(
 ): Promise<Typed> {
   const sessionId = sessionOfPane(paneId)
   if (!sessionId) return { problem: 'disconnected', hasBegun: false }
-  const typed = await invoke('session.type', { sessionId, row: rowOf(paneId), text, run, goal, sourceId })
+  const typed = await invoke('session.type', { sessionId, row: lineAtCursor(paneId), text, run, goal, sourceId })
   if (!typed.problem) afterTyping(paneId, run ? `${text}\r` : text)
   return typed
 }
@@ -80,13 +88,7 @@ export function afterTyping(paneId: string, text: string): void {
 export async function typingProblemOf(paneId: string): Promise<Typed['problem']> {
   const sessionId = sessionOfPane(paneId)
   if (!sessionId) return 'disconnected'
-  return (await invoke('session.typingProblem', { sessionId, row: rowOf(paneId) })).problem
-}
-
-/** The text before the cursor. */
-function rowOf(paneId: string): string {
-  const { active } = getController(paneId)?.raw.buffer ?? {}
-  return active?.getLine(active.baseY + active.cursorY)?.translateToString(false, 0, active.cursorX) ?? ''
+  return (await invoke('session.typingProblem', { sessionId, row: lineAtCursor(paneId) })).problem
 }
 
 const CTRL_C = '\x03'
@@ -101,18 +103,22 @@ function sharedLine(paneId: string, { paneIds, sourceId }: Targets, data: string
   const inTab = paneIds.flatMap((id) => runtimes.get(id) ?? [])
   const runtime = inTab.find(({ line }) => line) ?? runtimes.get(paneId)
   const asking = data === CTRL_C ? [] : (runtime?.line?.asking ?? awaitingOf(paneIds))
-  const withheld = asking.length > 0 ? (runtime?.line?.withheld ?? '') + data : ''
-  const line = sourceId === undefined ? undefined : { asking, withheld }
-  if (runtime) runtime.line = ENDS_LINE.test(data) ? undefined : line
+  const line = sourceId === undefined ? undefined : { asking, typed: (runtime?.line?.typed ?? '') + data }
+  // Its echo may only come while the next line is typed.
+  const next = line && isLikeQuestion(line) ? { asking: [], typed: '' } : undefined
+  if (runtime) runtime.line = ENDS_LINE.test(data) ? next : line
   return line
 }
+
+/** Typed into an editor, "password:" is no question. */
+const isLikeQuestion = ({ asking, typed }: SharedLine) => asking.length === 0 && /[:：]\s*$/.test(typed)
 
 const awaitingOf = (paneIds: string[]) => paneIds.filter((id) => paneStatus(id).awaitingInput)
 
 /** Before a terminal takes the line for its password, the person is asked. */
 function sendShared(paneId: string, targets: Targets, line: SharedLine, data: string): void {
   const isAnswer = line.asking.length > 0
-  const asking = isAnswer ? line.asking : awaitingOf(targets.paneIds)
+  const asking = isAnswer || isLikeQuestion(line) ? line.asking : awaitingOf(targets.paneIds)
   if (data.includes('\r') && asking.length > 0) {
     const others = targets.paneIds.filter((id) => !asking.includes(id))
     return openDialog({
@@ -121,7 +127,7 @@ function sendShared(paneId: string, targets: Targets, line: SharedLine, data: st
       asking,
       others,
       data,
-      withheld: isAnswer ? line.withheld : undefined,
+      withheld: isAnswer ? line.typed : undefined,
     })
   }
   const receivers = isAnswer ? targetsOf(asking) : targets

@@ -74,7 +74,7 @@ export async function loadHostOverrides(runtime: TerminalRuntime): Promise<void>
     const resolved = await queryClient.fetchQuery(resolvedHostQuery(hostId))
     const charset = resolved.charset.value ?? 'UTF-8'
     // A running session keeps the character set with which it was connected, once something of it was shown.
-    if (pane.kind === 'terminal' && (paneStatus(runtime.paneId).state !== 'ready' || runtime.tail === ''))
+    if (pane.kind === 'terminal' && (paneStatus(runtime.paneId).state !== 'ready' || !runtime.hasOutput))
       runtime.charsetDecoder =
         charset === 'UTF-8' ? undefined : (await import('#core-model/terminal/charsets')).createDecoder(charset)
     if (!runtimes.has(runtime.paneId)) return

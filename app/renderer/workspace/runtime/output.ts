@@ -1,6 +1,5 @@
 import type { EventPayload } from '#contract/ipc/messages'
 import { isSafeCwd } from '#core-model/records/workspace-limits'
-import { lastLine, OUTPUT_TAIL, outputTail } from '#core-model/terminal/last-line'
 import { send } from '../../bridge.ts'
 import { copyText } from '../../kit/clipboard.ts'
 import { askToCopy, openDialog } from '../dialogs.ts'
@@ -12,11 +11,7 @@ import { tabs } from '../tabs.ts'
 import type { TerminalHooks } from '../terminal/controller.ts'
 import { parseCwd } from '#core-model/terminal/reports'
 import { ringBell } from './bell.ts'
-import { type TerminalRuntime, runtimes } from './runtimes.ts'
-
-const LINE_FEED = 0x0a
-/** Full-screen programs print long chunks without a line feed. A character has up to four bytes. */
-const TAIL_BYTES = 4 * OUTPUT_TAIL
+import { type TerminalRuntime, lineAtCursor, runtimes } from './runtimes.ts'
 
 /** Parsed bytes by session that are not acknowledged yet. */
 const parsed = new Map<string, number>()
@@ -31,17 +26,14 @@ export function onSessionData({ sessionId, data, isNextShell, wasCutOff }: Event
   if (wasCutOff) runtime.ctl.write(`\x1b[2m${i18n.t('terminal:cutOff')}\x1b[22m\r\n`)
 
   const chunk = runtime.charsetDecoder?.write(data) ?? data
-  runtime.tail = outputTail(runtime.tail, typeof chunk === 'string' ? chunk : endOf(chunk, runtime.statusDecoder))
-  markOutput(runtime.paneId, lastLine(runtime.tail), tabOps.isPaneVisible(runtime.paneId))
+  runtime.hasOutput = true
   runtime.ctl.write(chunk, () => {
+    const { paneId } = runtime
+    // The pane may have been closed meanwhile.
+    if (runtimes.has(paneId)) markOutput(paneId, lineAtCursor(paneId), tabOps.isPaneVisible(paneId))
     for (const { hooks } of runtime.addons) hooks.onOutput?.(chunk)
     acknowledge()
   })
-}
-
-function endOf(chunk: Uint8Array, decoder: TextDecoder): string {
-  const start = Math.max(0, chunk.lastIndexOf(LINE_FEED), chunk.length - TAIL_BYTES)
-  return decoder.decode(chunk.subarray(start), { stream: true })
 }
 
 /** The window's reactions to sequences in a pane's output. */

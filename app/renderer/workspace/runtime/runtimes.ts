@@ -11,8 +11,7 @@ import type { HostLook } from './options.ts'
 export interface SharedLine {
   /** The panes that asked for a password when the line was begun. If there are any, it is for them only. */
   asking: string[]
-  /** What the others have not got. */
-  withheld: string
+  typed: string
 }
 
 /** The terminal of a pane. It outlives the pane's component: its element is moved, never re-created. */
@@ -20,9 +19,7 @@ export interface TerminalRuntime {
   readonly paneId: string
   readonly el: HTMLElement
   readonly ctl: TerminalController
-  /** The end of the output, to recognize a password prompt. */
-  tail: string
-  readonly statusDecoder: TextDecoder
+  hasOutput: boolean
   /** Only set for a host that does not use UTF-8. */
   charsetDecoder?: TextStreamDecoder
   host: HostLook
@@ -72,10 +69,27 @@ export interface TerminalAddon {
 
 export const logger = createLogger('terminal-runtime')
 
+/** Output may be one endless line, but questions and prompts are shorter. */
+const MAX_LINE = 512
+
 /** By pane id. */
 export const runtimes = new Map<string, TerminalRuntime>()
 
 export const getController = (paneId: string): TerminalController | undefined => runtimes.get(paneId)?.ctl
+
+/**
+ * The text before the cursor, as it stands on the screen: tmux prints its status line after a question, and an editor moves
+ * away from what looks like one.
+ */
+export function lineAtCursor(paneId: string): string {
+  const active = getController(paneId)?.raw.buffer.active
+  if (!active) return ''
+  let row = active.baseY + active.cursorY
+  let text = active.getLine(row)?.translateToString(false, 0, active.cursorX) ?? ''
+  while (text.length < MAX_LINE && active.getLine(row)?.isWrapped)
+    text = `${active.getLine(--row)?.translateToString()}${text}`
+  return text
+}
 
 /** An overlay that replaces the terminal marks its element for the focus with `data-takes-keys`. */
 export function focusTerminal(paneId: string): void {
