@@ -18,8 +18,8 @@ const FLEET_RUN_MAX_OUTPUT = 65_536
 const RUN_PARALLEL = 4
 
 const READY_MARK = '@SCRIPT?@'
-/** Startup files that print commands must not print the mark. */
-const PRINT_MARK = `printf %s '@SCRIPT''?@'`
+/** Startup files that print commands must not print the mark. In zsh, two single quotes may stand for one. */
+const PRINT_MARK = `printf %s '@SCRIPT'"?@"`
 /**
  * By login shell, what runs the script that it reads. As an argument, a script with a password would be on the host's
  * process list. The script itself gets no input.
@@ -164,7 +164,7 @@ export class FleetRuns {
       connections,
       hostId,
       async (connection) => {
-        const login = await osDetect.requireLoginShell(connection)
+        const { login, ignored } = await osDetect.requireShell(connection)
         const script = await scriptFor(hostId, login)
         if (script.trim() === '') throw internalError('VALIDATION', 'Nothing to run')
         throwIfCancelled(signal)
@@ -182,8 +182,8 @@ export class FleetRuns {
             login ? { command: RUN_INPUT[login], stdin: script, readyMark: READY_MARK } : asArgument,
           )
           // csh has another syntax, so it fails before it begins. Then the script goes there as with `ssh`.
-          if (!result.isReady && result.exitCode) result = await run(asArgument)
-          const hasBegun = result.isReady && (login || !(await osDetect.ignoresCommands(connection, result.stdout)))
+          if (!result.isReady && result.exitCode && !host.stop) result = await run(asArgument)
+          const hasBegun = result.isReady && (login !== null || result.stdout !== ignored)
           const all = joinOutput(result)
           full?.take(hostId, result, !result.truncated && result.isText)
           const text = full ? lastBytes(all) : all

@@ -17,7 +17,10 @@ const logger = createLogger('session-services:osDetect')
 interface ProbeResult {
   found: DetectedOs | null
   login: LoginShell
-  /** What the host has printed in place of any answer. */
+  /**
+   * What the host has printed in place of any answer. If it prints just this for another command, it has not run that
+   * either: its startup files may end or replace the shell.
+   */
   ignored?: string | undefined
 }
 const NOTHING: ProbeResult = { found: null, login: null }
@@ -64,20 +67,12 @@ export class OsDetectionService {
 
   /** Null also if the server has no room for the question. */
   async loginShell(connection: PoolConnection | undefined): Promise<LoginShell> {
-    return connection ? this.requireLoginShell(connection).catch(() => null) : null
+    return connection ? (await this.requireShell(connection).catch(() => NOTHING)).login : null
   }
 
   /** For work that goes on where there is room: see `ConnectionPool.withRoom`. */
-  async requireLoginShell(connection: PoolConnection): Promise<LoginShell> {
-    return (await this.#probeOnce(connection)).login
-  }
-
-  /**
-   * Whether the host has printed just this for a command that it cannot have run: its startup files may end or replace the
-   * shell.
-   */
-  async ignoresCommands(connection: PoolConnection, printed: string): Promise<boolean> {
-    return (await this.#probeOnce(connection)).ignored === printed
+  requireShell(connection: PoolConnection): Promise<Pick<ProbeResult, 'login' | 'ignored'>> {
+    return this.#probeOnce(connection)
   }
 
   #probeOnce(connection: PoolConnection): Promise<ProbeResult> {

@@ -259,7 +259,7 @@ export class SftpChannels {
     const { core } = this.#deps
     const { connId, hostId, resolved, built } = connection
     try {
-      if (options.asRoot) assertPosixHost(await this.#osDetect.requireLoginShell(connection))
+      if (options.asRoot) assertPosixHost((await this.#osDetect.requireShell(connection)).login)
       const channel = options.asRoot
         ? await openSftpAsRoot(this.#deps, this.#pool.auth, connection, connecting)
         : await core.request('sftp.open', { connId, sftpId: lostId })
