@@ -47,7 +47,7 @@ const READ_DIFFERENTLY = /(?:^|[\s;&|()<>])#|!(?![\s=(]|$)/m
  * script, and leaves nothing behind.
  */
 export function forInteractiveZsh(script: string): string {
-  return READ_DIFFERENTLY.test(script) ? `eval '\n${script.replaceAll("'", "'\\''")}\n'` : script
+  return READ_DIFFERENTLY.test(script) ? `eval '${script.replaceAll("'", "'\\''")}'` : script
 }
 
 /**
