@@ -107,33 +107,30 @@ test.each([
   [0, '.bashrc', 'set -u', 'exec bash'],
   [1, '.zshenv', 'setopt rcquotes', 'exit 0'],
   [2, '.config/fish/config.fish', '', 'exec fish --no-config'],
-])(
-  'host %s runs a script whole or not at all, whatever %s sets, reads and starts',
-  async (at, name, setting, leave) => {
-    const { invoke, snippet, ended, addHosts } = await setUp()
-    const hostIds = (await addHosts(['a', 'b', 'c'])).slice(at, at + 1)
-    const file = join(homeOf(servers[at]!), name)
-    const snippetId = await snippet('cd /usr/lib\npwd\necho "$answer"whole')
-    const run = async (startup: string) => {
-      mkdirSync(dirname(file), { recursive: true })
-      writeFileSync(file, startup)
-      return (await ended(invoke('fleet.run.start', { snippetId, values: {}, hostIds }))).hosts[0]
-    }
-    try {
-      expect(await run(`${setting}\necho Welcome; timeout 1 cat > /dev/null; read answer`)).toMatchObject({
-        status: 'done',
-        preview: ['Welcome', '/usr/lib', 'whole'],
-      })
-      expect(await run(`echo Closed today; ${leave}`)).toMatchObject({
-        status: 'failed',
-        error: { kind: 'COMMAND_NOT_BEGUN' },
-        preview: ['Closed today'],
-      })
-    } finally {
-      rmSync(file)
-    }
-  },
-)
+])('host %s runs a script whole or not at all, whatever %s does', async (at, name, setting, leave) => {
+  const { invoke, snippet, ended, addHosts } = await setUp()
+  const hostIds = (await addHosts(['a', 'b', 'c'])).slice(at, at + 1)
+  const file = join(homeOf(servers[at]!), name)
+  const snippetId = await snippet('cd /usr/lib\npwd\necho "$answer"whole')
+  const run = async (startup: string) => {
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, startup)
+    return (await ended(invoke('fleet.run.start', { snippetId, values: {}, hostIds }))).hosts[0]
+  }
+  try {
+    expect(await run(`${setting}\necho Welcome; timeout 1 cat > /dev/null; read answer`)).toMatchObject({
+      status: 'done',
+      preview: ['Welcome', '/usr/lib', 'whole'],
+    })
+    expect(await run(`echo Closed today; ${leave}`)).toMatchObject({
+      status: 'failed',
+      error: { kind: 'COMMAND_NOT_BEGUN' },
+      preview: ['Closed today'],
+    })
+  } finally {
+    rmSync(file)
+  }
+})
 
 test('in every shell, a command that cannot open its file has failed', async () => {
   const { invoke, snippet, ended, addHosts } = await setUp()
