@@ -54,3 +54,15 @@ test.each<[string, places: string[], names: string[], configs?: ConfigOverrides[
 ])('hosts of one label are told apart: %s', (_case, places, names, configs) => {
   expect(namesAt(places, configs)).toEqual(names)
 })
+
+test('what was called after its group is called as it is today, unless it was renamed', () => {
+  const host = hostIn(own, { label: 'web' })
+  const nameOf = hostNames({
+    hosts: new Map([[host.id, host]]),
+    groups: new Map(),
+    identities: new Map(),
+    vaults: [own],
+  })
+  const kept = ['North · web', 'North · shop'].map((label) => nameOf({ id: host.id, label }))
+  expect(kept).toEqual(['web', 'North · shop'])
+})

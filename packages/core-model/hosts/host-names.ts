@@ -19,6 +19,9 @@ interface Surroundings {
   vaults: readonly Vault[]
 }
 
+/** Between what tells a host from its namesakes and its label. */
+const MARK = ' · '
+
 /**
  * What a host is called among the others. For a label of another time, or that of a deleted host, it is that label.
  */
@@ -44,10 +47,13 @@ export function hostNames({ hosts, groups, identities, vaults }: Surroundings): 
   }
 
   return ({ id, label }) => {
-    const namesakes = byLabel.get(label) ?? []
-    if (id === null || hosts.get(id)?.label !== label || namesakes.length < 2) return label
-    if (!names.has(id)) for (const [host, name] of toldApart(namesakes, placeOf)) names.set(host.id, name)
-    return names.get(id) ?? label
+    const host = hosts.get(id ?? '')
+    // History and logs keep what it was called at that time, and namesakes come and go.
+    if (!host || (label !== host.label && !label.endsWith(MARK + host.label))) return label
+    const namesakes = byLabel.get(host.label) ?? []
+    if (namesakes.length < 2) return host.label
+    if (!names.has(host.id)) for (const [one, name] of toldApart(namesakes, placeOf)) names.set(one.id, name)
+    return names.get(host.id) ?? host.label
   }
 }
 
@@ -70,6 +76,6 @@ export function toldApart<Row extends Named>(
   }
   compare(rows)
   for (const { row, distinct } of rows)
-    names.set(row, distinct.length > 0 ? `${distinct.join(' › ')} · ${row.label}` : row.label)
+    names.set(row, distinct.length > 0 ? distinct.join(' › ') + MARK + row.label : row.label)
   return names
 }

@@ -59,15 +59,18 @@ export const isPublic = ({ address }: Pick<Host, 'address'>): boolean =>
  * name and address may be another customer's.
  */
 export function isInPlace(inFile: Machine, saved: Machine): boolean {
-  const isSameUser = inFile.username === saved.username
-  if (inFile.groups.length > 0) {
-    const isSameAccount = isSameUser || !inFile.username || !saved.username
-    return inFile.groups.every((name) => saved.groups.includes(name)) || (saved.isPublic && isSameAccount)
-  }
+  if (inFile.groups.length > 0) return isInItsGroup(inFile, saved) || (saved.isPublic && mayBeSameUser(inFile, saved))
   // A wrong gateway would get the logins of another customer's.
-  if (inFile.isGate && !inFile.isPublic && !isSameUser) return false
+  if (inFile.isGate && !inFile.isPublic && inFile.username !== saved.username) return false
   return hasSameWay(inFile, saved) || saved.isWayInFile === true
 }
+
+/** Whether the file names its group, or one around that. */
+export const isInItsGroup = (inFile: Machine, saved: Machine): boolean =>
+  inFile.groups.length > 0 && inFile.groups.every((name) => saved.groups.includes(name))
+
+const mayBeSameUser = ({ username }: Machine, saved: Machine): boolean =>
+  !username || !saved.username || username === saved.username
 
 /** What a file does not say contradicts nothing. */
 const hasSameWay = ({ way }: Machine, saved: Machine): boolean =>
@@ -77,14 +80,15 @@ const hasSameLogin = ({ username, password }: Machine, saved: Machine): boolean 
   username === saved.username && (password === undefined || password === saved.password)
 
 /**
- * A saved host is the one that a file means if no other is as likely. It may have got another login or jump host since, and
- * if nothing has changed, it may have been sorted into another group.
+ * A saved host is the one that a file means if no other is as likely. It may have got another login or jump host since, or
+ * have been sorted into another group.
  */
 const SIGNS: readonly ((inFile: Machine, saved: Machine) => boolean)[] = [
   (inFile, saved) => isInPlace(inFile, saved) && hasSameWay(inFile, saved) && hasSameLogin(inFile, saved),
   (inFile, saved) => isInPlace(inFile, saved) && hasSameWay(inFile, saved),
   isInPlace,
-  (inFile, saved) => hasSameWay(inFile, saved) && hasSameLogin(inFile, saved),
+  (inFile, saved) =>
+    hasSameWay(inFile, saved) && (inFile.isGate ? hasSameLogin(inFile, saved) : mayBeSameUser(inFile, saved)),
 ]
 
 /**

@@ -123,6 +123,8 @@ export const ImportPreview = z.object({
       groups: z.array(z.string()),
       /** It lies in another group than the file says, so it may be another customer's. */
       isElsewhere: z.boolean().optional(),
+      /** It is the person's own all the same, as far as can be seen. */
+      isMoved: z.boolean().optional(),
       /** The existing host mirrors the person's ssh_config file, which an import must not rewrite. */
       isLinked: z.boolean().optional(),
     }),
@@ -137,7 +139,7 @@ export const ConflictChoice = z.enum(['skip', 'replace', 'duplicate'])
 export type ConflictChoice = z.infer<typeof ConflictChoice>
 
 export const ImportChoices = z.object({
-  /** Conflicts without a choice are skipped, or duplicated if the saved host lies elsewhere. */
+  /** Conflicts without a choice are skipped, or duplicated if the saved host may be another customer's. */
   perConflict: z.record(DraftRef, ConflictChoice),
   targetVaultId: Id,
   targetGroupId: Id.nullable().optional(),

@@ -92,7 +92,9 @@ export async function commitDraft(
   const existing = new Map(
     await mapInSlices(conflicts, ({ draftId, existingId }) => [draftId, saved.get(existingId)] as const),
   )
-  const elsewhere = new Set(conflicts.flatMap(({ draftId, isElsewhere }) => (isElsewhere ? draftId : [])))
+  const elsewhere = new Set(
+    conflicts.flatMap(({ draftId, isElsewhere, isMoved }) => (isElsewhere && !isMoved ? draftId : [])),
+  )
   const commit = new Commit(entities, draft, choices, existing, elsewhere)
   await commit.keys(keyFiles)
   await commit.identities()
@@ -125,7 +127,7 @@ class Commit {
   readonly #written = new Map<string, Host>()
   /** The same machines in the vault, by the ids of the draft's hosts. */
   readonly #existing: ReadonlyMap<string, RecordOf<'host'> | undefined>
-  /** Those of them that lie in another group than the file says. */
+  /** Those of them that may be another customer's. */
   readonly #elsewhere: ReadonlySet<string>
   readonly #answers: ReadonlyMap<string, ConflictChoice>
 

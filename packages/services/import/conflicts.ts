@@ -1,5 +1,5 @@
 import type { Group, Host } from '#core-model/hosts/hosts'
-import { addressOf, isInPlace, type Machine, machineOf, pairMachines } from '#core-model/hosts/machine'
+import { addressOf, isInItsGroup, isInPlace, type Machine, machineOf, pairMachines } from '#core-model/hosts/machine'
 import { hostResolver } from '#core-model/hosts/resolve-host'
 import { routeOf } from '#core-model/hosts/route'
 import type { Identity } from '#core-model/keys/credentials'
@@ -59,6 +59,11 @@ export async function findConflicts(entities: EntityService, draft: ImportDraft)
     areSeveral ||= found.size > 0
   }
 
+  // Part of the list lies where it says, and nobody else has its names: the rest was moved since.
+  const isOwnList =
+    candidates.every(({ others }) => others.length === 1) &&
+    candidates.some(({ pairs }) => [...pairs].some(([one, other]) => isInItsGroup(one, other)))
+
   return candidates.flatMap(({ pairs }) =>
     Array.from(pairs, ([one, other]): Conflict => {
       const { id: existingId, vaultId, localOnly: isLinked } = other.host
@@ -69,6 +74,7 @@ export async function findConflicts(entities: EntityService, draft: ImportDraft)
         vaultId,
         groups: other.groups.toReversed(),
         ...(isElsewhere && { isElsewhere }),
+        ...(isElsewhere && isOwnList && !one.isGate && { isMoved: true }),
         ...(isLinked && { isLinked }),
       }
     }),

@@ -143,6 +143,26 @@ nobody,10.0.0.7,East,ops@192.168.1.1`
   expect([north.id, saved.id]).not.toContain(hopOf('nobody'))
 })
 
+test('hosts of the own list that were sorted into other groups are not added again, whatever else has changed', async () => {
+  const { app, entities, personal, save } = await openProfile()
+  const importList = async (month: number, user = '') => {
+    const rows = ['web1', 'web2', 'db'].map(
+      (name, at) => `${name},10.0.0.${at},${user},${name} ${month},${name.slice(0, 2)}`,
+    )
+    const content = ['name,ip,user,password,folder', ...rows].join('\n')
+    const { previewId } = await app.importer.preview('csv', { content })
+    return app.importer.commit(previewId, { perConflict: {}, targetVaultId: personal.id })
+  }
+  expect(await importList(1)).toMatchObject({ created: { host: 3 } })
+  const production = groupIn(personal, { config: { username: 'ann' } })
+  await save(production)
+  const web1 = (await entities.listAll('host')).find(({ label }) => label === 'web1')!
+  await moveToGroup(entities, [web1.id], production.id)
+  expect(await importList(2)).toMatchObject({ created: {}, skipped: 3 })
+  for (const group of await entities.listAll('group')) if (group.name === 'we') await save({ ...group, name: 'Web' })
+  expect(await importList(3, 'ann')).toMatchObject({ created: {}, skipped: 3 })
+})
+
 /** Seeded, so that a failure can be repeated. */
 function randomOf(seed: number) {
   let state = seed

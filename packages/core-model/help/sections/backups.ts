@@ -24,7 +24,7 @@ export const importExport = section('Import, export and backup', 'Settings › I
     label: 'Conflicts',
     summary:
       'What happens to an imported host that you already have: it is skipped, replaces the saved one, or is added as a duplicate.',
-    default: 'Skip, or Duplicate if the saved host is in another group.',
+    default: "Skip, or Duplicate if the saved host may be another customer's.",
     caution: '“Replace” overwrites what the file says about the host, and keeps the rest.',
     apps: 'desktop',
   },

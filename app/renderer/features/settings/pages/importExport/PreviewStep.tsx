@@ -49,12 +49,13 @@ export function PreviewStep(props: PreviewStepProps) {
   const isShared = isSharedVault(vault)
   const conflicts = preview.conflicts.filter(({ vaultId }) => vaultId === vault?.id)
   const [choiceForAll, setChoiceForAll] = useState<ConflictChoice>('skip')
-  const [choiceElsewhere, setChoiceElsewhere] = useState<ConflictChoice>('duplicate')
+  const [choiceElsewhere, setChoiceElsewhere] = useState<ConflictChoice>()
   const [exceptions, setExceptions] = useState<Record<string, ConflictChoice>>({})
   const [touchedKeys, setTouchedKeys] = useState(new Map<string, boolean>())
   const [allowed, setAllowed] = useState<string[]>([])
-  const choiceOf = ({ draftId, isLinked, isElsewhere }: Conflict) => {
-    if (isElsewhere) return exceptions[draftId] ?? choiceElsewhere
+  const choiceOf = (conflict: Conflict) => {
+    const { draftId, isLinked, isElsewhere } = conflict
+    if (isElsewhere) return exceptions[draftId] ?? choiceElsewhere ?? presetOf(conflict)
     return exceptions[draftId] ?? (choiceForAll === 'replace' && isLinked ? 'skip' : choiceForAll)
   }
   const isTicked = (path: string) => touchedKeys.get(path) ?? !isShared
@@ -86,11 +87,10 @@ export function PreviewStep(props: PreviewStepProps) {
     if (!vault) return
     onCommit({
       targetVaultId: vault.id,
-      // What is not named is skipped, or duplicated if it lies elsewhere.
       perConflict: Object.fromEntries(
         conflicts.flatMap((conflict) => {
           const choice = choiceOf(conflict)
-          return choice === (conflict.isElsewhere ? 'duplicate' : 'skip') ? [] : [[conflict.draftId, choice]]
+          return choice === presetOf(conflict) ? [] : [[conflict.draftId, choice]]
         }),
       ),
       extras: allowed,
@@ -142,7 +142,7 @@ export function PreviewStep(props: PreviewStepProps) {
             <ConflictSelect
               label={t('importExport.elsewhere', { count: elsewhere.length })}
               choices={CHOICES_ELSEWHERE}
-              value={choiceElsewhere}
+              value={choiceElsewhere ?? presetOf(elsewhere[0]!)}
               onChange={setChoiceElsewhere}
             />
           )
@@ -207,6 +207,10 @@ export function PreviewStep(props: PreviewStepProps) {
     </>
   )
 }
+
+/** What becomes of it without a choice. */
+const presetOf = ({ isElsewhere, isMoved }: Conflict): ConflictChoice =>
+  isElsewhere && !isMoved ? 'duplicate' : 'skip'
 
 /** The hosts with the path of the group that each will be in. */
 function withGroups(hosts: readonly DraftHost[], { groups = [] }: ImportPreviewView['draft']) {
