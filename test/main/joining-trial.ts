@@ -4,12 +4,15 @@ import { dirname, join } from 'node:path'
 import { canonicalJson } from '#core-model/canonical-json'
 import { writingOf } from '#core-model/records/stamps'
 import type { Group, Host } from '#core-model/hosts/hosts'
+import type { Identity } from '#core-model/keys/credentials'
 import { createAccountSync } from '#sync/account/port'
 import { eventually } from '../core/sessions.ts'
-import { groupIn, hostIn } from '../profile/records.ts'
+import { groupIn, hostIn, identityIn, keyIn } from '../profile/records.ts'
 import { FaultySyncTool } from '../system/faulty-sync-tool.ts'
 import { CHEAP, credentials, PASSWORD } from './accounts.ts'
 import { startContainer, type TestContainer } from './container.ts'
+
+type Holder = Host | Group | Identity
 
 interface Trial {
   /** Of the account server. Without one, the computers share a folder. */
@@ -34,7 +37,7 @@ interface Computer {
   syncsPasswords: boolean
   /** The number of requests that still get through. */
   line: number
-  /** By the names of hosts and groups: the step in which the newest password was typed that was seen here. */
+  /** By the names of records: the step in which the newest password was typed that was seen here. */
   seen: Map<string, number>
 }
 
@@ -97,7 +100,9 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
     const gate = hostIn(vault, { label: 'gate', address: '192.168.1.1', config: { password: password() } })
     const behind = { hostChain: [gate.id] }
     const db = hostIn(vault, { label: 'db', address: '10.0.0.1', config: { ...behind, password: password() } })
-    const web = hostIn(vault, { label: 'web', parentGroupId: customer.id })
+    const key = keyIn(vault)
+    const login = identityIn(vault, { label: 'login', keyId: key.id, password: password() ?? null })
+    const web = hostIn(vault, { label: 'web', parentGroupId: customer.id, config: { identityId: login.id } })
     const proxy = {
       type: 'http',
       host: 'proxy.example.com',
@@ -106,14 +111,15 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
       password: password(),
     } as const
     const proxied = hostIn(vault, { label: 'proxied', address: '10.0.0.2', config: { proxy } })
-    for (const record of [customer, gate, db, web, proxied]) await app.entities.save(record)
+    for (const record of [key, login, customer, gate, db, web, proxied]) await app.entities.save(record)
     await app.entities.save(hostIn(vault, { label: `own ${name}`, address: name }))
     await look(computer)
   }
 
-  async function records({ app }: Computer): Promise<(Host | Group)[]> {
+  async function records({ app }: Computer): Promise<Holder[]> {
     const { entities } = app.container.app
-    return [...(await entities.listAll('host')), ...(await entities.listAll('group'))]
+    const identities = await entities.listAll('identity')
+    return [...(await entities.listAll('host')), ...(await entities.listAll('group')), ...identities]
   }
 
   /** Nothing that was seen here may give way to what is older. */
@@ -178,9 +184,7 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
       const all = await records(computer)
       const record = all[random(all.length)]!
       const password = type(computer)
-      const { proxy } = record.config
-      const config = { ...record.config, ...(proxy ? { proxy: { ...proxy, password } } : { password }) }
-      await computer.app.container.app.entities.save({ ...record, config })
+      await computer.app.container.app.entities.save(withPassword(record, password))
     },
     async (computer) => {
       const hosts = await computer.app.container.app.entities.listAll('host')
@@ -233,8 +237,11 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
       })
     return Promise.all(computers.map(records))
   }
-  const withoutPasswords = (all: (Host | Group)[]) =>
-    all.map(({ id, ...record }) => `${id} ${nameOf(record)} ${'notes' in record ? record.notes : ''}`).toSorted()
+  const withoutPasswords = (all: Holder[]) =>
+    all
+      .flatMap((record) => (record.type === 'identity' ? [] : [record]))
+      .map((record) => `${record.id} ${nameOf(record)} ${'notes' in record ? record.notes : ''}`)
+      .toSorted()
   const [first, ...others] = await contents()
   for (const other of others) assert.deepEqual(withoutPasswords(other), withoutPasswords(first!))
   if (isAlwaysOn) {
@@ -244,11 +251,24 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
 
   step++
   for (const computer of computers) if (!computer.syncsPasswords) await switchSetting(computer)
-  await contents()
+  const all = await contents()
+  for (const [at, found] of all.entries()) {
+    const ids = new Set(found.map(({ id }) => id))
+    for (const record of found)
+      if ('config' in record && record.config.identityId)
+        assert(ids.has(record.config.identityId), `${names[at]} lacks the login of ${nameOf(record)}`)
+  }
   for (const { app } of computers) await app.close()
   return { records: first!.length }
 }
 
-const passwordOf = ({ config }: Host | Group): string | null | undefined => config.proxy?.password ?? config.password
-const nameOf = (record: Pick<Host, 'label'> | Pick<Group, 'name'>): string =>
+function withPassword(record: Holder, password: string): Holder {
+  if (record.type === 'identity') return { ...record, password }
+  const { proxy } = record.config
+  return { ...record, config: { ...record.config, ...(proxy ? { proxy: { ...proxy, password } } : { password }) } }
+}
+
+const passwordOf = (record: Holder): string | null | undefined =>
+  record.type === 'identity' ? record.password : (record.config.proxy?.password ?? record.config.password)
+const nameOf = (record: Holder): string =>
   ('label' in record ? record.label : record.name).replaceAll(' (conflict)', '')

@@ -295,7 +295,12 @@ async function prepare(
   const knownLogin = (mark?.deleted ? undefined : mark?.login) ?? loginOf(whole.base)
   const shared = keepsLogin ? await withSharedLogin(store, entity, knownLogin) : entity
   const { isWithheld, secrets, ...stripped } = stripCredentials(shared, vault, { syncCredentials, keysOnly })
-  const origin = past && { past: [...past], ...(isWithheld && { withheld: true }), ...(kept && { kept }) }
+  const origin = past && {
+    past: [...past],
+    ...(isWithheld && { withheld: true }),
+    ...(keepsLogin && { keepsPasswords: true }),
+    ...(kept && { kept }),
+  }
   const payload = { entity: stripped.entity, origin }
   const data = encodeItem(crypto, key, store.localIds, payload)
   if (data.length > ITEM_DATA_MAX) return { row, failure: 'SYNC_ITEM_TOO_LARGE', tooLarge: recordName(item) ?? type }

@@ -88,6 +88,35 @@ test.each([
   },
 )
 
+test('a new computer gets the credentials of those that sync theirs, although another one has withdrawn its own', async () => {
+  const [home, work, fresh] = [await openFolderDevice(), await openFolderDevice(), await openFolderDevice()]
+  const location = temporaryFolder()
+  for (const { app } of [home, work, fresh]) onTestFinished(() => app.close())
+  for (const device of [home, work]) await enable(device, location)
+  const syncAll = async () => {
+    for (const { folderSync } of [home, work, home, work]) await folderSync.syncNow()
+  }
+  const vault = await home.app.vaults.personal()
+  const [key, login] = [keyIn(vault), identityIn(vault, { password: 'of the login' })]
+  const host = hostIn(vault, { config: withPassword('of the host') })
+  for (const record of [key, login, host]) await home.app.entities.save(record)
+  await syncAll()
+  await work.app.settings.set({ 'sync.syncCredentials': false })
+  await work.folderSync.syncNow()
+  await work.app.entities.delete([key.id])
+  // Both had edited it, and only one of them sends passwords.
+  await work.app.entities.save({ ...host, notes: 'edited' })
+  await work.folderSync.syncNow()
+  await home.app.entities.save({ ...host, config: withPassword('new') })
+  await syncAll()
+  await enable(fresh, location)
+  await fresh.folderSync.syncNow()
+  expect(await fresh.app.entities.listAll('host')).toMatchObject([{ notes: 'edited', config: withPassword('new') }])
+  expect(await fresh.app.entities.listAll('identity')).toMatchObject([{ password: 'of the login' }])
+  expect(await fresh.app.entities.listAll('key')).toHaveLength(1)
+  expect(await work.app.entities.listAll('key')).toEqual([])
+})
+
 test('what stands for a login that stays here is the same on each computer, unless a password could be guessed from it', async () => {
   const kept = async (password: string | null) => {
     const { personal, save, store } = await openProfile()

@@ -173,6 +173,20 @@ export async function withLocalCredentials(
   return withStoredSecrets(store, { ...known, config })
 }
 
+/**
+ * Whether another device keeps its passwords to itself, and has sent the item without those that this one syncs. Unless
+ * they are sent again, new devices get none.
+ */
+export async function lacksSharedPasswords(
+  { context, store }: { context: EngineContext; store: Store },
+  vault: Vault | undefined,
+  { entity, origin }: ServedItem,
+): Promise<boolean> {
+  if (!origin?.keepsPasswords || vault?.kind !== 'personal' || !context.syncCredentials()) return false
+  const ours = await store.getItem(entity.id)
+  return ours !== undefined && isConfigured(ours) && hasSecrets(ours.config)
+}
+
 /** The item with the secrets that this device stores separately. */
 export async function withStoredSecrets<Item extends Entity>(store: Store, entity: Item): Promise<Item> {
   if (entity.type !== 'identity' && !isConfigured(entity)) return entity

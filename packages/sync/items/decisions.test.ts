@@ -105,7 +105,7 @@ test('of two changes of one record, both survive if people wrote them, and neith
 
 test('what the server delivers is stored, unless this device has something newer', () => {
   const [known, edit, deletion] = [viewOf(ours), { entity: theirs }, { deletion: undefined }]
-  const withheld = (isWanted: boolean) => ({ failure: internalError('SYNC_WITHHELD', '', { isWanted }) })
+  const withheld = { failure: internalError('SYNC_WITHHELD', '') }
   const settings: Entity = { ...base(vault), type: 'synced_settings', values: {} }
   const cases: [story: string, facts: Partial<Delivery> & Pick<Delivery, 'theirs'>, steps: Step[]][] = [
     ['a new record', { theirs: edit }, ['store theirs']],
@@ -148,9 +148,13 @@ test('what the server delivers is stored, unless this device has something newer
     ],
 
     ['unreadable', { ours: known, theirs: { failure: internalError('CRYPTO_DECRYPT_FAILED', '') } }, ['refuse theirs']],
-    ['kept from the server', { ours: known, theirs: withheld(false) }, ['clear quarantine', 'rebase']],
-    ['and wanted by its author', { ours: known, theirs: withheld(true) }, ['clear quarantine', 'rebase', 'send']],
-    ['and not here', { theirs: withheld(true) }, ['clear quarantine']],
+    ['withdrawn by another device', { ours: known, theirs: withheld }, ['clear quarantine', 'rebase', 'send']],
+    [
+      'and kept from the server here, too',
+      { ours: { ...known, localOnly: true }, theirs: withheld },
+      ['clear quarantine', 'rebase'],
+    ],
+    ['and not here', { theirs: withheld }, ['clear quarantine']],
   ]
   const usual = {
     relation: 'newer',

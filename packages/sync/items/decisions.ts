@@ -82,11 +82,9 @@ export function decideDelivery(delivery: Delivery): Step[] {
     // Otherwise devices that have never seen ours would take theirs.
     if (theirs.failure.code === SYNC_ROLLBACK && ours && mayWrite) return ['refuse theirs', 'rebase', 'send']
     if (theirs.failure.code !== SYNC_WITHHELD) return ['refuse theirs']
-    // The server no longer has the item. Its author may ask the others to send it again.
+    // The server no longer has the item. Whoever goes on syncing it sends it again.
     if (!ours) return ['clear quarantine']
-    return Object(theirs.failure.details).isWanted
-      ? ['clear quarantine', 'rebase', 'send']
-      : ['clear quarantine', 'rebase']
+    return ours.localOnly ? ['clear quarantine', 'rebase'] : ['clear quarantine', 'rebase', 'send']
   }
   if ('deletion' in theirs) {
     if (!ours) return ['delete']

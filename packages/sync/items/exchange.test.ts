@@ -875,7 +875,7 @@ async function openSyncedApp(person: Person, path?: string) {
   return { app, engine }
 }
 
-test('credentials that no longer sync leave the server, but no other device, and return when they sync again', async () => {
+test('credentials that one device no longer syncs stay with those that do, and return when it syncs them again', async () => {
   const { server, first: other, vault } = await twoDevices()
   const { app, engine } = await openSyncedApp(await signInAgain(server, other.person))
   onTestFinished(() => app.close())
@@ -903,7 +903,7 @@ test('credentials that no longer sync leave the server, but no other device, and
   expect([await labelsOf(app), await labelsOf(other), await labelsOf(later)]).toEqual([
     ['renamed'],
     ['login', 'renamed'],
-    [],
+    ['gone', 'login', 'renamed'],
   ])
 
   // An edit is sent as usual, and a device that does not sync its own credentials still receives it.

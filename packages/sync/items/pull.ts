@@ -9,7 +9,7 @@ import { yieldIfOverdue } from '#store/time-slice'
 import { serverDetails, toVelmarchError } from '../client/errors.ts'
 import { carryOut, type Decided } from './carry-out.ts'
 import type { EngineContext } from './context.ts'
-import { hasWithheldEdit } from './credentials.ts'
+import { hasWithheldEdit, isLocalOnlyByPolicy, lacksSharedPasswords } from './credentials.ts'
 import { decideDelivery } from './decisions.ts'
 import { type PlannedDeletion, planDeletions, plannedDeletions, settleDeletions } from './held.ts'
 import { itemWrite, relationTo } from './item-write.ts'
@@ -212,24 +212,35 @@ async function applyServed(
   await forgetUnsentDeletions(store, vaults, ids)
   const waiting = await store.outbox.find(ids)
   const known = await store.getItems(ids)
+  const syncCredentials = context.syncCredentials()
   const decided: Decided[] = []
   for (const one of served) {
     const { id, vaultId, revision } = one.wire
     const ours = known.get(id)
     const vault = vaults.get(vaultId)
     const mark = (await write.marks.of(one.wire)) ?? (ours && markOf(ours, vaultId))
+    const relation = 'failure' in one ? undefined : await relationTo(write, mark, one)
+    // Nobody has heard of the deletion of a credential that stays on this device.
+    const isDeletedHere =
+      !ours &&
+      vault !== undefined &&
+      relation === 'same' &&
+      'entity' in one &&
+      isLocalOnlyByPolicy(one.entity, vault, syncCredentials)
     const steps = decideDelivery({
       ours,
       theirs: one,
-      relation: 'failure' in one ? undefined : await relationTo(write, mark, one),
+      relation,
       isGone: 'entity' in one && isGone(versionOf(one), mark),
-      isEdited: waiting.has(id) || (ours !== undefined && hasWithheldEdit(ours, mark)),
+      isEdited: isDeletedHere || waiting.has(id) || (ours !== undefined && hasWithheldEdit(ours, mark)),
       mayWrite: vault?.permission !== 'view',
       mayAdd: ours !== undefined && mayAdd(context, vault, ours),
       isPersonal: vault?.kind === 'personal',
       isNumberedInOrder: context.isNumberedInOrder,
       now: context.clock(),
     })
+    if (steps.includes('store theirs') && 'entity' in one && (await lacksSharedPasswords(write, vault, one)))
+      steps.push('send')
     decided.push({ ...one, id, vaultId, revision: Number(revision), ours, steps })
   }
   await carryOut(write, vaults, decided, report)

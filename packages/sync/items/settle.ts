@@ -6,7 +6,7 @@ import type { OutboxEntry } from '#store/side-tables'
 import type { StoredRecord } from '#store/types'
 import { carryOut, type Decided } from './carry-out.ts'
 import type { EngineContext } from './context.ts'
-import { hasWithheldEdit, notedVersion, withLocalCredentials } from './credentials.ts'
+import { hasWithheldEdit, lacksSharedPasswords, notedVersion, withLocalCredentials } from './credentials.ts'
 import { type Conflict, decideConflict, isSending } from './decisions.ts'
 import { heldDeletions } from './held.ts'
 import { isTwin, type ItemWrite, putFromServer, queueOn, relationTo } from './item-write.ts'
@@ -210,6 +210,8 @@ async function resolveConflicts(
     const { answer, change, item: ours } = settling
     const { itemId: id, revision, served } = answer
     const steps = decideConflict(await readConflict(write, settling, isHolding))
+    const theirs = steps.includes('store theirs') ? entityOf(answer) : undefined
+    if (theirs && (await lacksSharedPasswords(write, vaults.get(change.vaultId), theirs))) steps.push('send')
     decided.push({ ...served, id, vaultId: change.vaultId, revision, ours, steps })
   }
   await store.outbox.ack(refused.flatMap(({ row }) => row?.seq ?? []))

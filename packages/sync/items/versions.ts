@@ -17,6 +17,8 @@ export const Origin = z.object({
   past: z.array(Stamp),
   /** Passwords stay on the author's device. Without this, a missing password means that there is none. */
   withheld: z.boolean().optional(),
+  /** The author keeps them when others send theirs. Earlier versions of the application would lose them. */
+  keepsPasswords: z.boolean().optional(),
   /**
    * Stands for the login of a host that stays on the author's device, without revealing it: only an equal login has the
    * same texts.

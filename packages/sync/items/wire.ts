@@ -26,7 +26,7 @@ export const SYNC_WITHHELD = 'SYNC_WITHHELD'
 
 const Withheld = z.object({
   withheld: z.literal(true),
-  /** The author would like to have the item again from whoever has kept it. */
+  /** The author would like to have the item again. Earlier versions of the application send it only then. */
   isWanted: z.boolean(),
 })
 type Withheld = z.infer<typeof Withheld>
@@ -99,8 +99,7 @@ export async function decodeWire({ crypto, session, store }: EngineContext, wire
   const id = ids.original(vaultId, wire.id)
   if (data === null) throw internalError('SYNC_INVALID_ITEM', 'Missing data')
   const opened = openItem(crypto, await session.ring(vaultId), { id, type, vaultId }, fromB64U(data))
-  const withheld = Withheld.safeParse(opened).data
-  if (withheld) throw internalError(SYNC_WITHHELD, 'The item stays on another device', withheld)
+  if (Withheld.safeParse(opened).success) throw internalError(SYNC_WITHHELD, 'The item stays on another device')
   const { origin, ...content } = isRecord(opened) ? opened : {}
   const checked = Entity.safeParse(content)
   if (!checked.success) {

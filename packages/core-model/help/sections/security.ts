@@ -70,7 +70,8 @@ export const settingsSecurity = section('Settings: Security', 'Settings › Secu
     summary:
       'Whether the private keys, identities, certificates and saved passwords of your personal vault travel to your other devices, encrypted, through your server. Team vaults always sync. Kept per device.',
     default: 'On.',
-    caution: 'With this off, those keys and passwords exist on this device only, and are gone with it.',
+    caution:
+      'With this off, the keys and passwords you save here exist on this device only, and are gone with it. Your other devices go on syncing those they already have.',
   },
   'settings.security.leakedPasswordCheck': {
     summary:
