@@ -115,7 +115,9 @@ function RuleControls({ row, onToggle, onRestart }: Pick<RuleDetailProps, 'row' 
 
   return (
     <section aria-label={t('detail.state')} className="flex flex-col gap-2.5 rounded-lg border bg-surface p-3">
-      <StateDot {...dot} />
+      <div role="status">
+        <StateDot {...dot} />
+      </div>
       {problem && <ErrorText small>{problem}</ErrorText>}
       {state === 'active' && <HelpText>{t('status.activeHint')}</HelpText>}
       {state === 'reconnecting' && (

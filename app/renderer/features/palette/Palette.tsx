@@ -11,6 +11,7 @@ import { getTabRenderer, registerOverlay, useRegistered } from '../../frame/regi
 import { cn } from '../../kit/cn.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { optionId, useHighlight } from '../../kit/controls/highlight.ts'
+import { SearchResult } from '../../kit/controls/SearchResult.tsx'
 import {
   ChevronIcon,
   FolderIcon,
@@ -38,8 +39,6 @@ import { ListsAhead, type PaletteMode, modifierName, usePaletteEntries } from '.
 import type { EntryList, PaletteEntry } from './ranking.ts'
 
 const ROW_REM = 2
-/** A pause in typing. A screen reader would otherwise say something else for each letter. */
-const SAY_AFTER_MS = 500
 
 const GROUPS = {
   quick: { heading: 'groups.quick', Icon: PlugIcon },
@@ -293,22 +292,11 @@ function PaletteSearch({ mode, firstQuery, hasTerminals, title, closeThen }: Pal
   )
 }
 
-/** Tells screen readers what Enter would open. While somebody types, they do not read the highlighted row. */
 function Result({ entries }: { entries?: EntryList }) {
   const { t } = useTranslation('palette')
   const first = entries?.at(0)
   const name = [first?.label, first?.detail, first?.hint].filter(Boolean).join(', ')
-  const text = entries && (first ? t('found', { first: name, count: entries.length }) : t('empty'))
-  const [said, say] = useState<string>()
-  useEffect(() => {
-    const timer = setTimeout(say, SAY_AFTER_MS, text)
-    return () => clearTimeout(timer)
-  }, [text])
-  return (
-    <p role="status" className="sr-only">
-      {said}
-    </p>
-  )
+  return <SearchResult text={entries && (first ? t('found', { first: name, count: entries.length }) : t('empty'))} />
 }
 
 interface PaletteRowProps {

@@ -36,6 +36,4 @@ test('what is typed on a line that was read reaches the shell', async () => {
   ;(line.element() as HTMLElement).focus()
   await userEvent.keyboard('ls{Backspace}')
   await expect.poll(written).toBe('ls\x7f')
-  // From this, a screen reader knows what was erased.
-  await expect.element(page.getByLabelText('Terminal input')).toHaveValue('l')
 })

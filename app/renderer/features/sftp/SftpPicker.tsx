@@ -6,6 +6,7 @@ import type { Settings } from '#core-model/settings/settings'
 import { navigateTo } from '../../frame/navigation.ts'
 import { Button } from '../../kit/controls/Button.tsx'
 import { useHighlight } from '../../kit/controls/highlight.ts'
+import { SearchResult } from '../../kit/controls/SearchResult.tsx'
 import { SearchField } from '../../kit/controls/SearchField.tsx'
 import { Badge } from '../../kit/display/Badge.tsx'
 import { EmptyState } from '../../kit/display/EmptyState.tsx'
@@ -30,7 +31,7 @@ const ROW_HEIGHT = 50
 
 /** The first screen of a new SFTP tab. The pane then connects to the chosen host. */
 export function SftpPicker({ paneId }: { paneId: string }) {
-  const { t } = useTranslation(['sftp', 'hosts'])
+  const { t } = useTranslation(['sftp', 'hosts', 'palette'])
   const { hosts, isPending, isSuccess } = useSortedHosts()
   const remembered = useSettings(({ settings }) => settings.lastSftpPaths)
   const panes = useTabsStore((workspace) => workspace.panes)
@@ -56,6 +57,10 @@ export function SftpPicker({ paneId }: { paneId: string }) {
     openSftpForHost(host)
     tabs.closePane(paneId)
   }
+
+  const result = first.item
+    ? t('palette:found', { first: `${nameOf(first.item)}, ${context.targetOf(first.item)}`, count: found.length })
+    : t('palette:empty')
 
   function search(text: string): void {
     setQuery(text)
@@ -105,6 +110,7 @@ export function SftpPicker({ paneId }: { paneId: string }) {
         />
         {localButton}
       </div>
+      <SearchResult text={query.trim() === '' || isPending ? undefined : result} />
       <VirtualList
         items={rows}
         estimateSize={ROW_HEIGHT}

@@ -11,9 +11,9 @@ import type { TerminalOptions, TerminalTheme } from '#core-model/settings/settin
 import { beforeNextShell } from '#core-model/terminal/next-shell'
 import { PROMPT_MARK, type PromptMarkKind, parsePromptMark } from '#core-model/terminal/prompt-marks'
 import { i18n } from '../../i18n/i18n.ts'
-import { useScreenReader } from '../../state/screen-reader.ts'
 import { isComposing } from '../../commands/accelerators.ts'
 import { type TerminalHighlighter, attachHighlighter } from '../highlight/highlighter.ts'
+import { speakToScreenReader } from './announcer.ts'
 import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
 import { showColoursPerFrame } from './colour-changes.ts'
@@ -117,10 +117,7 @@ export function createTerminal(
   let wantedFont: string | undefined
   let ligatures: Promise<LigaturesAddon | undefined> | undefined
 
-  Object.assign(Terminal.strings, {
-    promptLabel: i18n.t('terminal:screenReader.input'),
-    tooMuchOutput: i18n.t('terminal:screenReader.flood'),
-  })
+  Terminal.strings.promptLabel = i18n.t('terminal:screenReader.input')
   const openLink = (url: string) => hooks.onLink?.(url)
   const terminal = new Terminal({
     allowProposedApi: true,
@@ -131,8 +128,6 @@ export function createTerminal(
     ...widgetOptions(options),
     fontFamily: isFontLoaded(options.fontFamily) ? options.fontFamily : 'monospace',
     minimumContrastRatio: options.minimumContrastRatio ?? 1,
-    // Keeps a copy of the text for it, so drawing takes longer.
-    screenReaderMode: useScreenReader.getState(),
   })
   const fitter = new FitAddon()
   const search = new SearchAddon()
@@ -181,8 +176,7 @@ export function createTerminal(
     if (event.key === 'AltGraph') return false
     const input = event.type === 'keydown' && !isComposing(event) && keyInput(event, backspace)
     if (!input) return true
-    // A screen reader says what the browser then deletes from the widget's field, too.
-    if (event.key !== 'Backspace' || !terminal.options.screenReaderMode) event.preventDefault()
+    event.preventDefault()
     terminal.input(input)
     return false
   })
@@ -205,7 +199,7 @@ export function createTerminal(
   scrollProgramByNotches(terminal)
   const stopBlinking = blinkByTimer(terminal, element)
   const stopSharing = shareStyles(terminal)
-  const unsubscribe = useScreenReader.subscribe((isRunning) => (terminal.options.screenReaderMode = isRunning))
+  const stopSpeaking = speakToScreenReader(terminal)
   const writer = createFloodWriter(terminal)
   setLigatures(options.ligatures)
 
@@ -326,7 +320,7 @@ export function createTerminal(
       sight.disconnect()
       stopBlinking()
       stopSharing()
-      unsubscribe()
+      stopSpeaking()
       wantedFont = undefined
       writer.dispose()
       setLigatures(false)

@@ -5,7 +5,7 @@ import { changedMembers, type Questions } from '../../../../test/libraries/inner
 import { type Inner, innerParts } from './inner.ts'
 
 test('the widget still has all internal members that we use', async () => {
-  const terminal = new Terminal({ allowProposedApi: true })
+  const terminal = new Terminal({ allowProposedApi: true, screenReaderMode: true })
   const search = new SearchAddon()
   terminal.loadAddon(search)
   terminal.open(document.createElement('div'))
@@ -43,6 +43,7 @@ test('the widget still has all internal members that we use', async () => {
         },
         _themeService: { _onChangeColors: { fire: 'function' } },
         _oscLinkService: { registerLink: 'function', addLineToLink: 'function', getLinkData: 'function' },
+        _accessibilityManager: { value: { _liveRegion: 'object', _handleChar: 'function', _handleKey: 'function' } },
         _syncTextArea: 'function',
         _inputEvent: 'function',
         _compositionHelper: {

@@ -18,6 +18,8 @@ interface InnerTerminal {
     _renderService: { _isPaused: boolean; _renderer: { value: Renderer } }
     _themeService: { _onChangeColors: { fire(colours: unknown): void } }
     _oscLinkService: Links
+    /** Speaks to screen readers. Exists only while `screenReaderMode` is on. */
+    _accessibilityManager: { value: Speech }
     _syncTextArea(): void
     _inputEvent(event: InputEvent): boolean
     _compositionHelper: {
@@ -50,6 +52,14 @@ interface InnerTerminal {
       getNullCell(): InnerCell
     }
   }
+}
+
+interface Speech {
+  _liveRegion: HTMLElement
+  /** Repeats printed characters. */
+  _handleChar(character: string): void
+  /** Keeps a typed character until it is printed. */
+  _handleKey(key: string): void
 }
 
 interface Links {
@@ -130,6 +140,7 @@ export function innerParts(terminal: Terminal) {
     core,
     renderer: _renderService._renderer.value,
     isOffScreen: () => _renderService._isPaused,
+    speech: core._accessibilityManager.value,
     links: core._oscLinkService,
     colourChanges: core._themeService._onChangeColors,
     viewport,

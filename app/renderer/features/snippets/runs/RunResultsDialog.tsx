@@ -73,8 +73,10 @@ function Results({ run, onShow, onClose }: ResultsProps) {
       </Button>
     </>
   )
+  // Screen readers say how it has ended, but not each host before.
+  const progress = <span aria-live={running ? 'off' : 'polite'}>{progressText(t, run)}</span>
   return (
-    <Dialog open onOpenChange={onClose} size="wide" title={title} description={progressText(t, run)} footer={footer}>
+    <Dialog open onOpenChange={onClose} size="wide" title={title} description={progress} footer={footer}>
       {again.error && <p className="text-danger">{again.error}</p>}
       <Table
         label={title}
