@@ -229,3 +229,23 @@ test('a file is refused if a link leads to another one while it is opened', asyn
   await open(5n)
   await expect(open(4n)).rejects.toMatchObject({ kind: 'FILE_CHANGED' })
 })
+
+test.each([
+  ['the path', 7, 'read'],
+  ['the handle', 8, 'write'],
+] as const)(
+  'as on Windows: a file is found again by what was told of %s, though the other says else',
+  async (...row) => {
+    const [, size, access] = row
+    const about = (bytes: bigint): Reply => [ResponseType.ATTRS, AttributeFlag.SIZE | AttributeFlag.MODE, bytes, FILE]
+    const script: Script = {
+      [Request.OPEN]: () => [ResponseType.HANDLE, Buffer.from('handle')],
+      [Request.LSTAT]: () => about(7n),
+      [Request.FSTAT]: () => about(8n),
+    }
+    const files = await filesBy(script)
+    const found = { path: '/file', facts: { size, mode: FILE, mtime: 0 } }
+    await expect(files.openFound(found, access)).resolves.toBeDefined()
+    await expect(files.openFound({ ...found, facts: { ...found.facts, size: 9 } }, access)).rejects.toThrow('changed')
+  },
+)

@@ -334,10 +334,11 @@ export class RemoteFiles implements FileSystem {
 
   /** The protocol always follows links, and somebody who may change the folder could put one there at any moment. */
   async #requireUnchanged({ path, facts }: Found, handle: Buffer): Promise<void> {
+    const opened = await this.#statOpen(path, handle).catch(() => undefined)
+    if (opened && isUnchanged(facts, opened)) return
     // Some servers tell nothing about open files, and others something else.
-    const isExact = this.#extensions.has(CHANGE_ITSELF) && !WINDOWS_HOME.test(this.home)
-    const opened = isExact ? await this.#statOpen(path, handle).catch(() => undefined) : undefined
-    if (!isUnchanged(facts, opened ?? (await this.lstat(path)))) throw changedError(path)
+    const isExact = opened && this.#extensions.has(CHANGE_ITSELF) && !WINDOWS_HOME.test(this.home)
+    if (isExact || !isUnchanged(facts, await this.lstat(path))) throw changedError(path)
   }
 
   #statOpen(path: string, handle: Buffer): Promise<Facts> {

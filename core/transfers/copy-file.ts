@@ -35,6 +35,8 @@ export interface CopyContext extends Ends {
   signal?: AbortSignal
   /** Called after each write. Begins anew where the content has to be sent again. */
   onWritten: (position: number) => void
+  /** Called with what the host tells of a new part file. */
+  onCreated: ((made: Facts) => void) | undefined
   /** Called once the part file is complete. */
   onFilled: () => void
   /** Called if the copy may be a mixture of two versions. */
@@ -103,10 +105,11 @@ async function fill(
   if (from > 0) onWritten(from)
   const filled = await withFile(src.open(item.from, 'read'), (source) =>
     withFile(begun ? reopen(dst, item.part!, begun) : create(dst, item, place, context.mark), async (part) => {
-      if (begun && !isUnchanged(item.facts, await source.stat().catch(() => src.stat(item.from)))) return 'differs'
+      if (begun && !isUnchanged(item.facts, await src.stat(item.from))) return 'differs'
       onWritten(written)
       // Asked for along with the writes.
-      const made = replaced && part.stat().catch(() => undefined)
+      const made = (replaced || context.onCreated) && part.stat().catch(() => undefined)
+      if (!begun) void made?.then((facts) => facts && context.onCreated?.(facts))
       const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
       // A smaller file is read at once. Some servers tell nothing about open files.
       const asked = size > largestChunk ? source.stat().catch(() => undefined) : undefined

@@ -1,10 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { RpcError } from '#rpc/errors'
 import { temporaryFolder } from '../../test/system/folder.ts'
 import { fileError, type FileSystem } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
-import { Copy } from './copy.ts'
+import { Copy, type CopyRequest } from './copy.ts'
 import { partPath } from './put-in-place.ts'
 
 test('a copy whose destination is lost while its source is listed can go on with another connection', async () => {
@@ -69,4 +69,47 @@ test('a file goes on from its part file though the server still writes what arri
   const request = { sources: [{ path: `${here}/notes` }], dir: `${here}/copy`, mark: '0123456789ab', resume: true }
   await new Copy({ src: localFiles, dst }, request, async () => 'replace').run(new AbortController().signal)
   expect([readFileSync(`${here}/copy/notes`, 'utf8'), created]).toEqual(['all of the text', 0])
+})
+
+test('what was there before a copy began is not taken for newer, whatever time the host thinks it is', async () => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/copy`)
+  for (const name of ['first', 'older', 'newer']) writeFileSync(`${here}/${name}`, 'text')
+  const inMinutes = (minutes: number): number => Date.now() + 60_000 * minutes
+  const dst: FileSystem = {
+    ...localFiles,
+    async open(path, opening, mode) {
+      const file = await localFiles.open(path, opening, mode)
+      return { ...file, stat: async () => ({ ...(await file.stat()), mtime: inMinutes(10) }) }
+    },
+  }
+  const found: Record<string, boolean> = {}
+  const copy = async (names: string[], more?: Partial<CopyRequest>): Promise<number | undefined> => {
+    const request = { sources: names.map((name) => ({ path: `${here}/${name}` })), dir: `${here}/copy`, ...more }
+    const made = new Copy({ src: localFiles, dst }, request, async ({ name }, _path, _existing, isNewer) => {
+      found[name] = isNewer
+      return 'skip'
+    })
+    await made.run(new AbortController().signal)
+    return made.since
+  }
+  const since = await copy(['first'])
+  for (const name of ['older', 'newer']) writeFileSync(`${here}/copy/${name}`, 'other')
+  utimesSync(`${here}/copy/older`, 0, inMinutes(5) / 1000)
+  utimesSync(`${here}/copy/newer`, 0, inMinutes(15) / 1000)
+  await copy(['older', 'newer'], { resume: true, since })
+  expect(found).toEqual({ older: false, newer: true })
+})
+
+test('a copy on a memory card, which has only every other second, is not copied again', async () => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/card`)
+  for (const [path, seconds] of [['photo', 1_600_000_001] as const, ['card/photo', 1_600_000_000] as const]) {
+    writeFileSync(`${here}/${path}`, 'text')
+    utimesSync(`${here}/${path}`, 0, seconds)
+  }
+  const request = { sources: [{ path: `${here}/photo` }], dir: `${here}/card`, resume: true }
+  const copy = new Copy({ src: localFiles, dst: localFiles }, request, async () => 'keepBoth')
+  await copy.run(new AbortController().signal)
+  expect(readdirSync(`${here}/card`)).toEqual(['photo'])
 })

@@ -61,7 +61,7 @@ export interface CopyRequest extends CopyOptions {
   /** Is in the names of all that the copy begins. `resume` goes on from what has the same. */
   mark?: string | undefined
   elsewhere?: readonly string[] | undefined
-  /** When the first attempt began. */
+  /** When the first attempt began to write, by the clock of the destination. */
   since?: number | undefined
 }
 
@@ -72,6 +72,8 @@ export interface CopyRequest extends CopyOptions {
 export class Copy {
   ends: Ends
   conflict: ConflictPolicy
+  /** When it began to write, by the clock of the destination. */
+  since: number | undefined
   readonly plan: Plan
   readonly leftOut: LeftOut = { count: 0, files: [] }
   bytesDone = 0
@@ -101,7 +103,6 @@ export class Copy {
   readonly #begun = new Set<Item>()
   /** Whether an earlier attempt may have left files that it had begun. Their originals may be gone. */
   #hasOlder: boolean
-  readonly #startedAt: number
   /** Others may have changed the destination meanwhile. */
   #wasInterrupted: boolean
   /** Something has happened for which `run` may be waiting. */
@@ -113,8 +114,8 @@ export class Copy {
     this.#request = request
     this.#mark = request.mark ?? newMark()
     this.#hasOlder = request.resume === true
-    this.#startedAt = request.since ?? Date.now()
-    this.#wasInterrupted = request.resume === true && request.since !== undefined
+    this.since = request.since
+    this.#wasInterrupted = request.resume === true
     this.elsewhere = new Set(request.elsewhere)
     this.#onClash = onClash
     this.plan = new Plan(ends, request.sources, request.dir, (path, error) => this.#leaveOut(path, error))
@@ -266,7 +267,7 @@ export class Copy {
     item.looks = looks + 1
     // An older one is another file, to which somebody has led the path.
     const now = await unlessMissing(this.ends.dst.lstat(place.path))
-    return now !== undefined && isSince(this.#startedAt, now)
+    return now !== undefined && this.#isSince(now)
   }
 
   /** Undefined if somebody has changed what is to be replaced. */
@@ -292,7 +293,7 @@ export class Copy {
     if (!existing || (isFolderThere && isFolder(item))) return { path, existing }
     if (this.#request.resume && (await this.#isFinished(item, path))) return 'finished'
     const now = this.#wasInterrupted ? await unlessMissing(dst.stat(path)) : undefined
-    const isNewer = now !== undefined && typeOf(now) === 'file' && isSince(this.#startedAt, now)
+    const isNewer = now !== undefined && typeOf(now) === 'file' && this.#isSince(now)
     // An attempt that was cut off may have written it in part, or could not set its date.
     const isOurs = isNewer && (await this.#isBeginning(item, path, now.size))
     if (isOurs && now.size === facts.size) return 'finished'
@@ -305,6 +306,11 @@ export class Copy {
     if (src === dst && item.from === path) return 'skipped'
     if (isFolderThere) throw fileError('SFTP_EXISTS', path, 'A folder is not replaced by a file', 'folder')
     return (typeOf(existing) === 'symlink' && (await this.#behindLink(item, path))) || { path, existing }
+  }
+
+  /** Whether a file was changed after the copy began. Hosts tell only whole seconds. */
+  #isSince({ mtime }: Facts): boolean {
+    return this.since !== undefined && Math.floor(mtime / 1000) >= Math.floor(this.since / 1000)
   }
 
   /** Whether all that a file has is what its source begins with. */
@@ -406,6 +412,7 @@ export class Copy {
       // Small files are always finished, so that a pause leaves few part files.
       signal: size > this.#pace.aheadBytes ? halt : undefined,
       onWritten,
+      onCreated: this.since === undefined ? ({ mtime }) => (this.since ??= mtime || undefined) : undefined,
       onFilled: () => {
         item.isFilled = true
         this.#wake()
@@ -473,14 +480,9 @@ export class Copy {
   }
 }
 
-/** Whether a file was changed at that time or later. Hosts tell only whole seconds. */
-function isSince(time: number, { mtime }: Facts): boolean {
-  return Math.floor(mtime / 1000) >= Math.floor(time / 1000)
-}
-
-/** A copy may know only whole seconds. */
+/** Hosts tell only whole seconds, and memory cards and old network drives every other one. */
 function hasDateOf(original: Facts, copy: Facts): boolean {
-  return original.mtime > 0 && Math.floor(copy.mtime / 1000) === Math.floor(original.mtime / 1000)
+  return original.mtime > 0 && Math.abs(copy.mtime - original.mtime) < 2000
 }
 
 function isPlace(place: Item['place']): place is Place {

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../test/system/folder.ts'
 import type { FileSystem } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
-import { writeItself } from './put-in-place.ts'
+import { partPath, writeItself } from './put-in-place.ts'
 
 test('a power cut leaves all of the new text of a file that is written itself', async () => {
   const folder = temporaryFolder()
@@ -29,3 +29,12 @@ test('a power cut leaves all of the new text of a file that is written itself', 
   expect(readFileSync(join(folder, 'linked'), 'utf8')).toBe('new')
   expect(steps).toEqual(['keep part', 'keep config', 'delete part'])
 })
+
+test.each(['é'.repeat(71), '漢'.repeat(36), `x${'😀'.repeat(26)}`])(
+  'an encrypted folder has room for the part file of %s',
+  async (name) => {
+    const facts = { size: 1, mtime: 1, mode: 0 }
+    const part = partPath(localFiles, `/${name}`, '0123456789ab', { from: '/file', facts })
+    expect(Buffer.byteLength(basename(part))).toBeLessThanOrEqual(143)
+  },
+)

@@ -23,10 +23,10 @@ export const PART_SUFFIX = '.velmarchpart'
 /** The setuid, setgid and sticky bits are not copied: the copy may have another owner. */
 export const COPIED_BITS = 0o777
 const OWNER_MAY_WRITE = 0o600
-/** In bytes. A name can have 255, of which all that is added takes up to 75. */
-const LONGEST_STEM = 180
+/** In bytes. In an encrypted folder, a name may have no more than 143, of which all that is added takes up to 73. */
+const LONGEST_STEM = 70
 /** In characters, of up to three bytes each. */
-const SHORT_STEM = 50
+const SHORT_STEM = 20
 /** Where the content has to be sent again. A lost connection leaves that many files incomplete. */
 const WRITTEN_AT_ONCE = 4
 const MOST_IN_MEMORY_BYTES = 64 * 1024 * 1024
@@ -148,17 +148,8 @@ async function pour(files: FileSystem, source: OpenFile, content: Content, part:
   const { size } = content.facts
   const write = async (from: Pick<OpenFile, 'read'>): Promise<void> => {
     await part.change({ size: 0 })
-    const options = {
-      source: from,
-      part,
-      from: 0,
-      size,
-      leastChunk,
-      largestChunk,
-      pace: new Pace(),
-      onWritten: () => {},
-    }
-    const end = await pump(options)
+    const how = { leastChunk, largestChunk, pace: new Pace(), onWritten: () => {} }
+    const end = await pump({ source: from, part, from: 0, size, ...how })
     if (end < size) throw new RpcError('TRANSFER_FAILED', `Only ${end} of ${size} bytes could be read`)
     // The other one may be deleted next.
     await part.flush?.()

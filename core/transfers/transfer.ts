@@ -148,7 +148,7 @@ export class Transfer {
 
   #report(): void {
     if (this.#ended.signal.aborted) return
-    const { bytesDone, bytesMoved, filesDone, currentPath, conflict, elsewhere, plan } = this.#copy
+    const { bytesDone, bytesMoved, filesDone, currentPath, conflict, since, elsewhere, plan } = this.#copy
     const isPaused = this.#halt.signal.aborted
     const at = performance.now()
     this.#samples = [...this.#samples.slice(-RATE_REPORTS), { at, bytes: bytesMoved }]
@@ -171,6 +171,7 @@ export class Transfer {
       rateBps,
       etaMs,
       conflict,
+      since,
       ...(elsewhere.size > 0 && { elsewhere: [...elsewhere] }),
       ...(isPaused && { paused: true }),
       ...(this.#isCutOff && { isCutOff: true }),

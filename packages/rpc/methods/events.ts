@@ -97,6 +97,8 @@ export const coreNotifications = {
       isCutOff: z.boolean().optional(),
       /** Differs from the request once the person has answered for all. */
       conflict: ConflictPolicy.optional(),
+      /** When the first attempt began to write, by the clock of the destination. */
+      since: z.number().optional(),
       /** Paths behind links, or with new names, at which the transfer writes. */
       elsewhere: z.array(Text).optional(),
     }),

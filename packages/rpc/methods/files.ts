@@ -118,7 +118,7 @@ export const fileMethods = {
       mark: Mark.optional(),
       /** What that one wrote elsewhere: see "xfer.progress". */
       elsewhere: z.array(Text).optional(),
-      /** When the first attempt began. What others have changed since then is not replaced without a question. */
+      /** See "xfer.progress". What others have changed since then is not replaced without a question. */
       since: z.number().optional(),
       checksum: z.boolean().optional(),
       verify: z.boolean().optional(),

@@ -138,10 +138,11 @@ test('a copy of a file pane goes on by itself after each drop, and copies and as
 
 test('a paused upload is on the saved list, survives its connection, and leaves the list when it ends', async () => {
   const { transfers, deps, line, openFiles, reaches, upload, cut, expectWhole } = await setUp()
-  const saved = async () => (await deps.meta.get('xfer.unfinished')) as unknown[] | undefined
+  const saved = async () => (await deps.meta.get('xfer.unfinished')) as { since?: number }[] | undefined
   const xferId = await upload(await openFiles())
   expect(await transfers.pauseAll()).toEqual({ count: 1, failed: 0 })
-  await eventually(async () => (await saved())?.length === 1)
+  // Otherwise, nobody could tell later what others have changed meanwhile.
+  await eventually(async () => (await saved())?.[0]?.since)
   await cut()
   expect(await transfers.resumeAll()).toMatchObject({ count: 0, failed: 1, error: { kind: 'NOT_CONNECTED' } })
   expect(transfers.get(xferId)?.status).toBe('paused')

@@ -32,7 +32,7 @@ const END_MS = 5000
 const logger = createLogger('session-services:transfer')
 
 type Request = Params<'xfer.start'>
-type Marked = Request & { mark: string; since: number }
+type Marked = Request & { mark: string }
 type Started = Result<'xfer.start'>
 type Note = Params<'xfer.progress'> | Params<'xfer.done'>
 
@@ -84,7 +84,7 @@ export class TransferService {
 
   async start({ isTemporary, ...input }: XferInput): Promise<Started> {
     refuseCopyIntoItself(this.#channels, input)
-    return this.#begin({ ...this.#withDefaults(input), mark: newMark(), since: this.#deps.clock() }, isTemporary)
+    return this.#begin({ ...this.#withDefaults(input), mark: newMark() }, isTemporary)
   }
 
   async pause(xferId: string): Promise<void> {
@@ -215,7 +215,7 @@ export class TransferService {
 
   async resumeUnfinished(id: string): Promise<Started> {
     const entry = await this.#unfinished.get(id)
-    const { src, dst, conflict, elsewhere, partPath, at, since = at } = entry
+    const { src, dst, conflict, elsewhere, partPath, since } = entry
     const params = this.#withDefaults({
       src: { target: targetOf(this.#channels, src.place), paths: src.paths },
       dst: { target: targetOf(this.#channels, dst.place), dir: dst.dir },
@@ -225,7 +225,7 @@ export class TransferService {
     if (partPath === undefined) return this.#begin({ ...params, elsewhere, mark: id, since })
     // Begun by an earlier version, which did not note of what.
     await this.discardUnfinished(id)
-    return this.#begin({ ...params, mark: newMark(), since })
+    return this.#begin({ ...params, mark: newMark() })
   }
 
   async discardUnfinished(id: string): Promise<void> {
@@ -370,11 +370,12 @@ export class TransferService {
     const { view } = queued
     if (!isLive(view)) return
     if ('status' in note) return this.#end(queued, note)
-    const { paused, elsewhere, conflict = queued.params.conflict, ...progress } = note
+    const { paused, elsewhere, conflict = queued.params.conflict, since, ...progress } = note
     // Not if the channel was closed on purpose.
     const isCutOff = note.isCutOff === true && this.#canWait(queued.params)
-    const isKnown = conflict === queued.params.conflict && isDeepStrictEqual(elsewhere, queued.params.elsewhere)
-    queued.params = { ...queued.params, elsewhere, conflict }
+    const params = { ...queued.params, elsewhere, conflict, since }
+    const isKnown = isDeepStrictEqual(params, queued.params)
+    queued.params = params
     this.#update(view, { ...progress, isCutOff, status: paused ? 'paused' : 'running' })
     if (paused || !isKnown || this.#deps.clock() - queued.savedAt > SAVE_MS) this.#remember(queued)
     // The channel may be open again already.

@@ -23,7 +23,7 @@ export interface UnfinishedEntry {
   /** The mark of the transfer, which is in the names of all that it has begun. */
   id: string
   at: number
-  /** When its first attempt began. Missing in entries of earlier versions. */
+  /** See "xfer.progress". Missing in entries of earlier versions. */
   since?: number | undefined
   src: { place: Place; paths: string[] }
   dst: { place: Place; dir: string }
