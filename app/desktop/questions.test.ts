@@ -99,7 +99,7 @@ test('message boxes show one at a time, ignore who types on, and are cancelled w
   const answers = [ask({ defaultId: 0 }), ask(), ask({ defaultId: 0 }), ask({ defaultId: 0 })]
   for (const [i, [keys, answer]] of (
     [
-      ['key a space b Tab Return sleep 0.6 key Return', 0],
+      ['key a space b Tab Return sleep 0.4 key Return', 0],
       ['sleep 0.6 key Tab space', 0],
       ['key Escape', 1],
     ] as const

@@ -14,7 +14,7 @@ export function showBox(
   { title, message, detail, buttons: labels, defaultId }: DrawnBox,
 ): Sheet {
   /** Without such a pause, somebody types on who has not seen the box yet. */
-  const PAUSE_MS = 500
+  const PAUSE_MS = 300
   const sheet = open('veil', onKey)
   let isSeen = false
   let typedAt = performance.now()
@@ -32,8 +32,9 @@ export function showBox(
   return sheet
 
   function onKey({ key, shiftKey, repeat, timeStamp }: KeyboardEvent): void {
-    isSeen ||= timeStamp - typedAt > PAUSE_MS && /^(Enter| |Tab|Arrow\w+)$/.test(key)
-    typedAt = timeStamp
+    // Whoever presses Enter again does answer.
+    if (!/^(Enter| |Tab|Arrow\w+)$/.test(key)) typedAt = timeStamp
+    else isSeen ||= timeStamp - typedAt > PAUSE_MS
     if (!isSeen && key !== 'Escape') return
     const place = buttons.findIndex((button) => button === root.activeElement)
     const move = (step: number) => buttons.at((place + step) % buttons.length)?.focus({ focusVisible: true })

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { LockState } from '#core-model/settings/lock-state'
 import { MIN_PASSPHRASE_LEN, isValidNewPassphrase } from '#core-model/settings/passphrase'
@@ -13,7 +13,7 @@ import { useSubmit } from '../../kit/forms/submit.ts'
 import { Input } from '../../kit/controls/Input.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { LockIcon } from '../../kit/icons.tsx'
-import { loseTyping } from '../../kit/layers/keyboard.ts'
+import { hasChosen, loseTyping } from '../../kit/layers/keyboard.ts'
 import {
   applyLockState,
   isProfileOverlayOpen,
@@ -103,6 +103,7 @@ function CreatePassphraseForm() {
 function UnlockForm({ status }: { status: LockState }) {
   const { t } = useTranslation('lock')
   const input = useRef<HTMLInputElement>(null)
+  const sent = useRef('')
   const [code, setCode] = useState('')
   const dir = useProfileState((profile) => profile.status?.dir)
   const seconds = useSecondsToWait()
@@ -111,16 +112,23 @@ function UnlockForm({ status }: { status: LockState }) {
   const { submit, canSubmit, isBusy, error } = useSubmit(code !== '' && !isBackingOff, async () => {
     // Selected, so that the next attempt replaces it.
     input.current?.select()
+    sent.current = code
     // Costs no attempt.
     if (isPassphrase && code.length < MIN_PASSPHRASE_LEN)
       throw new Error(t('passphraseTooShort', { min: MIN_PASSPHRASE_LEN }))
     const answer = await invoke('lock.unlock', { pin: code })
-    // What was typed on meanwhile may be a command, or the passphrase again. It is in this field, and no shell gets its end.
-    if (!answer.locked && input.current?.value !== code) loseTyping({ isMidLine: true })
     applyLockState(answer)
     if (!answer.locked) return
     throw new Error(t(isPassphrase ? 'wrongPassphrase' : 'wrongCode'))
   })
+  // The window may be unlocked before the answer arrives, or from another one. What was typed on meanwhile may be a
+  // command, or the passphrase again. It is in this field, and no shell gets its end.
+  useLayoutEffect(() => {
+    const field = input.current!
+    return () => {
+      if (field.value !== sent.current) loseTyping({ isMidLine: !hasChosen() })
+    }
+  }, [])
   // A field loses the focus while it is disabled.
   useEffect(() => input.current?.focus(), [isBackingOff])
 
