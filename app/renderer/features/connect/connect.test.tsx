@@ -214,6 +214,7 @@ test('a line that is typed ahead belongs to the terminals that it was begun in',
   const { main, open } = await openWorkspace()
   const tabId = tabOfPane(await open())!.id
   const paneId = tabs.openSession(QUICK, { split: 'right' })
+  await expect.poll(() => getController(paneId)?.raw.textarea === document.activeElement).toBe(true)
   await userEvent.keyboard('alone{Enter}')
   tabs.setBroadcast(tabId, true)
   await userEvent.keyboard('{Backspace}both{Enter}')
