@@ -1,6 +1,7 @@
 import { fromB64U } from '#core-model/bytes'
 import { keyOf } from '#crypto/checker/compare'
 import { decodePublicKeys, isMembershipSigned, publicKeyFingerprint } from '#crypto/member-keys'
+import type { TeamStatement } from '#crypto/statements/codec'
 import { emailKey } from '../accounts/users.ts'
 import { audit } from '../audit.ts'
 import { applyAccess } from '../chain/access-rows.ts'
@@ -31,17 +32,15 @@ export function isInvited({ database, now }: ServerContext, teamId: string, emai
  * up, so `membership` proves that the keys are its own.
  */
 export function isProvenMember(
-  { crypto, heads }: ServerContext,
-  teamId: string,
+  { crypto }: ServerContext,
+  head: TeamStatement,
   { userId, ...keys }: { userId: string; boxPk: string; signPk: string },
   membership: string,
 ): boolean {
-  const head = heads.of(teamId)
-  if (!head) return false
   try {
     const { boxPk, signPk } = decodePublicKeys(keys)
     const isListed = keyOf(head, userId) === publicKeyFingerprint(boxPk, signPk)
-    return isListed && isMembershipSigned(crypto, teamId, userId, fromB64U(membership), signPk)
+    return isListed && isMembershipSigned(crypto, head.teamId, userId, fromB64U(membership), signPk)
   } catch {
     // What cannot be decoded proves nothing.
     return false

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { toB64U } from '#core-model/bytes'
+import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { signMembership } from '#crypto/member-keys'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
@@ -111,7 +112,7 @@ test('whoever has joined since the backup is a member again, unlike whoever has 
     const membership = toB64U(signMembership(crypto, teamId, userId, userKeys.signSk))
     return api['teams.statements.resend']({ params: { id: teamId }, body: { statement: signed, membership } })
   }
-  expect([await codeOf(send(dan, eve)), await codeOf(send(dan, eve))]).toEqual(['ok', 'FORBIDDEN'])
+  expect([await codeOf(send(dan, eve)), await codeOf(send(dan, eve))]).toEqual(['ok', 'TEAM_CHANGE_NOT_ALLOWED'])
   expect(await names()).toEqual(['ada', 'ben', 'eve'])
   await newcomer.read()
   expect(await names()).toEqual(['ada', 'ben', 'eve', 'dan'])
@@ -147,3 +148,18 @@ test.each([false, true])(
     expect(late.get().heads.get(teamId)?.statement.name).toBe('Ops')
   },
 )
+
+test('a team that was deleted long ago does not return with a device that has slept since', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const { teamId } = await createSignedTeam(ada)
+  const asleep = await trustOf(server.url, ada)
+  await asleep.read()
+  await stepUp(ada)
+  await ada.api['teams.delete']({ params: { id: teamId }, body: { name: 'Ops' } })
+  server.advance(365 * DAY_MS)
+  server.sweepOld()
+  expect(await ada.api['teams.deleted']()).toEqual({ teams: [] })
+  await asleep.read()
+  expect(await ada.api['teams.list']()).toEqual([])
+})
