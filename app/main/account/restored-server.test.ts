@@ -164,7 +164,7 @@ test('an emptied server gets a team back from its owner; until then, members kee
   }
   expect(await told()).toEqual([])
   await ada.invoke('account.stepUp', { password: PASSWORD })
-  await ada.invoke('teams.removeMember', { teamId, userId: eve.userId, mode: 'convert', rotatesKeys: true })
+  await ada.invoke('teams.removeMember', { teamId, userId: eve.userId, mode: 'convert' })
   // The new owner needs nobody who has owned the team before.
   await ada.invoke('teams.transfer', { teamId, toUserId: dan.userId })
   await dan.invoke('teams.transfer.accept', { teamId })
@@ -184,6 +184,7 @@ test('an emptied server gets a team back from its owner; until then, members kee
   await comeBack(dan)
   await expect.poll(everybody, PATIENT).toEqual([all, all, []])
   expect(await ben.invoke('teams.list')).toMatchObject([{ id: teamId, ownerId: dan.userId }])
+  expect(await dan.invoke('vaults.list')).toContainEqual(expect.objectContaining({ id: ops, rotationRequired: true }))
   expect(await told()).toEqual([])
 })
 

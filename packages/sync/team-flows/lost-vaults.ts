@@ -21,7 +21,7 @@ export async function recreateLostVaults(state: TrustState, vaults: readonly Vau
   if (!me) return false
   const listed = new Set(vaults.map(({ id }) => id))
   let isAny = false
-  for (const { id, teamId, name } of await store.listVaults()) {
+  for (const { id, teamId, name, rotationRequired } of await store.listVaults()) {
     const statement = teamId === null || listed.has(id) ? undefined : state.heads.get(teamId)?.statement
     if (!teamId || !statement || !hasAccess(statement, id, me.userId, state.now) || !mayCreate(statement, me.userId))
       continue
@@ -32,7 +32,7 @@ export async function recreateLostVaults(state: TrustState, vaults: readonly Vau
     try {
       const keys = await sealFirstKey(state, statement, id, vaultKey)
       const encName = sealVaultName(crypto, vaultKey, FIRST_VERSION, id, name)
-      await api['vaults.create']({ body: { id, teamId, encName, keys } })
+      await api['vaults.create']({ body: { id, teamId, encName, keys, rotationRequired } })
       isAny = true
     } catch (error) {
       const failure = toVelmarchError(error)
