@@ -175,7 +175,7 @@ export function storeNext(
   // Who signed a change has confirmed it then, and was within the limits. But only the owner's word is enough for that.
   const isConfirmed = isLost && (isOwner || ownerId === session.userId)
   if (isOwner && !database.get('SELECT 1 FROM teams WHERE id = ? AND owner_id = ?', teamId, signerId))
-    refuseClient('TEAM_CHANGE_NOT_ALLOWED', 'The team has another owner')
+    refuseClient('FORBIDDEN', 'The team has another owner')
 
   const made = prev && makeTeamPatch(prev.bytes, bytes)
   const patch = made && made.length < bytes.length ? toB64U(made) : null

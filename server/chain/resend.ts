@@ -3,7 +3,7 @@ import type { TeamStatement } from '#crypto/statements/codec'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
 import { refuseClient, refuseWithText } from '../refusal.ts'
-import { isMember, isProvenMember, joinTeam } from '../teams/membership.ts'
+import { isMember, isProvenMember, joinTeam, ownerOf } from '../teams/membership.ts'
 import { applyOffer } from './apply.ts'
 import { checkNext, isStillHead, readHead, storeNext } from './post.ts'
 
@@ -26,6 +26,9 @@ export async function resendStatement(
       if (!isStillHead(context, teamId, prev)) return
       if (!prev) createAgain(context, next.statement, session, membership)
       else if (next.statement.ownerId !== prev.statement.ownerId) acceptAgain(context, next.statement)
+      // The backup undid a handover, and the former owner has changed the team since.
+      if (wire.signerId === next.statement.ownerId && ownerOf(context, teamId) !== wire.signerId)
+        refuseClient('TEAM_CHANGE_NOT_ALLOWED', 'The team has another owner')
       storeNext(context, prev, next, session, true)
     })
   }
