@@ -3,7 +3,7 @@ import type { TeamStatement } from '#crypto/statements/codec'
 import type { ServerContext, ServerRequest, Session } from '../handler.ts'
 import { notifyTeam } from '../live/notify.ts'
 import { refuseClient, refuseWithText } from '../refusal.ts'
-import { isMember, isProvenMember, joinTeam, ownerOf } from '../teams/membership.ts'
+import { isMember, isProvenMember, joinTeam, ownerOf, ownsKeys } from '../teams/membership.ts'
 import { applyOffer } from './apply.ts'
 import { checkNext, isStillHead, readHead, storeNext } from './post.ts'
 
@@ -37,7 +37,8 @@ export async function resendStatement(
     // Only a later statement may list somebody who has joined since.
     const isKnown = joinAgain(context, teamId, session, membership) || isNew
     if (newest && isKnown) return newest
-    // Takes the team's hosts from the person.
+    // Takes the team's hosts from the person. Strangers do not learn whether the team exists.
+    if (!ownsKeys(context, teamId, accountOf(context, session.userId), membership)) refuseWithText('FORBIDDEN_rights')
     if (wasRemoved(context, teamId, session.userId)) refuseWithText('FORBIDDEN_rights')
     refuseClient('TEAM_CHANGE_NOT_ALLOWED', 'The team went on from the backup without this account')
   })

@@ -62,3 +62,17 @@ export function joinTeam(context: ServerContext, teamId: string, userId: string)
   const head = heads.of(teamId)
   if (head) applyAccess(context, teamId, head)
 }
+
+/** Whether `membership` proves that the account's keys are its own. */
+export function ownsKeys(
+  { crypto }: ServerContext,
+  teamId: string,
+  { userId, ...keys }: { userId: string; boxPk: string; signPk: string },
+  membership: string,
+): boolean {
+  try {
+    return isMembershipSigned(crypto, teamId, userId, fromB64U(membership), decodePublicKeys(keys).signPk)
+  } catch {
+    return false
+  }
+}

@@ -113,7 +113,7 @@ test('whoever has joined since the backup is a member again, unlike whoever has 
     const membership = toB64U(signMembership(crypto, teamId, userId, userKeys.signSk))
     return api['teams.statements.resend']({ params: { id: teamId }, body: { statement: signed, membership } })
   }
-  expect([await codeOf(send(dan, eve)), await codeOf(send(dan, eve))]).toEqual(['ok', 'TEAM_CHANGE_NOT_ALLOWED'])
+  expect([await codeOf(send(dan, eve)), await codeOf(send(dan, eve))]).toEqual(['ok', 'FORBIDDEN'])
   expect(await names()).toEqual(['ada', 'ben', 'eve'])
   await newcomer.read()
   expect(await names()).toEqual(['ada', 'ben', 'eve', 'dan'])
