@@ -7,6 +7,12 @@ import { audit } from '../audit.ts'
 import { applyAccess } from '../chain/access-rows.ts'
 import type { ServerContext } from '../handler.ts'
 
+interface Account {
+  userId: string
+  boxPk: string
+  signPk: string
+}
+
 /** Undefined if the team does not exist. */
 export function ownerOf({ database }: ServerContext, teamId: string): string | undefined {
   return database.get<{ ownerId: string }>('SELECT owner_id AS ownerId FROM teams WHERE id = ?', teamId)?.ownerId
@@ -31,20 +37,10 @@ export function isInvited({ database, now }: ServerContext, teamId: string, emai
  * Whether the team has signed that this account is a member. Everybody in the team can name its id and keys while signing
  * up, so `membership` proves that the keys are its own.
  */
-export function isProvenMember(
-  { crypto }: ServerContext,
-  head: TeamStatement,
-  { userId, ...keys }: { userId: string; boxPk: string; signPk: string },
-  membership: string,
-): boolean {
-  try {
-    const { boxPk, signPk } = decodePublicKeys(keys)
-    const isListed = keyOf(head, userId) === publicKeyFingerprint(boxPk, signPk)
-    return isListed && isMembershipSigned(crypto, head.teamId, userId, fromB64U(membership), signPk)
-  } catch {
-    // What cannot be decoded proves nothing.
-    return false
-  }
+export function isProvenMember(context: ServerContext, head: TeamStatement, account: Account, membership: string) {
+  if (!ownsKeys(context, head.teamId, account, membership)) return false
+  const { boxPk, signPk } = decodePublicKeys(account)
+  return keyOf(head, account.userId) === publicKeyFingerprint(boxPk, signPk)
 }
 
 /** Uses up the account's invitations to the team. */
@@ -67,12 +63,13 @@ export function joinTeam(context: ServerContext, teamId: string, userId: string)
 export function ownsKeys(
   { crypto }: ServerContext,
   teamId: string,
-  { userId, ...keys }: { userId: string; boxPk: string; signPk: string },
+  { userId, ...keys }: Account,
   membership: string,
 ): boolean {
   try {
     return isMembershipSigned(crypto, teamId, userId, fromB64U(membership), decodePublicKeys(keys).signPk)
   } catch {
+    // What cannot be decoded proves nothing.
     return false
   }
 }
