@@ -43,7 +43,10 @@ export function signUp(
 
 /** Whether the server had the account before it was restored from a backup. */
 const isReturning = (context: ServerContext, { memberships = [], ...account }: SignupBody): boolean =>
-  memberships.some(({ teamId, signature }) => isProvenMember(context, teamId, account, signature))
+  memberships.some(({ teamId, signature }) => {
+    const head = context.heads.of(teamId)
+    return head && isProvenMember(context, head, account, signature)
+  })
 
 /** A type, since it is a row of the database. */
 type Invite = { teamId: string; isMailed: number }

@@ -1,10 +1,17 @@
 import { fromB64U } from '#core-model/bytes'
 import { keyOf } from '#crypto/checker/compare'
 import { decodePublicKeys, isMembershipSigned, publicKeyFingerprint } from '#crypto/member-keys'
+import type { TeamStatement } from '#crypto/statements/codec'
 import { emailKey } from '../accounts/users.ts'
 import { audit } from '../audit.ts'
 import { applyAccess } from '../chain/access-rows.ts'
 import type { ServerContext } from '../handler.ts'
+
+interface Account {
+  userId: string
+  boxPk: string
+  signPk: string
+}
 
 /** Undefined if the team does not exist. */
 export function ownerOf({ database }: ServerContext, teamId: string): string | undefined {
@@ -30,22 +37,10 @@ export function isInvited({ database, now }: ServerContext, teamId: string, emai
  * Whether the team has signed that this account is a member. Everybody in the team can name its id and keys while signing
  * up, so `membership` proves that the keys are its own.
  */
-export function isProvenMember(
-  { crypto, heads }: ServerContext,
-  teamId: string,
-  { userId, ...keys }: { userId: string; boxPk: string; signPk: string },
-  membership: string,
-): boolean {
-  const head = heads.of(teamId)
-  if (!head) return false
-  try {
-    const { boxPk, signPk } = decodePublicKeys(keys)
-    const isListed = keyOf(head, userId) === publicKeyFingerprint(boxPk, signPk)
-    return isListed && isMembershipSigned(crypto, teamId, userId, fromB64U(membership), signPk)
-  } catch {
-    // What cannot be decoded proves nothing.
-    return false
-  }
+export function isProvenMember(context: ServerContext, head: TeamStatement, account: Account, membership: string) {
+  if (!ownsKeys(context, head.teamId, account, membership)) return false
+  const { boxPk, signPk } = decodePublicKeys(account)
+  return keyOf(head, account.userId) === publicKeyFingerprint(boxPk, signPk)
 }
 
 /** Uses up the account's invitations to the team. */
@@ -62,4 +57,19 @@ export function joinTeam(context: ServerContext, teamId: string, userId: string)
   // The team may still list somebody who had left.
   const head = heads.of(teamId)
   if (head) applyAccess(context, teamId, head)
+}
+
+/** Whether `membership` proves that the account's keys are its own. */
+export function ownsKeys(
+  { crypto }: ServerContext,
+  teamId: string,
+  { userId, ...keys }: Account,
+  membership: string,
+): boolean {
+  try {
+    return isMembershipSigned(crypto, teamId, userId, fromB64U(membership), decodePublicKeys(keys).signPk)
+  } catch {
+    // What cannot be decoded proves nothing.
+    return false
+  }
 }

@@ -12,6 +12,7 @@ interface NewVault {
   id: string
   encName: string
   keys: NewVaultKeyForUser[]
+  rotationRequired?: boolean | undefined
 }
 
 export function createVault(context: ServerContext, { body, session }: ServerRequest<'vaults.create'>): VaultWire {
@@ -23,7 +24,7 @@ export function createVault(context: ServerContext, { body, session }: ServerReq
 /** Until a statement lists the vault, it is open only to its creator and the team's owner. */
 export function createTeamVault(context: ServerContext, teamId: string, vault: NewVault, makerId: string): void {
   const { database } = context
-  const { id, encName, keys } = vault
+  const { id, encName, keys, rotationRequired = false } = vault
   const isNew = database.run(
     `INSERT INTO vaults (id, team_id, enc_name, key_version, logging)
      SELECT ?1, ?2, ?3, 1, 0 WHERE NOT EXISTS (SELECT 1 FROM spent_vault_ids WHERE id = ?1) ON CONFLICT DO NOTHING`,
@@ -42,7 +43,11 @@ export function createTeamVault(context: ServerContext, teamId: string, vault: N
   const head = context.heads.of(teamId)
   if (!head?.vaults.some(({ vaultId }) => vaultId === id)) return
   // The server had the vault before it was restored from a backup. Its items have revisions that are lost since then.
-  database.run('UPDATE vaults SET revision = (SELECT max(next_revision) FROM starts) WHERE id = ?', id)
+  database.run(
+    'UPDATE vaults SET revision = (SELECT max(next_revision) FROM starts), rotation_required = ? WHERE id = ?',
+    Number(rotationRequired),
+    id,
+  )
   applyVaults(context, teamId, head)
 }
 

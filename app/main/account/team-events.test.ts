@@ -1,12 +1,10 @@
 import { URI } from 'otpauth'
 import { expect, onTestFinished, test } from 'vitest'
 import { newId } from '#core-model/ids'
-import { openBackup } from '#crypto/backup'
 import { KEPT_VAULTS } from '#sync/items/kept-vaults'
-import { CHEAP, computer, credentials, hosts, PASSWORD, personOn } from '../../../test/main/accounts.ts'
+import { computer, credentials, hosts, PASSWORD, personOn } from '../../../test/main/accounts.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
 import type { TestContainer } from '../../../test/main/container.ts'
-import { crypto } from '../../../test/profile/profile.ts'
 import { hostIn } from '../../../test/profile/records.ts'
 import { startAccountServer } from '../../../test/servers/account-server.ts'
 import { startEcho } from '../../../test/servers/echo.ts'
@@ -161,11 +159,12 @@ test.each(['removed', 'the team deleted'])(
     expect(gone).toMatchObject({ gone: true, savableVaults: [vault.id] })
     const { exporter } = ben.container.app
     const file = await exporter.backup(PASSWORD, { vaultIds: [vault.id] })
-    expect(await openBackup(crypto, PASSWORD, file, CHEAP)).toMatchObject({
-      vaults: [{ entities: [{ label: 'web' }] }],
-    })
     await ben.invoke('teams.forget', { teamId })
     expect(await ben.invoke('teams.trust')).toEqual([])
+    const { previewId, vaults, refused } = await exporter.previewBackup(file, PASSWORD)
+    expect([vaults, refused]).toMatchObject([[{ id: vault.id, isHere: false, add: { hosts: 1 } }], 0])
+    await exporter.restore(previewId, { vaultIds: [vault.id], extras: [] })
+    expect(await hosts(ben)).toEqual(['Personal: web, secret'])
   },
 )
 

@@ -8,7 +8,7 @@ import { StateDot } from '../kit/display/StateDot.tsx'
 import { keepFocus } from '../kit/layers/focus.ts'
 import { Tooltip } from '../kit/layers/Tooltip.tsx'
 import { ignoreFailure } from '../state/subscriptions.ts'
-import { useFolderSyncStatus, useSyncState } from '../state/sync.ts'
+import { isPartlySynced, useFolderSyncStatus, useSyncState } from '../state/sync.ts'
 import { useLockState } from '../state/lock.ts'
 import { useAccountStatus } from '../state/queries.ts'
 import { openAccountPage } from './navigation.ts'
@@ -23,9 +23,7 @@ export function SidebarFooter({ collapsed }: { collapsed: boolean }) {
   const status = state?.status ?? 'idle'
   const count = state?.teamsAttention ?? 0
   const attention = count > 0 ? t('account:trust.attention', { count }) : undefined
-  const isIncomplete =
-    status === 'idle' &&
-    (state?.refused || (state?.pending ?? 0) > 0 || state?.closedVaults?.some(({ isHidden }) => !isHidden))
+  const isIncomplete = state !== undefined && isPartlySynced(state)
   const synced = isIncomplete ? 'incomplete' : 'synced'
   const local = t('sidebarFooter.local')
 

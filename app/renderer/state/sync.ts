@@ -29,3 +29,7 @@ function useMirrored<State>(follow: Follow<State>): State | undefined {
   useEffect(() => (isAppBlocked ? undefined : follow(setState)), [isAppBlocked, follow])
   return state
 }
+
+/** Whether something is not synced, although the last run succeeded. */
+export const isPartlySynced = ({ status, refused, pending, closedVaults }: SyncState): boolean =>
+  status === 'idle' && (refused !== undefined || pending > 0 || (closedVaults ?? []).some(({ isHidden }) => !isHidden))

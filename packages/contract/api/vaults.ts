@@ -77,7 +77,14 @@ export const vaultRoutes = {
     method: 'POST',
     path: '/vaults',
     auth: 'user',
-    body: z.object({ id: Id, teamId: Id, encName: SealedName, keys: z.array(NewVaultKeyForUser) }),
+    body: z.object({
+      id: Id,
+      teamId: Id,
+      encName: SealedName,
+      keys: z.array(NewVaultKeyForUser),
+      /** For a vault that the server had before it was restored from a backup. */
+      rotationRequired: z.boolean().optional(),
+    }),
     response: VaultWire,
   },
   'vaults.update': {

@@ -149,6 +149,8 @@ export const TeamTrustView = z.object({
   mine: z.boolean(),
   /** The server no longer lists the team. */
   gone: z.boolean().optional(),
+  /** For a team that is gone: the server has only lost it, and its vaults stay in use. */
+  lost: z.boolean().optional(),
   /** For a team that is gone: its vaults on this device that may be saved in a backup. */
   savableVaults: z.array(z.string()).optional(),
   ...ownerFields,

@@ -74,17 +74,27 @@ export class ExportService {
     )
   }
 
+  /** With `vaultIds`, for somebody who is about to delete these vaults. */
   async backup(password: string, options: { vaultIds?: string[] | undefined; device?: unknown } = {}) {
     const vaults = await readVaults(this.#entities, options.vaultIds)
-    return this.seal({ exportedAt: this.#entities.context.clock(), vaults, device: options.device }, password)
+    const payload = { exportedAt: this.#entities.context.clock(), vaults, device: options.device }
+    return this.seal(payload, password, options.vaultIds !== undefined)
   }
 
-  /** A team's policy can exclude its items from the backups of everybody except the owner. */
-  async seal(payload: BackupPayload, password: string): Promise<Uint8Array> {
+  /**
+   * A team's policy can exclude its items from the backups of everybody except the owner. `isLastCopy`: the team may be
+   * gone, so whoever opens the file can restore the vaults as their own.
+   */
+  async seal(payload: BackupPayload, password: string, isLastCopy = false): Promise<Uint8Array> {
     const { context } = this.#entities
     const staysInTeam = (vault: Vault) =>
       vault.permission !== 'owner' && orUnknown(() => keepsItemsInTeam(context, vault))
-    const vaults = payload.vaults.filter(({ vault }) => !staysInTeam(vault))
+    const vaults = payload.vaults
+      .filter(({ vault }) => !staysInTeam(vault))
+      .map(({ vault, ...content }) => ({
+        ...content,
+        vault: isLastCopy ? { ...vault, permission: 'owner' as const } : vault,
+      }))
     const proven = await Promise.all(vaults.map((content) => withOrigin(context, content, payload.device)))
     return createBackup(context.crypto, password, await encodePayload({ ...payload, vaults: proven }), this.#cost)
   }

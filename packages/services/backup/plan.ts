@@ -46,10 +46,12 @@ export async function previewRestore(
     payload.vaults.flatMap(({ entities: records }) => records.map((record) => Object(record).id)),
   )
   const vaults: RestorePlanView['vaults'] = []
+  let refused = 0
   for (const content of payload.vaults) {
     const { vault } = content
     const plan = await planRestore(entities, { ...payload, vaults: [content] }, source, standing)
     const { add, change, extras } = plan
+    refused += plan.refused
     // What has moved from one saved vault to another since.
     const remove = plan.remove.filter(({ id }) => !savedIds.has(id))
     if (payload.device !== undefined && !isShared(vault) && !isOwn(vault)) extras.push(BACKGROUND)
@@ -67,7 +69,7 @@ export async function previewRestore(
       extras,
     })
   }
-  return { vaults }
+  return { vaults, refused }
 }
 
 /** Must run in a transaction. */

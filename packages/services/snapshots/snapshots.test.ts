@@ -66,7 +66,7 @@ test('a snapshot holds no history, and restoring one leaves the history as it is
   await run('ls')
   expect([counts.total, await previewRestore(entities, { exportedAt: 0, vaults }, 'snapshot')]).toEqual([
     0,
-    { vaults: [] },
+    { vaults: [], refused: 0 },
   ])
   expect(await snapshots.restore(id)).toMatchObject({ added: 0, removed: 0 })
   expect((await app.history.list('command')).map(({ command }) => command)).toEqual(['ls'])

@@ -97,15 +97,17 @@ export class AccountWatcher {
     if (!now) return
     const before = Baseline.safeParse(await meta.get(ACCOUNT_BASELINE_KEY)).data
     const known = before?.userId === now.userId ? before : undefined
+    const lost = known ? lostTeams(known, now) : {}
+    const baseline = baselineOf(now, known)
     // Saved first, so that no change is reported twice.
-    await meta.set(ACCOUNT_BASELINE_KEY, baselineOf(now, known))
+    await meta.set(ACCOUNT_BASELINE_KEY, { ...baseline, teams: { ...baseline.teams, ...lost } })
     if (!known) return
     // Without these lists, what was deleted looks as if the person had been removed from it.
     const deletedTeams = await deletionsOf(known.teams, now.teams, now.deletedTeams)
     const deletedVaults = await deletionsOf(known.vaults, now.vaults, now.deletedVaults)
     for (const change of [
       ...accessChanges(known, now),
-      ...teamChanges(known, now, deletedTeams),
+      ...teamChanges(known, now, lost, deletedTeams),
       ...newMembers(known, now),
       ...refusals(known, now),
       ...vaultChanges(known, now, deletedVaults),
@@ -164,7 +166,21 @@ function accessChanges(before: Baseline, now: AccountSnapshot): NotificationInpu
   ]
 }
 
-function teamChanges(before: Baseline, now: AccountSnapshot, deleted: readonly Deletion[]): NotificationInput[] {
+/**
+ * Teams that the server does not list, although their vaults are still open here. It may have lost them, and gets them
+ * back from somebody's device.
+ */
+function lostTeams(before: Baseline, { teams, vaults }: AccountSnapshot): Baseline['teams'] {
+  const isLost = (id: string) => !teams.some((team) => team.id === id) && vaults.some(({ teamId }) => teamId === id)
+  return Object.fromEntries(Object.entries(before.teams).filter(([id]) => isLost(id)))
+}
+
+function teamChanges(
+  before: Baseline,
+  now: AccountSnapshot,
+  lost: Baseline['teams'],
+  deleted: readonly Deletion[],
+): NotificationInput[] {
   const changed = now.teams.flatMap(({ id, name, role, offeredOwnership }) => {
     const old = before.teams[id]
     // Nobody else can add the person as the owner, so they created this team themselves.
@@ -174,7 +190,7 @@ function teamChanges(before: Baseline, now: AccountSnapshot, deleted: readonly D
   })
   const gone = Object.entries(before.teams).flatMap(([id, { name }]) => {
     const deletion = deleted.find((team) => team.id === id)
-    if (now.teams.some((team) => team.id === id) || deletion?.byYou) return []
+    if (now.teams.some((team) => team.id === id) || lost[id] || deletion?.byYou) return []
     return [ofTeam(id, 'team.removed', { name, detail: deletion ? 'deleted' : null })]
   })
   return [...changed, ...gone]

@@ -1,7 +1,9 @@
 import { toB64U } from '#core-model/bytes'
-import type { VaultKeyWire } from '#contract/api/vaults'
+import type { NewVaultKeyForUser, VaultKeyWire } from '#contract/api/vaults'
 import { type MemberPublicKeys, type PinStore, sealVaultKeyForMember } from '#crypto/member-keys'
 import type { CryptoProvider } from '#crypto/provider'
+import type { TeamStatement } from '#crypto/statements/codec'
+import { checkKeys } from '../team-trust/checked-keys.ts'
 import { signerOf } from '../team-trust/posting.ts'
 import type { Me, TrustState } from '../team-trust/state.ts'
 
@@ -45,6 +47,31 @@ async function seal(
     wrapped: toB64U(sealed),
     signature: toB64U(signature),
   }
+}
+
+export const FIRST_VERSION = 1
+
+/** The first key of a vault, which comes sealed for its maker and the owner of the team. */
+export async function sealFirstKey(
+  state: TrustState,
+  statement: TeamStatement | null,
+  vaultId: string,
+  vaultKey: Uint8Array,
+): Promise<NewVaultKeyForUser[]> {
+  const { userId, keys } = await signerOf(state)
+  const recipients: MemberPublicKeys[] = [{ userId, ...keys }]
+  if (statement && statement.ownerId !== userId) {
+    const { ownerId } = statement
+    const owner = await checkKeys(state, statement, ownerId, await state.keys.fresh(ownerId))
+    await state.pinKeys(ownerId, owner.keys)
+    recipients.push({ userId: ownerId, ...owner.keys })
+  }
+  return Promise.all(
+    recipients.map(async (recipient): Promise<NewVaultKeyForUser> => {
+      const sealed = await sealVaultKey(state, { vaultId, keyVersion: FIRST_VERSION, vaultKey }, recipient)
+      return { ...sealed, keyVersion: FIRST_VERSION, userId: recipient.userId }
+    }),
+  )
 }
 
 /** All versions of the vault's key on this device, oldest first. */

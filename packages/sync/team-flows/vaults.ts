@@ -3,27 +3,23 @@ import { internalError, isVelmarchError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import type { TeamView } from '#contract/api/teams'
-import type { NewVaultKeyForUser } from '#contract/api/vaults'
 import { createVaultKey } from '#crypto/keys'
-import type { MemberPublicKeys } from '#crypto/member-keys'
+import type { TeamStatement } from '#crypto/statements/codec'
 import type { StoredRecord } from '#store/types'
 import { toVelmarchError } from '../client/errors.ts'
 import { sealVaultName } from '../client/vault-name.ts'
 import type { SyncEngine } from '../items/context.ts'
 import { quarantined, SYNC_ROLLBACK } from '../items/quarantine.ts'
-import { checkKeys } from '../team-trust/checked-keys.ts'
 import { draftRestoreVault, draftVault } from '../team-trust/drafts.ts'
 import { noteCreated, noteVaultCreated } from '../team-trust/notes.ts'
 import { signerOf } from '../team-trust/posting.ts'
 import { amend, currentStatement, ensureSigned } from '../team-trust/signing.ts'
 import type { TrustState } from '../team-trust/state.ts'
 import { teamOfVault } from './changes.ts'
-import { sealVaultKey } from './sealing.ts'
+import { FIRST_VERSION, sealFirstKey } from './sealing.ts'
 import { copyItems } from './vault-copy.ts'
 
 const logger = createLogger('core-sync')
-
-const FIRST_VERSION = 1
 
 /** Creates a team with its first vault. */
 export async function createTeam(
@@ -32,9 +28,9 @@ export async function createTeam(
   vaultName = name,
 ): Promise<{ team: TeamView; vaultId: string }> {
   const { trust: state } = engine
-  const { userId, keys } = await signerOf(state)
+  const { userId } = await signerOf(state)
   const wanted = canonicalJson([name, vaultName])
-  const { body } = await newVault(state, wanted, vaultName, [{ userId, ...keys }])
+  const { body } = await newVault(state, wanted, vaultName, null)
   const teamId = await unlessCreated(state, wanted, body.id, async () => {
     const team = await state.ports.api['teams.create']({ body: { name, vault: body } })
     return team.id
@@ -61,17 +57,8 @@ export async function createTeam(
 /** Returns the new vault's id. */
 export async function createTeamVault(engine: SyncEngine, teamId: string, name: string): Promise<string> {
   const { trust: state } = engine
-  const { userId, keys } = await signerOf(state)
-  const statement = await currentStatement(state, teamId)
-  const recipients: MemberPublicKeys[] = [{ userId, ...keys }]
-  if (statement && statement.ownerId !== userId) {
-    const { ownerId } = statement
-    const owner = await checkKeys(state, statement, ownerId, await state.keys.fresh(ownerId))
-    await state.pinKeys(ownerId, owner.keys)
-    recipients.push({ userId: ownerId, ...owner.keys })
-  }
   const wanted = canonicalJson([teamId, name])
-  const { body, ring } = await newVault(state, wanted, name, recipients)
+  const { body, ring } = await newVault(state, wanted, name, await currentStatement(state, teamId))
   // If it cannot be signed now, the owner's device signs it once the server lists the vault.
   await noteVaultCreated(state, teamId, body.id)
   await unlessCreated(state, wanted, body.id, async () => {
@@ -94,18 +81,13 @@ async function finish(engine: SyncEngine, wanted: string): Promise<void> {
  * Stores the key before the server knows the vault, so that the key cannot get lost. Whoever tries again after an error
  * gets the same vault, since the server may have it already.
  */
-async function newVault(state: TrustState, wanted: string, name: string, recipients: readonly MemberPublicKeys[]) {
+async function newVault(state: TrustState, wanted: string, name: string, statement: TeamStatement | null) {
   const { crypto, session } = state.ports
   const vault = state.vaults.unfinished.get(wanted) ?? { id: newId(), key: createVaultKey(crypto) }
   state.vaults.unfinished.set(wanted, vault)
   const { id: vaultId, key: vaultKey } = vault
   await session.putVaultKey(vaultId, FIRST_VERSION, vaultKey)
-  const keys = await Promise.all(
-    recipients.map(async (recipient): Promise<NewVaultKeyForUser> => {
-      const sealed = await sealVaultKey(state, { vaultId, keyVersion: FIRST_VERSION, vaultKey }, recipient)
-      return { ...sealed, keyVersion: FIRST_VERSION, userId: recipient.userId }
-    }),
-  )
+  const keys = await sealFirstKey(state, statement, vaultId, vaultKey)
   const encName = sealVaultName(crypto, vaultKey, FIRST_VERSION, vaultId, name)
   return { body: { id: vaultId, encName, keys }, ring: new Map([[FIRST_VERSION, vaultKey]]) }
 }

@@ -94,7 +94,7 @@ export const TeamRecord = z.object({
   teamId: z.string(),
   statement: TeamStatementWire.nullable().default(null),
   accepted: z.boolean().default(false),
-  /** The server no longer lists the team: it was deleted, or this account was removed from it. */
+  /** The team was deleted, or this account was removed from it. One that the server has merely lost is not gone. */
   isGone: z.boolean().default(false),
   /** Accepted automatically, because the team was in use before teams had statements. */
   migrated: z.boolean().default(false),

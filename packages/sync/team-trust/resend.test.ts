@@ -1,5 +1,7 @@
+import { rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { toB64U } from '#core-model/bytes'
+import { DAY_MS } from '#core-model/expiry'
 import { newId } from '#core-model/ids'
 import { signMembership } from '#crypto/member-keys'
 import type { TeamStatementV3 } from '#crypto/statements/statement-v3'
@@ -147,3 +149,41 @@ test.each([false, true])(
     expect(late.get().heads.get(teamId)?.statement.name).toBe('Ops')
   },
 )
+
+test('a team that was deleted long ago does not return with a device that has slept since', async () => {
+  const server = await startAccountServer()
+  const ada = await signUp(server, 'ada')
+  const { teamId } = await createSignedTeam(ada)
+  const asleep = await trustOf(server.url, ada)
+  await asleep.read()
+  await stepUp(ada)
+  await ada.api['teams.delete']({ params: { id: teamId }, body: { name: 'Ops' } })
+  server.advance(365 * DAY_MS)
+  server.sweepOld()
+  expect(await ada.api['teams.deleted']()).toEqual({ teams: [] })
+  await asleep.read()
+  expect(await ada.api['teams.list']()).toEqual([])
+})
+
+test('on an emptied server, nobody brings back a team in the name of its owner', async () => {
+  const server = await startAccountServer()
+  const { ada, eve, teamId, member } = await teamOfThree(server)
+  await amend(ada, teamId, lockAfter(30))
+  await member.read()
+  const { signed: statement } = member.get().heads.get(teamId)!
+  await server.restart(() => rmSync(`${server.data}/velmarch.db`))
+  // All members know the ids and public keys of the others.
+  const claims = ({ userId, userKeys: { boxPk, signPk } }: Person) => ({
+    userId,
+    boxPk: toB64U(boxPk),
+    signPk: toB64U(signPk),
+  })
+  const send = async (claimed: Person, { api }: Person, { userKeys }: Person) => {
+    const membership = toB64U(signMembership(crypto, teamId, claimed.userId, userKeys.signSk))
+    return codeOf(api['teams.statements.resend']({ params: { id: teamId }, body: { statement, membership } }))
+  }
+  const owner = await signUp(server, 'ada', undefined, false, claims(ada))
+  const colleague = await signUp(server, 'eve', undefined, false, claims(eve))
+  const answers = [await send(eve, colleague, eve), await send(ada, owner, eve), await send(ada, owner, ada)]
+  expect(answers).toEqual(['TEAM_CHANGE_NOT_ALLOWED', 'TEAM_CHANGE_NOT_ALLOWED', 'ok'])
+})

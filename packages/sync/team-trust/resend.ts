@@ -1,6 +1,6 @@
 import { toB64U } from '#core-model/bytes'
 import { createLogger } from '#core-model/logger'
-import type { NewestStatement } from '#contract/api/team-chain'
+import type { NewestStatement, TeamStatementWire } from '#contract/api/team-chain'
 import type { TeamView } from '#contract/api/teams'
 import type { TrustedStatement } from '#crypto/checker/accept'
 import { keyOf } from '#crypto/checker/compare'
@@ -28,7 +28,8 @@ export async function resendLost(state: TrustState, teams: readonly TeamView[]):
     const send = () => sendHead(state, teamId, team?.newestStatement)
     const isLost = isMissing && (wasRefused || !(await state.exclusive(teamId, send)))
     state.setStatus(teamId, { isLost })
-    await state.update(teamId, () => ({ isGone: !team && (isLost || !isMissing) }))
+    // Once removed, always removed, until a server lists the team again: an empty one knows nothing of it.
+    await state.update(teamId, ({ isGone }) => ({ isGone: !team && (isGone || !isMissing) }))
   }
 }
 
@@ -51,17 +52,33 @@ const isCovered = ({ signed }: TrustedStatement, newest: NewestStatement | null)
 export async function sendHead(state: TrustState, teamId: string, newest: NewestStatement | null = null) {
   const head = state.heads.get(teamId)
   if (!head) return false
-  const { api, crypto } = state.ports
+  const { crypto } = state.ports
   const { userId, keys } = await signerOf(state)
   const membership = toB64U(signMembership(crypto, teamId, userId, keys.signSk))
   let known = newest
+  const kept = [...state.record(teamId).earlier, { ...head.signed, ownerId: head.statement.ownerId }]
+  // A server that has lost the whole team starts with any statement of an owner. It may not know earlier ones.
+  const first = state.teams.find(teamId) ? 0 : kept.findLastIndex(({ signerId, ownerId }) => signerId === ownerId)
   await unlessRefused(teamId, async () => {
-    for (const statement of [...state.record(teamId).earlier, head.signed])
-      if (statement.epoch > (known?.epoch ?? 0))
-        known = await api['teams.statements.resend']({ params: { id: teamId }, body: { statement, membership } })
+    for (const { ownerId: _, ...statement } of kept.slice(Math.max(first, 0)))
+      if (statement.epoch > (known?.epoch ?? 0)) known = await resend(state, teamId, { statement, membership })
   })
   if (isCovered(head, known)) return true
   return (await unlessRefused(teamId, () => signOver(state, teamId, known?.epoch ?? 0))) ?? false
+}
+
+async function resend(
+  state: TrustState,
+  teamId: string,
+  body: { statement: TeamStatementWire; membership: string },
+): Promise<NewestStatement> {
+  try {
+    return await state.ports.api['teams.statements.resend']({ params: { id: teamId }, body })
+  } catch (error) {
+    // Any other refusal says nothing about this account: the server may not know the signer, or lack a statement.
+    if (toVelmarchError(error).code === 'FORBIDDEN') state.note(teamId, () => ({ isGone: true }))
+    throw error
+  }
 }
 
 async function unlessRefused<Result>(teamId: string, task: () => Promise<Result>): Promise<Result | undefined> {

@@ -23,8 +23,10 @@ export async function viewTeams(state: TrustState, since?: number): Promise<Team
   const listed = await Promise.all(teams.map((team) => viewTeam(state, team, local, verified)))
   const gone = state.records.flatMap((record) => {
     const vaults = local.filter(({ teamId }) => teamId === record.teamId)
-    const isGone = record.accepted && vaults.length > 0 && !teams.some(({ id }) => id === record.teamId)
-    return isGone ? [viewKeptTeam(state, record, vaults, verified)] : []
+    const isUnlisted = record.accepted && vaults.length > 0 && !teams.some(({ id }) => id === record.teamId)
+    // Until the next refresh, it is not known why.
+    const isSettled = record.isGone || state.status(record.teamId).isLost
+    return isUnlisted && isSettled ? [viewKeptTeam(state, record, vaults, verified)] : []
   })
   return [...listed, ...gone]
 }
@@ -265,6 +267,7 @@ function viewKeptTeam(
     ownerChanged: null,
     mine: ownerId === state.userId,
     gone: true,
+    lost: !record.isGone,
     savableVaults: ownerId === state.userId || !staysInTeam ? vaults.map(({ id }) => id) : [],
   }
 }

@@ -67,6 +67,8 @@ export const RestorePlanView = z.object({
       extras: z.array(FileExtra),
     }),
   ),
+  /** The number of items of other people's teams that cannot be restored, because their vaults are not here. */
+  refused: z.int(),
 })
 export type RestorePlanView = z.infer<typeof RestorePlanView>
 

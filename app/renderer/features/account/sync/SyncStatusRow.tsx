@@ -9,6 +9,7 @@ import { StateDot } from '../../../kit/display/StateDot.tsx'
 import { useSubmit } from '../../../kit/forms/submit.ts'
 import { attempt, toast } from '../../../kit/layers/toast.ts'
 import { rowClass } from '../../../kit/styles.ts'
+import { isPartlySynced } from '../../../state/sync.ts'
 
 interface SyncStatusRowProps {
   title?: string
@@ -71,6 +72,7 @@ function statusText(state: SyncState | undefined): string {
   if (state.status === 'offline') return i18n.t('account:sync.offline')
   if (state.status === 'error') return i18n.t('account:sync.error', { error: syncReason(state.error ?? '') })
   if (state.pending > 0) return i18n.t('account:sync.pending', { count: state.pending })
+  if (isPartlySynced(state)) return i18n.t('common:sidebarFooter.incomplete')
   return i18n.t(state.lastSyncAt ? 'account:sync.idle' : 'account:sync.never')
 }
 

@@ -192,13 +192,13 @@ function GoneTeams({ views }: { views: readonly TeamTrustView[] }) {
   return views.filter(({ gone }) => gone).map((view) => <GoneTeam key={view.teamId} view={view} />)
 }
 
-function GoneTeam({ view: { teamId, name, savableVaults = [] } }: { view: TeamTrustView }) {
+function GoneTeam({ view: { teamId, name, lost, savableVaults = [] } }: { view: TeamTrustView }) {
   const { t } = useTranslation('account')
   const team = name ?? t('trust.unnamedTeam')
   return (
     <TrustNotice
       tone="warning"
-      title={t('trust.goneTitle', { team })}
+      title={t(lost ? 'trust.lostTitle' : 'trust.goneTitle', { team })}
       actions={
         <RemovalButton
           label={t('trust.forgetTeam')}
@@ -209,7 +209,7 @@ function GoneTeam({ view: { teamId, name, savableVaults = [] } }: { view: TeamTr
         />
       }
     >
-      <p>{t('trust.goneBody')}</p>
+      <p>{t(lost ? 'trust.lostBody' : 'trust.goneBody')}</p>
     </TrustNotice>
   )
 }

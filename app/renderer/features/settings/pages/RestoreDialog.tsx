@@ -44,7 +44,8 @@ export function RestoreDialog({ plan, undoReason, busy, onRestore, onCancel, ...
       onCancel={() => !busy && onCancel()}
     >
       <div className="flex flex-col gap-3">
-        {vaults.length === 0 && <p>{t('backups.planNothing')}</p>}
+        {vaults.length + plan.refused === 0 && <p>{t('backups.planNothing')}</p>}
+        {plan.refused > 0 && <p>{t('backups.planRefused', { count: plan.refused })}</p>}
         {vaults.map((vault) => (
           <section key={vault.id} aria-label={vault.name} className="flex flex-col gap-2">
             {vault.isShared ? (

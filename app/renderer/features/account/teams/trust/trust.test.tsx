@@ -252,7 +252,8 @@ test('a change that the device of the owner refuses is replaced by a repair', as
 })
 
 test('no backup is offered if none of the vaults may be saved', async () => {
-  await openTeams(foreign({ gone: true, savableVaults: [] }), { 'teams.list': () => [] })
+  await openTeams(foreign({ gone: true, lost: true, savableVaults: [] }), { 'teams.list': () => [] })
+  await says(/^Nobody has removed you/)
   await button('Remove from this device').click()
   await expect.element(dialogButton('Remove from this device')).toBeEnabled()
   await expect.element(field('Backup password')).not.toBeInTheDocument()

@@ -134,7 +134,11 @@ const vaultPlan = (name: string, isShared: boolean, isHere = true) => ({
 test('restoring a backup first shows what it would do, and allows only what is ticked', async () => {
   const main = await openSettings('importExport', {
     'dialog.openFile': () => ({ canceled: false, paths: ['/backup'] }),
-    'import.backupPreview': () => ({ previewId: 'p', vaults: [vaultPlan('Mine', false), vaultPlan('Ops', true)] }),
+    'import.backupPreview': () => ({
+      previewId: 'p',
+      vaults: [vaultPlan('Mine', false), vaultPlan('Ops', true)],
+      refused: 0,
+    }),
     'import.backup': () => REPORT,
   })
   await page.getByLabelText('Password of the backup to restore', { exact: true }).fill('x')
@@ -156,10 +160,12 @@ test('a backup that changes only shared vaults is not restored before one of the
     'import.backupPreview': () => ({
       previewId: 'p',
       vaults: [vaultPlan('Ops', true), vaultPlan('Labs', true, false)],
+      refused: 3,
     }),
   })
   await page.getByLabelText('Password of the backup to restore', { exact: true }).fill('x')
   await button('Restore from backup').click()
+  await expect.element(page.getByText(/^3 items cannot be restored/)).toBeVisible()
   await expect.element(button('Restore')).toBeDisabled()
   await page.getByRole('checkbox', { name: /Also restore Ops.*undone for everyone/ }).click()
   await expect.element(button('Restore')).toBeEnabled()
