@@ -1,7 +1,10 @@
 import { homedir } from 'node:os'
+import type { Entity } from '#core-model/records/entities'
 import type { VelmarchApp } from '#services/app'
 import { deviceMeta } from '#services/approvals/approvals'
 import { accountPeople } from '#services/account/people'
+import type { EntityService } from '#services/context'
+import { getVault, isPersonalKind } from '#services/vaults/vault-rules'
 import type { SessionDeps } from '#sessions/connect/ports'
 import { knownToSsh } from '../import/known-to-ssh.ts'
 import { readKeyFiles, typedConnectOf } from '../import/linked-connect.ts'
@@ -12,6 +15,20 @@ export function profileDeps(
   app: () => VelmarchApp,
   home = homedir(),
 ): Omit<SessionDeps, 'core' | 'prompts' | 'linkedConnect'> {
+  const update = (
+    id: string,
+    change: (stored: Entity) => Entity | undefined,
+    write: (entities: EntityService, changed: Entity) => Promise<unknown>,
+  ) =>
+    app()
+      .entities.by('device')
+      .transaction(async (entities) => {
+        const stored = await entities.get(id)
+        const changed = stored && change(stored)
+        if (changed) await write(entities, changed)
+        return changed !== undefined
+      })
+
   return {
     entities: {
       get: (id) => app().entities.get(id),
@@ -21,15 +38,13 @@ export function profileDeps(
     },
     writer: {
       save: (entity) => app().entities.by('device').save(entity),
-      update: (id, change) =>
-        app()
-          .entities.by('device')
-          .transaction(async (entities) => {
-            const stored = await entities.get(id)
-            const changed = stored && change(stored)
-            if (changed) await entities.save(changed)
-            return changed !== undefined
-          }),
+      update: (id, change) => update(id, change, (entities, changed) => entities.save(changed)),
+      note: (id, change) =>
+        update(id, change, async (entities, changed) => {
+          const { context } = entities
+          if (isPersonalKind(await getVault(context, changed.vaultId))) await entities.save(changed)
+          else await context.store.rewriteItems([id], (entity) => change(entity) ?? entity)
+        }),
     },
     history: {
       addCommand: (run) => app().history.addCommand(run),

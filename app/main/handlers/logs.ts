@@ -1,6 +1,8 @@
+import { isSharedVault } from '#core-model/records/approvals'
 import { refusePlaintextExport } from '#services/account/team-rules'
 import { exportLog } from '#sessions/logs/log-export'
 import { bookmarkLog, listLogs, readLogChunks, readLogEvents, requireLog } from '#sessions/logs/logs'
+import { queueWithheldLogs } from '#sync/items/log-chunks'
 import type { AppContainer } from '../container/container.ts'
 import { writeChosenFile } from '../disk/write-chosen.ts'
 import type { Router } from '../ipc/router.ts'
@@ -24,6 +26,10 @@ export function registerLogHandlers(router: Router, container: AppContainer): vo
     const text = await exportLog({ log, chunks: await readLogChunks(app, log), format })
     await writeChosenFile(container, file, text)
     return { bytes: text.length }
+  })
+  router.handle('logs.sendEarlier', async () => {
+    const { vaults, store } = container.app
+    await queueWithheldLogs(store, (await vaults.list()).filter(isSharedVault))
   })
   router.handle('logs.bookmark', ({ logId, ...mark }) => bookmarkLog(container.app, logId, mark))
   router.handle('logs.delete', async ({ logIds }) => {

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Vault } from '#core-model/records/entities'
-import { isEditable } from '#core-model/records/rights'
+import { isSharedVault } from '#core-model/records/approvals'
 import { invoke } from '../bridge.ts'
 import { EmptyState } from '../kit/display/EmptyState.tsx'
 import { SwitchRow } from '../kit/forms/SwitchRow.tsx'
@@ -36,7 +36,8 @@ export function VaultLoggingRows() {
           label={t('vaultLogging.enableFor', { name: vault.name })}
           help="settings.logging.vault"
           value={vault.loggingEnabled}
-          disabled={!isEditable(vault)}
+          disabled={vault.permission !== 'owner'}
+          description={vault.permission !== 'owner' && t('vaultLogging.ownerOnly')}
           onValueChange={(isOn) => (isOn ? void setLogging(vault.id, true) : askToDisable(vault))}
         />
       ))}
@@ -45,7 +46,12 @@ export function VaultLoggingRows() {
         destructive
         busy={disabling.isBusy}
         title={t('vaultLogging.disableTitle')}
-        description={toDisable && t('vaultLogging.disableDescription', { name: toDisable.name })}
+        description={
+          toDisable &&
+          t(isSharedVault(toDisable) ? 'vaultLogging.disableShared' : 'vaultLogging.disableDescription', {
+            name: toDisable.name,
+          })
+        }
         confirmLabel={t('vaultLogging.disable')}
         onCancel={() => askToDisable(undefined)}
         onConfirm={disabling.submit}

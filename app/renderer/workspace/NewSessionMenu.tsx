@@ -9,6 +9,7 @@ import type { ActionEntry, MenuEntry } from '../kit/layers/menu-entries.ts'
 import { Menu, type MenuProps } from '../kit/layers/Menu.tsx'
 import { useAppInfo } from '../state/queries.ts'
 import { useSettings } from '../state/settings.ts'
+import { openDialog } from './dialogs.ts'
 import { shellValue, useLocalShells } from './local-shells.ts'
 import { openLocalTerminal } from './open-local.ts'
 import { openJoinShare } from './share/shares.ts'
@@ -33,6 +34,7 @@ export function NewSessionMenu({ trigger, align }: { trigger: ReactElement; alig
     ...action('terminal.local', t('menu.local')),
     ...(shells.length > 1 ? [{ id: 'local-shells', label: t('menu.localWith'), submenu: inShell }] : []),
     serial,
+    { id: 'workspaces', label: t('menu.workspaces'), onSelect: () => openDialog({ kind: 'templates' }) },
     { id: 's1', type: 'separator' },
     { id: 'join', label: t('menu.join'), onSelect: openJoinShare },
     ...(hasAction('sftp.new') ? [{ id: 's2', type: 'separator' } as const] : []),

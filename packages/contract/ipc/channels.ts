@@ -285,6 +285,7 @@ const INVOKES = {
   'folderSync.disable': 'unlocked',
   'logs.list': 'held',
   'logs.read': 'held',
+  'logs.sendEarlier': 'unlocked',
   'logs.bookmark': 'unlocked',
   'logs.delete': 'unlocked',
   'logs.setVaultLogging': 'unlocked',

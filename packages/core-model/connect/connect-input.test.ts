@@ -66,6 +66,7 @@ test.each([
   ['ssh://db 1', 'invalid'],
   ['ssh -J a,,b db1', 'badJump'],
   ['ssh -J telnet://a db1', 'badJump'],
+  ['https://sync.example.com/share/a1#b2.c3', 'shareLink'],
   ['ssh -F other.conf db1', 'otherWay'],
   ['ssh -o ProxyCommand="ssh -W %h:%p jump" db1', 'otherWay'],
   ['ssh -oHostName=10.0.0.5 db1', 'otherWay'],

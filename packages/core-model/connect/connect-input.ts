@@ -16,7 +16,7 @@ export interface ConnectLink extends QuickAddress {
   unsupported: string[]
 }
 
-export type ConnectInputError = 'empty' | 'invalid' | 'noHost' | 'badPort' | 'badJump' | 'otherWay'
+export type ConnectInputError = 'empty' | 'invalid' | 'noHost' | 'badPort' | 'badJump' | 'otherWay' | 'shareLink'
 export type ConnectInputResult = { ok: true; link: ConnectLink } | { ok: false; error: ConnectInputError }
 
 /** Parses what a person types or pastes to connect, or a link from the system. */
@@ -26,6 +26,7 @@ export function parseConnectInput(input: string): ConnectInputResult {
   if (text === '') return refuse('empty')
   if (/[\u0000-\u0008\u000b-\u001f\u007f]/.test(text)) return refuse('invalid')
   if (linkProtocol(text)) return /\s/.test(text) ? refuse('invalid') : parseUrl(text)
+  if (/^https?:\/\/[^\s#]+\/share\/[^\s#]+#/i.test(text)) return refuse('shareLink')
   if (/^ssh\s/i.test(text)) {
     const words = splitCommandWords(text)
     return words ? parseSshCommand(words) : refuse('invalid')

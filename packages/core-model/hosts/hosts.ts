@@ -55,6 +55,9 @@ export const Host = Base.extend({
 })
 export type Host = z.infer<typeof Host>
 
+/** What a connection finds out about the host's system. */
+export const DETECTED_FIELDS = ['osId', 'osVersion', 'osLike', 'osName', 'osArch'] as const satisfies (keyof Host)[]
+
 export const KnownHostMarker = z.enum(['none', 'cert-authority', 'revoked'])
 export type KnownHostMarker = z.infer<typeof KnownHostMarker>
 

@@ -80,6 +80,16 @@ test('a command has one record on each host, which counts its runs, and the limi
   expect(await store.listTombstones('command_history')).toEqual([])
 })
 
+test("commands on a team's hosts stay on this device, also in place of those that were shared before", async () => {
+  const { app, store, team } = await openProfile()
+  const hostId = newId()
+  const shared = { ...base(team), type: 'command_history', hostId, command: 'ls', executedAt: 1 } as const
+  await store.putItem(shared, { fromSync: { revision: 1 } })
+  for (const command of ['ls', 'mysql -psecret']) await app.history.addCommand({ vaultId: team.id, hostId, command })
+  expect(await app.history.commandsOf(team.id, hostId)).toHaveLength(3)
+  expect(await store.outbox.peek(1)).toEqual([])
+})
+
 test('each person has their connections to a host, and sees when their own last one was', async () => {
   const { app, state, store, team } = await openProfile()
   const hostId = newId()

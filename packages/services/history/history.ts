@@ -6,11 +6,11 @@ import { type CommandHistory, type ConnectionHistory, type HistoryType, usesAt }
 import { isEditable } from '#core-model/records/rights'
 import { mapInSlices } from '#store/time-slice'
 import type { RecordOf } from '#store/types'
-import type { EntityService } from '../context.ts'
+import type { EntityService, SaveOptions } from '../context.ts'
 import { type HistoryRecord, KEPT, newestFirst, surplusOf, timeOf } from './history-bounds.ts'
 import type { People } from '../account/people.ts'
 import { getPersonalVault, ownedBy } from '../vaults/personal-vault.ts'
-import { visibleVaults } from '../vaults/vault-rules.ts'
+import { getVault, isPersonalKind, visibleVaults } from '../vaults/vault-rules.ts'
 
 const logger = createLogger('core-services.history')
 
@@ -39,12 +39,18 @@ export class HistoryService {
   /** Each command has one record for each host. Without a host, it was run in a shell of the person's own. */
   async addCommand(run: Pick<CommandHistory, 'vaultId' | 'hostId' | 'command'>): Promise<void> {
     const now = this.#entities.context.clock()
-    await this.#write('command_history', run, (known) => {
+    const { context } = this.#entities
+    // A command may contain what is not meant for a team.
+    const localOnly = !isPersonalKind(await getVault(context, run.vaultId))
+    const make = (stored: RecordOf<'command_history'>[]): CommandHistory => {
+      // Those that an earlier version has shared must not take up new ones.
+      const known = localOnly ? stored.filter((record) => record.localOnly) : stored
       const same = known.find(({ command }) => command === run.command)
       const uses = 1 + (same ? usesAt(same, now) : 0)
       const id = same?.id ?? replacedId(known)
       return { ...run, ...stamps(id, now), type: 'command_history', executedAt: now, uses }
-    })
+    }
+    await this.#write('command_history', run, make, { localOnly })
   }
 
   async addConnection(
@@ -159,10 +165,11 @@ export class HistoryService {
     type: Type,
     place: Place,
     make: (known: RecordOf<Type>[]) => CommandHistory | ConnectionHistory,
+    options?: Pick<SaveOptions, 'localOnly'>,
   ): Promise<void> {
     // Otherwise the transaction would read the whole history just for itself.
     await this.#entities.context.store.listHistory(type, place.hostId)
-    await this.#entities.transaction(async (inner) => inner.save(make(await this.#ofHost(inner, type, place))))
+    await this.#entities.transaction(async (inner) => inner.save(make(await this.#ofHost(inner, type, place)), options))
   }
 
   #ofHost<Type extends HistoryType>(entities: EntityService, type: Type, place: Place): Promise<RecordOf<Type>[]>

@@ -212,6 +212,9 @@ class Entities implements EntityService {
         const owner = ownerId === null ? undefined : await this.context.store.getItem(ownerId)
         return stored?.localOnly || owner?.localOnly || false
       }
+      case 'session_log':
+        // A comment must not send what was logged before logs were synced.
+        return stored?.localOnly ?? false
       default:
         return CREDENTIAL_TYPES.has(entity.type) && credentialPolicyActive(this.context, vault)
     }

@@ -30,6 +30,11 @@ export interface SessionDeps {
      * is then written.
      */
     update(id: string, change: (stored: Entity) => Entity | undefined): Promise<boolean>
+    /**
+     * The same for what a connection has found out. In a shared vault, it stays on this device: the team's log would name
+     * the person for an edit.
+     */
+    note(id: string, change: (stored: Entity) => Entity | undefined): Promise<boolean>
   }
   history: Pick<HistoryService, 'addCommand' | 'addConnection' | 'commandsOf'>
   prompts: Prompts

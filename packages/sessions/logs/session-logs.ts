@@ -6,8 +6,9 @@ import { LOG_TRUNCATION_MARKER, logUploadedMetaKey, SessionLog } from '#core-mod
 import { recordingsToPrune } from '#core-model/terminal/recording-retention'
 import type { VelmarchApp } from '#services/app'
 import type { EntityService } from '#services/context'
+import { getVault, isPersonalKind } from '#services/vaults/vault-rules'
 import type { Store } from '#store/store'
-import type { ChangeEvent } from '#store/types'
+import type { ChangeEvent, RecordOf } from '#store/types'
 import { encodeLogEvent, eventsIn } from './log-events.ts'
 
 const UNFINISHED_META = 'device.sessionLogs.unfinished'
@@ -22,6 +23,8 @@ const LiveLog = z.object({
   /** The last saved version. */
   log: SessionLog,
   isSaved: z.boolean(),
+  /** Begun while logs were not synced. Colleagues do not get it later, unless the person says so. */
+  isPrivate: z.boolean().optional(),
 })
 type LiveLog = z.infer<typeof LiveLog>
 
@@ -70,7 +73,7 @@ export class SessionLogs {
   }
 
   begin(log: SessionLog): void {
-    this.#live.set(log.id, { log, isSaved: false })
+    this.#live.set(log.id, { log, isSaved: false, isPrivate: !this.#settings.get()['sync.syncLogs'] })
     this.#isNoted = false
   }
 
@@ -96,11 +99,13 @@ export class SessionLogs {
     return this.#live.has(id)
   }
 
-  /** The vault no longer keeps logs. This ends the ones in progress, even if logging is turned on again soon. */
+  /** The person has deleted the vault's logs. So are the ones in progress, even if logging is turned on again soon. */
   async endVault(vaultId: string): Promise<void> {
     for (const [id, { log }] of this.#live) {
       if (log.vaultId !== vaultId) continue
       this.#live.delete(id)
+      // It may have been saved since the vault's logs were deleted.
+      await this.#entities.delete([id])
       await this.chunks.deleteLog(id)
     }
     this.#isNoted = false
@@ -183,11 +188,11 @@ export class SessionLogs {
    * or still grow.
    */
   async #deleteReplacedBy(log: SessionLog): Promise<void> {
-    if (log.hostId === null) return this.#deleteAboveLimit(log)
-    const replaced = (await this.#entities.list('session_log', log.vaultId)).filter(
+    const own = await this.#ownLogs(log)
+    if (log.hostId === null) return this.#deleteAboveLimit(log, own)
+    const replaced = own.filter(
       (other) =>
         other.hostId === log.hostId &&
-        other.authorUserId === log.authorUserId &&
         other.startedAt < log.startedAt &&
         !other.bookmarked &&
         other.comment.trim() === '' &&
@@ -199,16 +204,22 @@ export class SessionLogs {
     await this.#entities.delete(replaced.map(({ id }) => id))
   }
 
+  /** Of the same vault and person. In a personal vault, they may have had no account, or another one. */
+  async #ownLogs({ vaultId, authorUserId }: SessionLog): Promise<RecordOf<'session_log'>[]> {
+    const isPersonal = isPersonalKind(await getVault(this.#entities.context, vaultId))
+    const logs = await this.#entities.list('session_log', vaultId)
+    return logs.filter((log) => isPersonal || log.authorUserId === authorUserId)
+  }
+
   /**
    * No later log replaces that of a terminal without a saved host. So all of this device may take as much space as its
    * recordings, apart from those that somebody has marked or commented.
    */
-  async #deleteAboveLimit({ vaultId, deviceName, authorUserId }: SessionLog): Promise<void> {
-    const logs = (await this.#entities.list('session_log', vaultId)).filter(
+  async #deleteAboveLimit({ deviceName }: SessionLog, own: readonly RecordOf<'session_log'>[]): Promise<void> {
+    const logs = own.filter(
       (other) =>
         other.hostId === null &&
         other.deviceName === deviceName &&
-        other.authorUserId === authorUserId &&
         !other.bookmarked &&
         !other.comment &&
         !this.#isRead(other.id),
@@ -234,7 +245,7 @@ async function saveLog(
   const { logChunks, meta } = store
   const stored = await entities.get(id)
   const vault = (await store.listVaults()).find((one) => one.id === live?.log.vaultId)
-  if (!live || !vault?.loggingEnabled || (live.isSaved && !stored)) {
+  if (!live || !vault || (live.isSaved && !stored)) {
     await logChunks.deleteLog(id)
     return undefined
   }
@@ -256,7 +267,9 @@ async function saveLog(
     truncated,
     live: isOver ? undefined : true,
   }
-  await entities.save(content)
+  // The content of a log is not sent either once its vault keeps none.
+  const isPrivate = !vault.loggingEnabled || (live.isPrivate === true && !isPersonalKind(vault))
+  await entities.save(content, { localOnly: !stored && isPrivate })
   return content
 }
 

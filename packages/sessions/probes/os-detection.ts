@@ -1,4 +1,4 @@
-import type { Host } from '#core-model/hosts/hosts'
+import { DETECTED_FIELDS, type Host } from '#core-model/hosts/hosts'
 import { createLogger } from '#core-model/logger'
 import type { LoginShell } from '#core-model/snippets/snippet-template'
 import { errorKind, toErrorData } from '../connect/errors.ts'
@@ -10,7 +10,6 @@ import { bannerHint, POSIX_PROBE, WINDOWS_PROBE } from './os-probes.ts'
 
 const EXEC_TIMEOUT_MS = 4000
 const MAX_OUTPUT_BYTES = 8192
-const OS_FIELDS = ['osId', 'osVersion', 'osLike', 'osName', 'osArch'] as const
 
 const logger = createLogger('session-services:osDetect')
 
@@ -50,7 +49,7 @@ export class OsDetectionService {
     try {
       if ((await stillLeads(this.#deps, hostId, connection.built)) === false) return null
       // Reads the host again, because it may have been edited while the probe was running.
-      await this.#deps.writer.update(hostId, (host) => {
+      await this.#deps.writer.note(hostId, (host) => {
         if (host.type !== 'host') return undefined
         // A banner is less precise than the result of an earlier probe.
         const guess = hint.osId && (hint.probe === 'none' || !host.osId) ? { osId: hint.osId } : null
@@ -114,9 +113,9 @@ function withSystem(host: Host, detected: DetectedOs): Host | undefined {
     osVersion: detected.osVersion ?? known?.osVersion,
     osArch: detected.osArch ?? known?.osArch,
   }
-  if (OS_FIELDS.every((name) => system[name] === host[name])) return undefined
+  if (DETECTED_FIELDS.every((name) => system[name] === host[name])) return undefined
   const changed = { ...host }
-  for (const name of OS_FIELDS) {
+  for (const name of DETECTED_FIELDS) {
     if (system[name] === undefined) delete changed[name]
     else changed[name] = system[name]
   }

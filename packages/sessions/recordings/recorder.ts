@@ -16,6 +16,7 @@ const logger = createLogger('session-services.recording')
 export interface RecordingSink {
   put(recording: SessionRecording): Promise<unknown>
   putChunk(id: string, index: number, bytes: Uint8Array): Promise<unknown>
+  delete(id: string): Promise<unknown>
 }
 
 /** The fields that are the same in all parts of a recording. */
@@ -186,7 +187,9 @@ export class SessionRecorder {
     const record = { ...this.#part, endedAt: Math.max(clock(), this.#part.startedAt + durationMs), durationMs }
     return this.#write(async () => {
       await this.#writeChunks()
-      await this.#sink.put(record)
+      // A full disk may have ended it before its first save.
+      if (!record.live && record.chunkCount === 0) await this.#sink.delete(record.id)
+      else await this.#sink.put(record)
       if (isNew || !record.live) onPart(record)
     })
   }

@@ -70,9 +70,12 @@ export class RecordingService {
   async finishInterrupted(): Promise<void> {
     const { recordings } = this.#app.store
     await recordings.deleteOrphanChunks()
-    for (const recording of await recordings.list())
-      if (recording.live && !this.#isRunning(recording.id))
-        await recordings.put(this.#withCurrentState(await this.#counted(recording)))
+    for (const recording of await recordings.list()) {
+      if (!recording.live || this.#isRunning(recording.id)) continue
+      const counted = await this.#counted(recording)
+      if (counted.chunkCount === 0) await recordings.delete(recording.id)
+      else await recordings.put(this.#withCurrentState(counted))
+    }
   }
 
   /** Deletes recordings that are too old for their vault, and the oldest ones if all together take too much space. */

@@ -168,6 +168,21 @@ test('after a connection lost inside less, log and recording go on with the next
   expect(castOutput(await text(recordings.cast(recording!.id)))).toMatch(/\x1b\[\?1049h[^]*\x1b\[\?1049l/)
 })
 
+test('a vault that no longer keeps logs ends those in progress, which can still be read', async () => {
+  const { open, close, logs, recorders, store, personal } = await start()
+  const terminal = await open()
+  await terminal.type('echo before\r')
+  await terminal.until(/[\r\n]before/)
+  await store.upsertVault({ ...personal, loggingEnabled: false })
+  await recorders.applyPolicy()
+  await terminal.type('echo after\r')
+  await terminal.until(/[\r\n]after/)
+  await close(terminal)
+  const [log, ...others] = await logs()
+  expect([log!.live, others]).toEqual([undefined, []])
+  expect(log!.text).toMatch(/^(?![^]*after)[^]*\nbefore\n/)
+})
+
 test('if a host starts to require recordings, it takes over the one that the person has started', async () => {
   const { open, recorders, entities, host } = await start()
   const terminal = await open()

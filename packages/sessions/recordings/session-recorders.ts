@@ -317,9 +317,14 @@ export class SessionRecorders {
     if (entry.recorder) this.#announce(sessionId)
   }
 
-  /** Starts a required recording, or updates the reason of a running one. */
+  /** Ends a log that is no longer wanted, and starts a required recording or updates the reason of a running one. */
   #applyPlan(entry: Entry, plan: RecordingPlan): void {
     const { recording } = plan
+    if (!plan.isLogged && entry.log) {
+      this.#track(entry.log.stop())
+      delete entry.log
+      this.#follow(entry)
+    }
     if (!recording || !this.#entries.has(entry.session.id)) return
     if (!entry.recorder) return entry.hasFailed ? undefined : this.#record(entry, plan, recording)
     const { reason, input } = entry.recorder.current

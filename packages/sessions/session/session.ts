@@ -346,11 +346,11 @@ export class Session {
         return signal.aborted ? undefined : this.#onFailed(attempt, error)
       }
 
-    const isFirst = !this.#hasConnected
     this.#attach(opened, signal)
     // The pane was resized while the stream was opening. Resizing rejects only if the stream has already ended.
     if (sizeSent !== this.#size) opened.stream.resize(this.#size.cols, this.#size.rows).catch(() => {})
-    if (isFirst && this.#resolved) await appendHistory(deps, this.#resolved, historyOf(request))
+    // A connection that comes back by itself is still the same one.
+    if (attempt === undefined && this.#resolved) await appendHistory(deps, this.#resolved, historyOf(request))
   }
 
   #attach(opened: Opened, signal: AbortSignal): void {

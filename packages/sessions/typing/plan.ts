@@ -11,6 +11,8 @@ export interface Plan {
   /** The vault in which its commands are recorded. */
   vaultId: string
   hostId: string | null
+  /** Whether its commands are recorded. Without autocomplete, nobody would expect that. */
+  keepsCommands: boolean
   shellIntegration: boolean
   startup: (FilledScript & { name: string; isNote: boolean }) | null
   /** The tmux session that the host's settings name. */
@@ -25,7 +27,8 @@ export async function planSession(
 ): Promise<Plan> {
   const vaultId = vaultOrPersonal(await deps.vaults(), target?.vaultId ?? null)?.id
   if (!vaultId) throw new Error('No personal vault')
-  if (!target?.host) return { vaultId, hostId: null, shellIntegration: false, startup: null, tmux: null }
+  if (!target?.host)
+    return { vaultId, hostId: null, keepsCommands: true, shellIntegration: false, startup: null, tmux: null }
 
   const { host } = target
   const config = target.ctx.resolved
@@ -39,6 +42,8 @@ export async function planSession(
   return {
     vaultId,
     hostId: host.id,
+    // The general setting is asked again for each command.
+    keepsCommands: config.autocomplete.source.kind === 'default' || config.autocomplete.value !== false,
     shellIntegration: isSsh && config.shellIntegration.value === true,
     startup: script ? { name: snippet?.name ?? script, script, builtins, isNote: snippet?.kind === 'note' } : null,
     tmux: isSsh && config.tmuxAttach.value ? (config.tmuxSession.value ?? tmuxSessionNameFor(host.label)) : null,

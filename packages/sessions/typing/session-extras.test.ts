@@ -83,7 +83,7 @@ describe('shell integration', () => {
   })
 
   test('fish gets no script, and its commands are detected by their echo, without secrets', async () => {
-    const { open, history } = await start(FISH)
+    const { open, history, settings } = await start(FISH)
     const terminal = await open({ shellIntegration: true })
     await terminal.until('133;A;first')
     const secret = `bash -c 'read -sp Pass""word: word; echo got $word'`
@@ -92,6 +92,11 @@ describe('shell integration', () => {
     await terminal.run('sesame')
     await terminal.run('echo héllp\x7fo')
     await expect.poll(history).toEqual([secret, 'echo héllo'])
+    await settings.set({ autocomplete: false })
+    await terminal.run('echo unnoticed')
+    await settings.set({ autocomplete: true })
+    await terminal.run('echo noticed')
+    await expect.poll(history).toEqual([secret, 'echo héllo', 'echo noticed'])
   })
 })
 

@@ -249,7 +249,7 @@ export class SessionExtras {
   async #saveCommand(entry: Entry, command: string): Promise<void> {
     const { history, entities } = this.#deps
     const plan = await entry.plan
-    if (!plan) return
+    if (!plan?.keepsCommands || !this.#deps.settings().autocomplete) return
     // The host may have moved to another vault since.
     const hostId = entry.session.hostId ?? plan.hostId
     const moved = hostId !== plan.hostId && hostId !== null ? await entities.get(hostId) : undefined

@@ -1,3 +1,4 @@
+import { DETECTED_FIELDS } from '#core-model/hosts/hosts'
 import { isSameWriting } from '#core-model/records/conflicts'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { CREDENTIAL_TYPES } from '#services/credentials/credential-policy'
@@ -67,7 +68,7 @@ export async function putFromServer(
   const syncCredentials = context.syncCredentials()
   const entries = []
   for (const { revision, ...item } of served) {
-    const entity = await withLocalCredentials(write, item)
+    const entity = await withDetectedSystem(store, await withLocalCredentials(write, item))
     await marks.note(entity, notedVersion(item))
     const vault = vaults.get(entity.vaultId)
     const options: WriteOptions = { fromSync: { revision }, isWhole: true }
@@ -81,6 +82,13 @@ export async function putFromServer(
     store,
     served.map(({ entity }) => entity),
   )
+}
+
+/** The devices of a team do not send each other what their connections have found out about a host. */
+async function withDetectedSystem(store: Store, entity: Entity): Promise<Entity> {
+  const stored = entity.type === 'host' && !entity.osId && (await store.getItem(entity.id))
+  if (!stored || stored.type !== 'host' || stored.vaultId !== entity.vaultId) return entity
+  return { ...entity, ...Object.fromEntries(DETECTED_FIELDS.map((field) => [field, stored[field]])) }
 }
 
 /** Queues the current versions of items for the push. `revision` makes them changes of that revision on the server. */

@@ -7,6 +7,7 @@ import type { Vault } from '#core-model/records/entities'
 import { LOG_MAX_BYTES, logUploadedMetaKey } from '#core-model/terminal/session-log'
 import { isEditable } from '#core-model/records/rights'
 import { openBytes, sealBytes } from '#crypto/envelope'
+import { isPersonalKind } from '#services/vaults/vault-rules'
 import type { Store } from '#store/store'
 import type { ApiClient } from '../client/api-client.ts'
 import { NETWORK, toVelmarchError } from '../client/errors.ts'
@@ -127,19 +128,21 @@ export class LogChunks {
 
 const tooLong = () => internalError('SYNC_ERROR', 'The session log is too long')
 
-/** After the person has allowed logs to be synced, queues those that were held back. */
+/** After the person has allowed logs to be synced, queues those that were held back in their own vaults. */
 export async function requeueWithheldLogs({ store, syncLogs, syncedVaults, write }: EngineContext): Promise<void> {
   if (!syncLogs() || (await store.meta.get(LOGS_WITHHELD)) !== true) return
-  const vaults = await syncedVaults()
+  const vaults = [...(await syncedVaults()).values()]
   await write(async (inner) => {
-    const logs = await inner.listItems({ type: 'session_log' })
-    const withheld = logs.filter(({ localOnly, vaultId }) => {
-      const vault = vaults.get(vaultId)
-      return localOnly && isEditable(vault)
-    })
-    await inner.putItems(withheld.map((entity) => ({ entity, options: { localOnly: false } })))
+    await queueWithheldLogs(inner, vaults.filter(isPersonalKind))
     await inner.meta.set(LOGS_WITHHELD, false)
   })
+}
+
+export async function queueWithheldLogs(store: Store, vaults: readonly Vault[]): Promise<void> {
+  const writable = new Set(vaults.filter(isEditable).map(({ id }) => id))
+  const logs = await store.listItems({ type: 'session_log' })
+  const withheld = logs.filter(({ localOnly, vaultId }) => localOnly && writable.has(vaultId))
+  await store.putItems(withheld.map((entity) => ({ entity, options: { localOnly: false } })))
 }
 
 /** Deletes the content of a log. */

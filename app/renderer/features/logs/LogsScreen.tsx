@@ -42,7 +42,16 @@ import { isViewOnly, useVaults } from '../../state/entities.ts'
 import { useSetting } from '../../state/settings.ts'
 import { useTeamPolicy } from '../../state/team-policy.ts'
 import { tabs } from '../../workspace/tabs.ts'
-import { type LogFormat, type LogSort, type LogView, exportLog, logName, useLogList, useLogs } from './logs.ts'
+import {
+  type LogFormat,
+  type LogSort,
+  type LogView,
+  exportLog,
+  logName,
+  useAuthorOf,
+  useLogList,
+  useLogs,
+} from './logs.ts'
 import { LogViewer } from './LogViewer.tsx'
 
 const ALL_VAULTS = 'all'
@@ -284,6 +293,7 @@ function LogItem({ log, readOnly, onBookmark, ...row }: LogItemProps) {
   const { t } = useTranslation(['logs', 'sessions'])
   const { protocol, startedAt, endedAt, byteLength, comment, bookmarked } = log
   const name = logName(log)
+  const author = useAuthorOf()(log)
   return (
     <ListRow
       {...row}
@@ -297,7 +307,7 @@ function LogItem({ log, readOnly, onBookmark, ...row }: LogItemProps) {
         </>
       }
       subtitle={`${formatDate(startedAt, DATE_AND_TIME)} · ${formatEta(endedAt - startedAt)}`}
-      meta={[formatLogSize(byteLength), comment].filter(Boolean).join(' · ')}
+      meta={[author, formatLogSize(byteLength), comment].filter(Boolean).join(' · ')}
       trailing={
         readOnly ? (
           // Keeps its space when empty, so that all rows are aligned.
@@ -342,6 +352,7 @@ function LogDetail({ log, readOnly, actions, onBack, children }: LogDetailProps)
     formatDate(startedAt, DATE_AND_TIME),
     formatEta(endedAt - startedAt),
     formatLogSize(byteLength),
+    useAuthorOf()(log),
     deviceName && t('logs:device', { name: deviceName }),
   ]
   useEffect(() => () => forgetKept(log.id), [log.id])

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { toB64, utf8 } from '#core-model/bytes'
 import { internalError } from '#core-model/errors'
+import { newId } from '#core-model/ids'
 import type { LogEvent } from '#core-model/terminal/session-log'
 import { vaultWith } from '../../../../test/profile/records.ts'
 import { seriousFindings } from '../../../../test/window/axe.ts'
@@ -21,7 +22,7 @@ const theirs = { ...vaultWith('view'), name: 'Ops' }
 const day = 86_400_000
 const newest = logIn(own, 'db-1')
 const old = logIn(own, '', { protocol: 'local', startedAt: newest.startedAt - 7 * day, comment: 'Upgrade' })
-const shared = logIn(theirs, 'gate', { startedAt: newest.startedAt - day, bookmarked: true })
+const shared = logIn(theirs, 'gate', { startedAt: newest.startedAt - day, bookmarked: true, authorUserId: newId() })
 
 const printed = (...outputs: string[]): LogEvent[] => outputs.map((output, at) => [at, 'o', toB64(utf8(output))])
 /** Opens the screen over stored logs that the requests can change. */
@@ -57,6 +58,7 @@ test.each([
 test('logs are found by any of their details, and can be sorted with bookmarks first', async () => {
   await open()
   await expect.poll(shown).toEqual(['db-1', 'gate', 'Local session'])
+  await expect.element(option('gate')).toMatchTextContent('By a former member')
   await userEvent.keyboard('/LOCAL upgr')
   await expect.poll(shown).toEqual(['Local session'])
   await userEvent.keyboard('{Escape}')

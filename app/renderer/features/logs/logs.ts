@@ -1,6 +1,7 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
-import { useMemo } from 'react'
+import { useCallback, useMemo } from 'react'
 import type { InvokeAnswer } from '#contract/ipc/invoke'
+import { memberName } from '#core-model/account/member-name'
 import { internalError } from '#core-model/errors'
 import { invoke } from '../../bridge.ts'
 import { exportFileStem, formatLogSize } from '../../format/logs.ts'
@@ -8,7 +9,9 @@ import { i18n } from '../../i18n/i18n.ts'
 import { pickSavePath } from '../../kit/file-dialogs.ts'
 import { toast } from '../../kit/layers/toast.ts'
 import { useRecordList } from '../../kit/screens/record-list.ts'
+import { useIsOwn } from '../../state/entities.ts'
 import { useNamedHosts } from '../../state/host-names.ts'
+import { useTeams } from '../../state/queries.ts'
 import { notifyError } from '../../workspace/notices.ts'
 import type { LogTextRequest } from './log-text-worker.ts'
 import { LOGS_QUERY } from './query.ts'
@@ -19,8 +22,23 @@ export type LogFormat = 'txt' | 'cast'
 
 export const useLogs = () => useQuery({ ...LOGS_QUERY, select: useNamedHosts() })
 
+/** Tells whose log it is, unless it is the person's own. */
+export function useAuthorOf(): (log: LogView) => string | undefined {
+  const isOwn = useIsOwn()
+  const { data: teams } = useTeams()
+  return useCallback(
+    ({ vaultId, authorUserId }) => {
+      if (authorUserId === null || isOwn({ vaultId, updatedBy: authorUserId })) return undefined
+      const members = teams?.flatMap((team) => team.members) ?? []
+      return i18n.t('logs:author', { name: memberName(members, authorUserId) ?? i18n.t('logs:formerMember') })
+    },
+    [isOwn, teams],
+  )
+}
+
 /** The logs of one vault, or of all, in the chosen order. */
 export function useLogList(logs: readonly LogView[] | undefined, vaultId: string | undefined, sort: LogSort) {
+  const authorOf = useAuthorOf()
   return useRecordList(
     useMemo(
       () =>
@@ -34,9 +52,9 @@ export function useLogList(logs: readonly LogView[] | undefined, vaultId: string
           )
           .map((row) => ({
             row,
-            text: [logName(row), row.protocol, row.comment, row.deviceName].join('\n').toLowerCase(),
+            text: [logName(row), row.protocol, row.comment, row.deviceName, authorOf(row)].join('\n').toLowerCase(),
           })),
-      [logs, vaultId, sort],
+      [logs, vaultId, sort, authorOf],
     ),
   )
 }

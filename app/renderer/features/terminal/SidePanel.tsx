@@ -21,7 +21,7 @@ import { VirtualList } from '../../kit/screens/VirtualList.tsx'
 import { sectionTitleClass } from '../../kit/styles.ts'
 import { useIsOwn, useSnippetsList } from '../../state/entities.ts'
 import { forgetKept, useKept } from '../../state/kept.ts'
-import { useSettings } from '../../state/settings.ts'
+import { useSetting, useSettings } from '../../state/settings.ts'
 import { useAppScheme } from '../../theme/theme.ts'
 import { useHostTheme, useSessionAppearance } from '../../workspace/appearance.ts'
 import { openDialog } from '../../workspace/dialogs.ts'
@@ -229,6 +229,7 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
   const isConnected = useIsConnected(pane?.paneId)
   const hostId = pane ? hostIdOf(pane) : null
   const isOwn = useIsOwn()
+  const isKept = useSetting('autocomplete')
   const { data = [], isPending } = useQuery({
     queryKey: ['entities', 'command_history', 'side', hostId],
     queryFn: async () =>
@@ -250,7 +251,7 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
       items={records}
       estimateSize={COMMAND_ROW_HEIGHT}
       className="px-1.5"
-      empty={!isPending && <p className="px-1.5 text-muted">{t('history.empty')}</p>}
+      empty={!isPending && <p className="px-1.5 text-muted">{t(isKept ? 'history.empty' : 'history.off')}</p>}
       renderItem={({ command, hostId: ranOn }) => (
         <div role="group" aria-label={command} className="rounded-lg px-1.5 pb-1 hover:bg-hover">
           {/* Never cut, because "Run" runs all of it. */}

@@ -122,6 +122,8 @@ export const dataInvokes = {
     in: OneLog.extend({ format: z.enum(['txt', 'cast']), path: Path }),
     out: z.object({ bytes: UInt }),
   },
+  /** Those of shared vaults that were kept here while logs were not synced. */
+  'logs.sendEarlier': { in: Nothing, out: Nothing },
   'logs.bookmark': {
     in: OneLog.extend({ bookmarked: z.boolean(), comment: SessionLog.shape.comment.optional() }),
     out: Nothing,

@@ -68,7 +68,7 @@ export const settingsOther = section(
     },
     'settings.sync.syncLogs': {
       summary:
-        "Off, the logs this device records stay on it. On, while you are logged in, the logs of synced vaults go to the account server, encrypted with the vault's key, and can be read on your other devices and by a team vault's members. Kept per device; logs that another device syncs arrive here either way.",
+        "Off, the logs this device records stay on it. On, while you are logged in, the logs of synced vaults go to the account server, encrypted with the vault's key, and can be read on your other devices and by a team vault's members. Kept per device; logs that another device syncs arrive here either way. What was logged before stays here for a team's vault unless you choose otherwise.",
       default: 'Off.',
       caution:
         'A log holds whatever appeared on screen. Turning this off later stops new logs from being sent; those already on the server stay until you delete them.',
@@ -78,7 +78,7 @@ export const settingsOther = section(
         "While you are connected to a host in a team vault, the other members of that vault see your initials on it. Only the ids of the host and the vault are sent, through the sync server, and nothing you type or see. The mark disappears within a minute after you disconnect. Personal hosts are never reported, and you see your teammates' activity either way.",
       default: 'On.',
       caution:
-        'With this off, nothing about your activity is sent, and a mark that others already see disappears at once.',
+        'With this off, no mark is sent, and one that others already see disappears at once. When you connected still syncs with the vault.',
     },
     'settings.profileName': {
       summary:

@@ -66,7 +66,7 @@ export const hostSession = {
   'host.autocomplete': {
     label: 'Autocomplete',
     summary:
-      'Whether suggestions show while you type on this host, on desktop and on the phone. A host can only turn them off: while they are off in Settings › Terminal, it cannot turn them on. The offer of your saved password at a password prompt is not affected.',
+      'Whether suggestions show while you type on this host, on desktop and on the phone. A host can only turn them off: while they are off in Settings › Terminal, it cannot turn them on. The offer of your saved password at a password prompt is not affected. While this is off, the commands that you run are not kept either.',
     default: 'On, following Settings › Terminal.',
     apps: 'desktop',
   },

@@ -134,7 +134,7 @@ export const teamPolicies = section('Team policies', 'Settings › Account & Syn
   'policy.recording.required': {
     label: 'Record sessions',
     summary:
-      "Every member's desktop app records each session to the team's hosts, whatever their own settings say. Recordings stay on the member's device. Only the owner can change this.",
+      "Every member's desktop app records each session to the team's hosts, whatever their own settings say. Recordings stay on the member's device. Only the owner can change this. Commands run on several hosts at once, velmarch-cli run and file transfers are not recorded, and members can delete their recordings.",
     default: 'No policy: each host and member decides.',
     caution: 'A recording holds everything shown in the terminal, including any secret a command printed.',
   },

@@ -48,7 +48,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.recordSessions': {
     label: 'Record sessions on team hosts',
     summary:
-      "Every member's desktop app records each session to a host in the team's vaults, whatever the host's or their own settings say, and shows a red “Recording” badge. Recordings stay on each member's device and are not uploaded. The phone app does not record.",
+      "Every member's desktop app records each session to a host in the team's vaults, whatever the host's or their own settings say, and shows a red “Recording” badge. Recordings stay on each member's device and are not uploaded. The phone app does not record. Commands run on several hosts at once, velmarch-cli run and file transfers are not recorded, and members can delete their recordings.",
     default: 'Off.',
     caution: 'A recording holds everything shown in the terminal.',
     apps: 'desktop',

@@ -17,7 +17,8 @@ import { toast } from '../../../kit/layers/toast.ts'
 import { PageFrame } from '../../../kit/screens/PageFrame.tsx'
 import { VaultLoggingRows } from '../../../logs/VaultLoggingRows.tsx'
 import { notifyError } from '../../../workspace/notices.ts'
-import { SettingSwitch, TextFieldRow, useSettingRow } from '../rows.tsx'
+import { TextFieldRow, useSettingRow } from '../rows.tsx'
+import { SyncLogsRow } from './SyncLogsRow.tsx'
 
 export function LogsPage() {
   const { t } = useTranslation(['settings', 'logs'])
@@ -30,7 +31,7 @@ export function LogsPage() {
         settingKey="logging.byVault"
       >
         <VaultLoggingRows />
-        <SettingSwitch settingKey="sync.syncLogs" description={t('logs.syncHint')} />
+        <SyncLogsRow />
         <NavRow label={t('logs.open')} description={t('logs.openHint')} onSelect={() => navigateTo('logs')} />
       </Group>
       <Group title={t('groups.recordings')} description={t('recordings.hint')}>

@@ -87,7 +87,7 @@ function Entry({ category, title, detail, isCurrent = false, onSelect }: EntryPr
       <span className="flex min-w-0 flex-col">
         <span className={cn('line-clamp-2 wrap-anywhere', isCurrent && 'font-semibold')}>{title}</span>
         {detail && (
-          <span title={detail} className="truncate text-sm text-muted">
+          <span title={detail} className="line-clamp-2 text-sm wrap-anywhere text-muted">
             {detail}
           </span>
         )}

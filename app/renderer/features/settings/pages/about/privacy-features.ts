@@ -25,8 +25,7 @@ type PrivacyFeature = (typeof PRIVACY_FEATURES)[number]
 
 /** The part of the application that sends the data. */
 export const SENDERS: Record<PrivacyFeature, string> = {
-  connections:
-    'The connection engine (velmarch-core). If you turn on the check of which hosts answer, it also opens a plain connection to the ports of your saved hosts.',
+  connections: 'The connection engine (velmarch-core).',
   sync: 'Account sync, in the main process.',
   credentials: 'Account sync.',
   logs: 'Account sync.',
