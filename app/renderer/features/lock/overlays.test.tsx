@@ -136,7 +136,13 @@ test('the lock screen says whose passphrase it asks for, and opens another profi
 })
 
 test('an open dialog gets no keys while locked, and afterwards the next one where they ended', async () => {
-  const main = await openWindow({ 'lock.unlock': () => UNLOCKED })
+  const main = await openWindow({
+    'lock.unlock': () => {
+      // Every window hears of it before the answer arrives.
+      main.emit('lock.state', UNLOCKED)
+      return UNLOCKED
+    },
+  })
   const dialog = () => (
     <Dialog open onOpenChange={() => expect.fail('closed under the lock')} title="Rename">
       <button>First</button>

@@ -107,8 +107,10 @@ function keepKey(event: KeyboardEvent): void {
   const { type, key, repeat, ctrlKey, altKey, metaKey } = event
   const isText = Array.from(key).length === 1 && !(ctrlKey || altKey || metaKey)
   const isHalf = key === 'Dead' || key === 'Process'
-  if (type === 'keypress') keepText(key)
-  else if (type === 'keydown' && !MODIFIERS.includes(key)) {
+  if (type === 'keypress') {
+    // An Enter that has opened something is still under way.
+    if (isText) keepText(key)
+  } else if (type === 'keydown' && !MODIFIERS.includes(key)) {
     isComposing = isHalf
     // The key that has opened something may still be down.
     if ((isText || isHalf) && !(repeat && ACTING_KEYS.includes(key))) return

@@ -141,9 +141,11 @@ function isLost(event: Event): boolean {
     forgetLost()
     return false
   }
-  lost = { ...lost, isMidLine: !isEnd, at: timeStamp }
   const terminal = target instanceof Element && target.closest<HTMLElement>(TERMINAL)
   if (terminal) useLostTyping.setState({ paneId: terminal.dataset['terminalSurface'] })
+  // What follows an answer is a new line.
+  if (lost.isAnswer && isEnd) noteChoice()
+  else lost = { ...lost, isMidLine: !isEnd, at: timeStamp }
   return true
 }
 

@@ -94,7 +94,7 @@ export const settingsSsh = section(
       altLabels: ['SSH keepalive interval'],
     },
     'settings.ssh.keepaliveCountMax': {
-      summary: `How many keep-alives in a row may go unanswered before the connection is declared lost and closed; auto-reconnect then takes over if it is on. With the defaults that is about a minute and a half. ${range(setting('ssh.keepaliveCountMax'))}.`,
+      summary: `How many keep-alives in a row may go unanswered before the connection is declared lost and closed; auto-reconnect then takes over if it is on. With the defaults that is about two minutes. ${range(setting('ssh.keepaliveCountMax'))}.`,
       default: `${settingDefaultNum('ssh.keepaliveCountMax')}.`,
     },
     'settings.background.keepAlive': {

@@ -96,7 +96,7 @@ export const hostConnection = {
   },
   'host.keepaliveCountMax': {
     label: 'Keepalive max missed',
-    summary: `How many keep-alives in a row may go unanswered before the connection is declared lost and closed. With the defaults that is about a minute and a half. ${range(config('keepaliveCountMax'))}.`,
+    summary: `How many keep-alives in a row may go unanswered before the connection is declared lost and closed. With the defaults that is about two minutes. ${range(config('keepaliveCountMax'))}.`,
     default: `${settingDefaultNum('ssh.keepaliveCountMax')} (Settings › Background & keep-alive).`,
     apps: 'desktop',
   },
