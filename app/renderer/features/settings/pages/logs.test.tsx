@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { internalError } from '#core-model/errors'
+import { vaultWith } from '../../../../../test/profile/records.ts'
 import { button } from '../../../../../test/window/kit.tsx'
 import { dialogButton } from '../../../../../test/window/records.ts'
 import { openSettings } from '../../../../../test/window/settings.ts'
@@ -44,4 +45,19 @@ test('the activity is saved to a chosen file, and an error keeps the dialog open
   await dialogButton('Export…').click()
   await expect.element(page.getByText('1 entry exported')).toBeVisible()
   expect(main.asked('activity.export')[1]).toMatchObject({ format: 'ndjson', path: expect.stringMatching(/\.ndjson$/) })
+})
+
+test('logs of a shared vault are only synced once the person knows who can read them', async () => {
+  const team = { ...vaultWith('edit'), name: 'Operations', loggingEnabled: true }
+  const { stored } = await openSettings('logs', { 'vaults.list': () => [team], 'logs.list': () => [] })
+  const sync = page.getByRole('switch', { name: 'Sync session logs' })
+  await sync.click()
+  await expect.element(page.getByText(/everyone who uses Operations can read/)).toBeVisible()
+  await dialogButton('Cancel').click()
+  await expect.element(sync).not.toBeChecked()
+  expect(stored['sync.syncLogs']).not.toBe(true)
+  await sync.click()
+  await dialogButton('Turn on').click()
+  await expect.element(sync).toBeChecked()
+  expect(stored['sync.syncLogs']).toBe(true)
 })
