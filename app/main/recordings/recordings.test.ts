@@ -101,6 +101,8 @@ test('an error while saving a recording is reported, and a new one can be starte
     Boolean(event.state && event.state.recordingId !== recordingId),
   )
   expect(state).toMatchObject({ reason: 'session' })
+  const { items } = await invoke('notifications.list')
+  expect(items).toMatchObject([{ title: 'Recording stopped', read: true }])
   // Nothing was saved of the first one.
   await expect.poll(async () => (await invoke('recordings.list')).map(({ id }) => id)).toEqual([state!.recordingId])
 })

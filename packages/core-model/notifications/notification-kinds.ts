@@ -50,6 +50,8 @@ export const NOTIFICATION_KINDS = {
   'app.unfinishedTransfers': { group: 'app', severity: 'info', enabled: true, switch: 'setting' },
   'app.cutShort': { group: 'app', severity: 'warning', enabled: true, switch: 'setting' },
   'app.lockedWithTransfers': { group: 'app', severity: 'info', enabled: false, switch: 'setting' },
+  // For example, a recording has stopped, or a change was not uploaded.
+  'app.notice': { group: 'app', severity: 'warning', enabled: true, switch: 'always', apps: 'desktop' },
   'app.asRoot': { group: 'app', severity: 'warning', enabled: true, switch: 'always', apps: 'desktop' },
   'app.test': { group: 'app', severity: 'info', enabled: true, switch: 'always' },
 } as const satisfies Record<string, KindFacts>

@@ -15,6 +15,7 @@ test('while notifications are off, only the most important ones are shown', () =
     'session.security',
     'sync.rejected',
     'account.passkeyAdded',
+    'app.notice',
     'app.asRoot',
     'app.test',
   ])

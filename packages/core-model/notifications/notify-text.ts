@@ -413,6 +413,8 @@ export function notificationText(
       const begun = params.host && tr(`${kind}.begun`, { hosts: params.host })
       return text(tr(`${kind}.title`, { name: name ?? '' }), joined([waiting, begun], ' '))
     }
+    case 'app.notice':
+      return text(name ?? '', detail)
     case 'app.asRoot':
     case 'app.test':
       return text(tr(`${kind}.title`), tr(`${kind}.body`))

@@ -83,6 +83,7 @@ export class NotificationHub {
     this.#stopPrompts = watchPrompts(prompts, {
       notify: this.notify,
       settle: this.#settle,
+      resolve: this.#resolve,
       isSession: (id) => this.#sessions?.find(id) !== undefined,
     })
     this.#timers = [

@@ -1,8 +1,8 @@
 import { waitNotificationKind } from '#core-model/connect/connect-text'
-import type { PromptRequestMessage } from '#core-model/connect/prompts'
+import type { PromptPayload, PromptRequestMessage } from '#core-model/connect/prompts'
 import { EDIT_IN_PLACE_XFER_PREFIX } from '#core-model/files/edit-in-place'
 import { waitOfPrompt } from '../connect/progress.ts'
-import type { NotificationInput, Notify } from './service.ts'
+import type { NotificationInput, Notify, Resolve } from './service.ts'
 import { lastName } from './transfers.ts'
 
 export interface AskedPrompts {
@@ -17,18 +17,20 @@ const SHOWN_AFTER_MS = 500
 interface PromptPorts {
   notify: Notify
   settle(this: void, id: string): void
+  resolve: Resolve
   isSession(this: void, id: string): boolean
 }
 
 /**
- * Reports questions that wait for the person, and settles them when they no longer do. Returns the unsubscribe
- * function.
+ * Reports questions that wait for the person, and settles them when they no longer do. A notice stays listed, since
+ * somebody may look for it later. Returns the unsubscribe function.
  */
-export function watchPrompts(prompts: AskedPrompts, { notify, settle, isSession }: PromptPorts): () => void {
+export function watchPrompts(prompts: AskedPrompts, { notify, settle, resolve, isSession }: PromptPorts): () => void {
   /** Ends what was told, or is about to be told, of each open question. */
   const ends = new Map<string, () => void>()
   const offs = [
     prompts.onAsked((message) => {
+      if (message.kind === 'notice') return void notify(listedNotice(message.promptId, message.payload))
       const report = reportOf(message, isSession)
       if (!report) return
       const timer = setTimeout(() => {
@@ -40,12 +42,19 @@ export function watchPrompts(prompts: AskedPrompts, { notify, settle, isSession 
     prompts.onEnded((promptId) => {
       ends.get(promptId)?.()
       ends.delete(promptId)
+      resolve(noticeKey(promptId))
     }),
   ]
   return () => {
     for (const off of offs) off()
     for (const end of ends.values()) end()
   }
+}
+
+const noticeKey = (promptId: string) => `notice:${promptId}`
+
+function listedNotice(promptId: string, { title, message, detail }: PromptPayload<'notice'>): NotificationInput {
+  return { kind: 'app.notice', params: { name: title, detail: `${message} ${detail}` }, dedupeKey: noticeKey(promptId) }
 }
 
 function reportOf(
