@@ -13,6 +13,7 @@ test.each([
   ['delete', { type: 'host' }, viewed, 'PERMISSION_DENIED_viewOnly'],
   ['add', { type: 'host' }, viewed, 'PERMISSION_DENIED_viewOnly'],
   ['add', { type: 'connection_history' }, viewed, undefined],
+  ['add', { type: 'command_history' }, viewed, undefined],
   ['delete', { type: 'connection_history', localOnly: true }, viewed, undefined],
   ['delete', { type: 'connection_history', localOnly: false }, viewed, 'PERMISSION_DENIED_viewOnly'],
   ['edit', { type: 'host' }, undefined, 'VAULT_NOT_FOUND_gone'],

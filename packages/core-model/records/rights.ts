@@ -26,7 +26,7 @@ export function refusalOf(
   return isRefused ? 'TEAM_POLICY_HOSTS' : undefined
 }
 
-/** Who may only view a vault connects to its hosts, too. The history of that stays on this device. */
+/** Who may only view a vault works on its hosts, too. The history of that stays on this device. */
 function isOwnNote(change: Change, { type, localOnly }: { type: EntityType; localOnly?: boolean }): boolean {
-  return type === 'connection_history' && (change !== 'delete' || localOnly === true)
+  return (type === 'connection_history' || type === 'command_history') && (change !== 'delete' || localOnly === true)
 }

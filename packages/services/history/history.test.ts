@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
+import type { Vault } from '#core-model/records/entities'
 import { openProfile } from '../../../test/profile/profile.ts'
 import { base, hostIn } from '../../../test/profile/records.ts'
 import { remap } from '../copy/remap.ts'
@@ -109,18 +110,34 @@ test('each person has their connections to a host, and sees when their own last 
   expect(await app.history.list('connection', hostId)).toMatchObject([{ id: ofBen.id }])
 })
 
-test('connections to hosts of a view-only vault are remembered on this device, until the person clears them', async () => {
+test('what was done on hosts of a view-only vault is remembered on this device, until the person clears it', async () => {
   const { app, store, addVault } = await openProfile()
   const viewed = await addVault({ permission: 'view' })
   const made = { vaultId: viewed.id, hostId: newId(), protocol: 'ssh', label: 'web' } as const
   const ofBen = { ...base(viewed), ...made, type: 'connection_history', connectedAt: 1, updatedBy: ben } as const
   await store.putItem(ofBen, { fromSync: { revision: 1 } })
   for (let count = 0; count < 7; count++) await app.history.addConnection(made)
+  await app.history.addCommand({ vaultId: viewed.id, hostId: made.hostId, command: 'uptime' })
   expect(Object.keys(await app.history.lastConnected())).toEqual([made.hostId])
+  expect(await app.history.list('command', made.hostId)).toMatchObject([{ command: 'uptime' }])
   expect(await store.outbox.peek(1)).toEqual([])
+  await app.history.removeCommand(made.hostId, 'uptime')
+  expect(await app.history.list('command', made.hostId)).toEqual([])
   await app.history.clear('connection')
   expect(await app.history.list('connection')).toEqual([])
   expect(await app.history.list('connection', made.hostId)).toMatchObject([{ id: ofBen.id }])
+})
+
+test('teammates do not learn when somebody has connected who does not show them what they do', async () => {
+  const { app, store, personal, team } = await openProfile()
+  const connect = async ({ id: vaultId }: Vault) => {
+    await app.history.addConnection({ vaultId, hostId: newId(), protocol: 'ssh', label: 'web' })
+    return (await store.outbox.peek(9)).filter(({ type }) => type === 'connection_history').length
+  }
+  expect(await connect(team)).toBe(1)
+  await app.settings.set({ 'team.sharePresence': false })
+  expect([await connect(team), await connect(personal)]).toEqual([1, 2])
+  expect(await app.history.list('connection')).toHaveLength(3)
 })
 
 test('what older versions have left is thinned in portions, but not what teammates may still thin', async () => {

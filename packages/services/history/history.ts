@@ -110,7 +110,10 @@ export class HistoryService {
     await this.#entities.delete(records.filter((record) => isOwn(record) && mayChange(record)).map(({ id }) => id))
   }
 
-  /** Removes every run of a command, since it may contain a password. Fails if the vault may only be viewed. */
+  /**
+   * Removes every run of a command, since it may contain a password. Fails if one was shared in a vault that may only be
+   * viewed.
+   */
   async removeCommand(hostId: string | null, command: string): Promise<void> {
     const records = await this.#listAll('command', hostId ?? undefined)
     const runs = records.filter(

@@ -1,6 +1,7 @@
 import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
 import type { EntityType } from '#core-model/base'
+import { isSharedVault } from '#core-model/records/approvals'
 import { Entity, type Vault } from '#core-model/records/entities'
 import { withNameSuffix } from '#core-model/records/record-name'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
@@ -215,6 +216,9 @@ class Entities implements EntityService {
       case 'session_log':
         // A comment must not send what was logged before logs were synced.
         return stored?.localOnly ?? false
+      case 'connection_history':
+        // The vault's members would learn when the person has connected.
+        return isSharedVault(vault) && !this.context.settings()['team.sharePresence']
       default:
         return CREDENTIAL_TYPES.has(entity.type) && credentialPolicyActive(this.context, vault)
     }
