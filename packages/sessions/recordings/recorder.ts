@@ -97,8 +97,8 @@ export class SessionRecorder {
     if (this.#part.live) this.#add(this.#cast.nextShell(reset, at))
   }
 
-  /** Called when the host or its team requires the recording too. */
-  upgrade({ reason, input }: Pick<SessionRecording, 'reason' | 'input'>): void {
+  /** Called when the host or its team begins or ceases to require the recording. */
+  setMode({ reason, input }: Pick<SessionRecording, 'reason' | 'input'>): void {
     Object.assign(this.#part, { reason, input })
     if (this.#part.live) this.#saveLater()
   }

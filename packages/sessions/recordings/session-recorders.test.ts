@@ -183,7 +183,7 @@ test('a vault that no longer keeps logs ends those in progress, which can still 
   expect(log!.text).toMatch(/^(?![^]*after)[^]*\nbefore\n/)
 })
 
-test('if a host starts to require recordings, it takes over the one that the person has started', async () => {
+test('while a host requires recordings, nobody can stop the one that the person has started', async () => {
   const { open, recorders, entities, host } = await start()
   const terminal = await open()
   const started = await recorders.start(terminal.id, false)
@@ -191,6 +191,10 @@ test('if a host starts to require recordings, it takes over the one that the per
   await recorders.applyPolicy()
   expect(recorders.recordingOf(terminal.id)).toEqual({ ...started, reason: 'host', input: true })
   expect(await recorders.stop(terminal.id)).toBe(false)
+  await entities.save(host)
+  await recorders.applyPolicy()
+  expect(recorders.recordingOf(terminal.id)).toEqual({ ...started, reason: 'session', input: true })
+  expect(await recorders.stop(terminal.id)).toBe(true)
 })
 
 test('if a host starts to require recordings after its session has ended, recording begins when the session reconnects', async () => {

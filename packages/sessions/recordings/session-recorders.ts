@@ -6,7 +6,7 @@ import { messageOf } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { recordingPartBytes } from '#core-model/terminal/recording-retention'
-import type { RecordingReason, SessionRecording } from '#core-model/terminal/session-recording'
+import type { SessionRecording } from '#core-model/terminal/session-recording'
 import type { SessionLog } from '#core-model/terminal/session-log'
 import type { SessionDeps } from '../connect/ports.ts'
 import type { ResolvedTarget } from '../connect/target.ts'
@@ -17,8 +17,6 @@ import { LogRecorder } from '../logs/log-recorder.ts'
 import { type RecordingPlan, planRecording, type RecordingMode } from './plan.ts'
 import { type RecordingSink, SessionRecorder } from './recorder.ts'
 import type { SessionLogs } from '../logs/session-logs.ts'
-
-const RANKS: Record<RecordingReason, number> = { session: 0, host: 1, team: 2 }
 
 const IS_DOWN: readonly SessionState[] = ['reconnecting', 'closed', 'error']
 
@@ -317,7 +315,7 @@ export class SessionRecorders {
     if (entry.recorder) this.#announce(sessionId)
   }
 
-  /** Ends a log that is no longer wanted, and starts a required recording or updates the reason of a running one. */
+  /** Ends a log that is no longer wanted, and starts a required recording or updates who requires a running one. */
   #applyPlan(entry: Entry, plan: RecordingPlan): void {
     const { recording } = plan
     if (!plan.isLogged && entry.log) {
@@ -325,15 +323,16 @@ export class SessionRecorders {
       delete entry.log
       this.#follow(entry)
     }
-    if (!recording || !this.#entries.has(entry.session.id)) return
-    if (!entry.recorder) return entry.hasFailed ? undefined : this.#record(entry, plan, recording)
-    const { reason, input } = entry.recorder.current
-    const mode = {
-      reason: RANKS[recording.reason] > RANKS[reason] ? recording.reason : reason,
-      input: input || recording.input,
+    if (!this.#entries.has(entry.session.id)) return
+    if (!entry.recorder) {
+      if (recording && !entry.hasFailed) this.#record(entry, plan, recording)
+      return
     }
+    const { reason, input } = entry.recorder.current
+    // One that nobody requires any more continues until the person stops it.
+    const mode = { reason: recording?.reason ?? 'session', input: input || recording?.input === true }
     if (mode.reason === reason && mode.input === input) return
-    entry.recorder.upgrade(mode)
+    entry.recorder.setMode(mode)
     this.#announce(entry.session.id)
   }
 
