@@ -90,6 +90,7 @@ test('an error while saving a recording is reported, and a new one can be starte
   const { recordingId } = (await invoke('session.recording.start', { sessionId, input: false }))!
   const full = internalError('SQLITE_FULL', 'database or disk is full')
   vi.spyOn(container.app.store.recordings, 'putChunk').mockRejectedValueOnce(full)
+  vi.spyOn(container.app.store.recordings, 'delete').mockRejectedValueOnce(full)
   await send('session.write', { sessionIds: [sessionId], data: 'seq 20000\r' })
   const { promptId, kind, payload } = await eventually(() => container.prompts.openPrompts()[0])
   expect(payload).toMatchObject({

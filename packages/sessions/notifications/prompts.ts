@@ -54,7 +54,9 @@ export function watchPrompts(prompts: AskedPrompts, { notify, settle, resolve, i
 const noticeKey = (promptId: string) => `notice:${promptId}`
 
 function listedNotice(promptId: string, { title, message, detail }: PromptPayload<'notice'>): NotificationInput {
-  return { kind: 'app.notice', params: { name: title, detail: `${message} ${detail}` }, dedupeKey: noticeKey(promptId) }
+  // It becomes a single line, and not every paragraph ends with a full stop.
+  const text = `${message} ${detail.replaceAll('\n\n', ' · ')}`
+  return { kind: 'app.notice', params: { name: title, detail: text }, dedupeKey: noticeKey(promptId) }
 }
 
 function reportOf(

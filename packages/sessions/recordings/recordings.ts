@@ -28,9 +28,11 @@ export class RecordingService {
     this.#isRunning = isRunning
   }
 
-  /** Newest first. */
+  /** Newest first. A full disk may have left one without content, which only the next start can delete. */
   async list(): Promise<SessionRecording[]> {
-    return (await this.#app.store.recordings.list()).map((recording) => this.#withCurrentState(recording))
+    return (await this.#app.store.recordings.list())
+      .filter(({ id, live, chunkCount }) => !live || chunkCount > 0 || this.#isRunning(id))
+      .map((recording) => this.#withCurrentState(recording))
   }
 
   async require(id: string): Promise<SessionRecording> {
