@@ -61,7 +61,7 @@ export const settingsOther = section(
     },
     'settings.logging.vault': {
       summary:
-        "Records what the sessions of this vault's hosts print, to read later in Logs. A host can opt out, and Mosh sessions are never recorded. For a shared vault this applies to everyone who uses it. Logs stay on the device that recorded them unless “Sync session logs” is on.",
+        "Records what the sessions of this vault's hosts print, to read later in Logs. A host can opt out, and Mosh sessions are never recorded. For a shared vault this applies to everyone who can edit it. Logs stay on the device that recorded them unless “Sync session logs” is on.",
       caution:
         'Turning it off deletes every log stored for this vault, here and on the server. A log holds whatever appeared on screen, including secrets a command printed.',
       apps: 'desktop',
