@@ -56,6 +56,8 @@ export function push(
     // What the application notes by itself all day is no news. Other devices get it with their next pull.
     if (isHistoryType(change.type)) continue
     changed.add(change.vaultId)
+    // Neither is a session log that it writes, and replaces when the person connects again.
+    if (change.type === 'session_log' && (!current?.data || current.writtenBy === session.userId)) continue
     const action = change.deleted ? 'deleted' : (current?.data ?? null) === null ? 'created' : 'updated'
     auditItem(context, session.userId, { vaultId: change.vaultId, itemType: change.type, action })
   }
@@ -128,7 +130,9 @@ function store(
     `INSERT INTO items (vault_id, id, type, revision, key_version, data, deletion, updated_at, written_by)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
      ON CONFLICT DO UPDATE SET revision = excluded.revision, key_version = excluded.key_version,
-       data = excluded.data, deletion = excluded.deletion, updated_at = excluded.updated_at, written_by = excluded.written_by`,
+       data = excluded.data, deletion = excluded.deletion, updated_at = excluded.updated_at,
+       -- A log stays that of its author, whoever comments on it.
+       written_by = iif(type = 'session_log' AND data IS NOT NULL AND excluded.data IS NOT NULL, written_by, excluded.written_by)`,
     vaultId,
     id,
     type,

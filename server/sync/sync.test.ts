@@ -210,21 +210,25 @@ test('session logs are stored only if the vault allows it, and are deleted with 
   await expect(other.api['logs.chunks.get']({ params })).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
-test("nobody replaces or deletes the content of a team's session log unnoticed", async () => {
+test("nobody changes or deletes a colleague's session log unnoticed, and one's own are replaced without a trace", async () => {
   const server = await startAccountServer()
   const [ada, ben] = [await signUp(server, 'ada'), await signUp(server, 'ben')]
   const { teamId, vault } = await createSignedTeam(ada)
   await join(ada, teamId, ben)
   await share(ada, teamId, vault, { person: ben, permission: 'edit' })
-  const log = changeIn(ada, { vaultId: vault.id, type: 'session_log' })
-  await push(ada, [log])
-  const params = { id: vault.id, logId: log.id, idx: 0 }
+  const [log, replaced] = [1, 2].map(() => changeIn(ada, { vaultId: vault.id, type: 'session_log' }))
+  const [stored, old] = await push(ada, [log!, replaced!])
+  await push(ada, [{ ...replaced!, baseRevision: old!.revision, deleted: true, data: null }])
+  const params = { id: vault.id, logId: log!.id, idx: 0 }
   for (const { api } of [ada, ada, ben]) await api['logs.chunks.put']({ params, body: { keyVersion: 1, data: 'bG9n' } })
   await ben.api['logs.delete']({ params })
+  const [commented] = await push(ben, [{ ...log!, baseRevision: stored!.revision }])
+  await push(ben, [{ ...log!, baseRevision: commented!.revision, deleted: true, data: null }])
   const { events } = await ada.api['teams.audit.get']({ params: { id: teamId } })
   expect(events.filter(({ type }) => type === 'item.changed')).toMatchObject([
     { actorId: ben.userId, meta: { itemType: 'session_log', action: 'deleted' } },
     { actorId: ben.userId, meta: { itemType: 'session_log', action: 'updated' } },
-    { actorId: ada.userId, meta: { itemType: 'session_log', action: 'created' } },
+    { actorId: ben.userId, meta: { itemType: 'session_log', action: 'deleted' } },
+    { actorId: ben.userId, meta: { itemType: 'session_log', action: 'updated' } },
   ])
 })

@@ -45,7 +45,9 @@ export function registerRecordingHandlers(router: Router, container: AppContaine
       listLogs(app),
       recordings.stored.list(),
     ])
-    const rows = activityRows({ connections, logs: logs.filter(isOwn), recordings: stored })
+    // Whoever has commented on a log is not its author.
+    const ownLogs = logs.filter(({ vaultId, authorUserId }) => isOwn({ vaultId, updatedBy: authorUserId ?? undefined }))
+    const rows = activityRows({ connections, logs: ownLogs, recordings: stored })
     const text = Buffer.from(activityFile(rows, format))
     await writeChosenFile(container, file, text)
     return { rows: rows.length, bytes: text.length }

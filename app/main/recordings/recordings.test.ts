@@ -10,7 +10,8 @@ import { AsciicastParser } from '#core-model/terminal/asciicast'
 import { containerForTest, LOCAL_SHELL, type TestOptions } from '../../../test/main/container.ts'
 import { eventually } from '../../../test/core/sessions.ts'
 import { fakeAccount } from '../../../test/profile/account.ts'
-import { base } from '../../../test/profile/records.ts'
+import { base, vaultWith } from '../../../test/profile/records.ts'
+import { logIn } from '../../../test/window/recordings.ts'
 
 async function start(options?: TestOptions) {
   const main = await containerForTest(options)
@@ -116,6 +117,22 @@ test('turning off logs for a vault also stops those that are being written', asy
   await invoke('session.close', { sessionId })
   await container.recordings.live!.settled()
   expect(await invoke('logs.list', {})).toEqual([])
+})
+
+test("the exported activity has the person's own logs, whoever has commented on them", async () => {
+  const [me, ben] = [newId(), newId()]
+  const user = { id: me, email: 'ada@example.com', name: 'Ada', totpEnabled: false }
+  const account = fakeAccount({ status: async () => ({ mode: 'account', locked: false, user }) })
+  const sync = { account, start() {}, stop() {}, on: () => () => {} }
+  const { invoke, container, choose } = await start({ createSync: () => sync })
+  const team = vaultWith('edit')
+  const { store } = container.app
+  await store.upsertVault(team)
+  await store.putItem(logIn(team, 'mine', { authorUserId: me, updatedBy: ben }))
+  await store.putItem(logIn(team, 'theirs', { authorUserId: ben, updatedBy: me }))
+  const path = await choose('activity.csv')
+  await invoke('activity.export', { format: 'csv', path })
+  expect(readFileSync(path, 'utf8')).toMatch(/^(?!.*theirs).*,session_log,,mine,/s)
 })
 
 test('a team that forbids exports also forbids those of its recordings, even after their host was deleted', async () => {
