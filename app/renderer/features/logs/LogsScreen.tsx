@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isSharedVault } from '#core-model/records/approvals'
 import { LOG_COMMENT_MAX_LENGTH } from '#core-model/terminal/session-log'
 import { invoke } from '../../bridge.ts'
 import { DATE_AND_TIME, formatDate } from '../../format/dates.ts'
@@ -88,6 +89,8 @@ export function LogsScreen() {
   }
 
   const deleted = { ...counted(toDelete?.length ?? 0), name: toDelete?.[0] ? logName(toDelete[0]) : '' }
+  const deletedFrom = new Set(toDelete?.flatMap(({ localOnly, vaultId: id }) => (localOnly ? [] : id)))
+  const sharedBy = vaults?.filter((vault) => isSharedVault(vault) && deletedFrom.has(vault.id)) ?? []
   const deletion = useSubmit(toDelete !== undefined, () =>
     attempt(async () => {
       await invoke('logs.delete', { logIds: toDelete!.map(({ id }) => id) })
@@ -255,7 +258,11 @@ export function LogsScreen() {
         destructive
         busy={deletion.isBusy}
         title={t('confirm.deleteTitle', deleted)}
-        description={t('confirm.deleteDescription', deleted)}
+        description={joinSentences(
+          t('confirm.deleteDescription', deleted),
+          sharedBy.length > 0 &&
+            t('confirm.deleteShared', { ...deleted, names: sharedBy.map(({ name }) => name).join(', ') }),
+        )}
         confirmLabel={t('common:actions.delete')}
         onCancel={() => askDelete(undefined)}
         onConfirm={deletion.submit}

@@ -151,6 +151,21 @@ test('several logs are deleted together, unless one is read-only', async () => {
   await expect.poll(shown).toEqual(['gate'])
 })
 
+test('whoever deletes a log that a team shares is told that the others lose it', async () => {
+  const team = { ...vaultWith('edit'), name: 'Operations' }
+  const [synced, withheld] = [logIn(team, 'db-1'), { ...logIn(team, 'db-2'), localOnly: true }]
+  await open({ 'vaults.list': () => [own, team] }, [synced, withheld])
+  const loss = page.getByRole('dialog').getByText(/All other members of Operations lose it/)
+  await option('db-2').click()
+  await userEvent.keyboard('{Delete}')
+  await expect.element(dialogButton('Delete')).toBeVisible()
+  await expect.element(loss).not.toBeInTheDocument()
+  await dialogButton('Cancel').click()
+  await option('db-1').click()
+  await userEvent.keyboard('{Delete}')
+  await expect.element(loss).toBeVisible()
+})
+
 test('logging is turned off only after a warning, and deletes the existing logs', async () => {
   const main = await open({ 'logs.setVaultLogging': () => {} })
   await button('Log settings…').click()
