@@ -9,6 +9,7 @@ import { ErrorText } from '../../kit/display/ErrorText.tsx'
 import { HelpText } from '../../kit/display/HelpText.tsx'
 import { Field } from '../../kit/forms/Field.tsx'
 import { Form } from '../../kit/forms/Form.tsx'
+import { useFormValidation } from '../../kit/forms/form-validation.ts'
 import { useSubmit } from '../../kit/forms/submit.ts'
 import { Input } from '../../kit/controls/Input.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
@@ -56,19 +57,25 @@ function CreatePassphraseForm() {
   const { t } = useTranslation('lock')
   const [passphrase, setPassphrase] = useState('')
   const [confirmation, setConfirmation] = useState('')
-  const isValid = isValidNewPassphrase(passphrase)
-  const isConfirmed = confirmation === passphrase
-  const { submit, canSubmit, isBusy, error } = useSubmit(isValid && isConfirmed, async () => {
+  const validation = useFormValidation()
+  const errors = {
+    passphrase: !isValidNewPassphrase(passphrase) && t('passphraseRequirements', { min: MIN_PASSPHRASE_LEN }),
+    confirmation: confirmation !== passphrase && t('passphraseMismatch'),
+  }
+  const { submit, isBusy, error } = useSubmit(true, async () => {
     applyLockState(await invoke('lock.setPin', { pin: passphrase }))
   })
 
   return (
-    <Form onSubmit={submit} className="flex flex-col gap-4">
+    <Form
+      onSubmit={() => validation.submit(errors, ['passphrase', 'confirmation']) && submit()}
+      className="flex flex-col gap-4"
+    >
       <Field
         label={t('passphraseCreateLabel')}
         htmlFor="lock-passphrase"
         help="lock.createPassphrase"
-        error={passphrase && !isValid ? t('passphraseRequirements', { min: MIN_PASSPHRASE_LEN }) : undefined}
+        {...validation.field('passphrase', errors.passphrase)}
       >
         <Input
           id="lock-passphrase"
@@ -82,7 +89,7 @@ function CreatePassphraseForm() {
         label={t('passphraseConfirmLabel')}
         htmlFor="lock-confirmation"
         help="lock.confirmPassphrase"
-        error={confirmation && !isConfirmed ? t('passphraseMismatch') : undefined}
+        {...validation.field('confirmation', errors.confirmation)}
       >
         <Input
           id="lock-confirmation"
@@ -93,7 +100,7 @@ function CreatePassphraseForm() {
       </Field>
       <Notice tone="warning">{t('createWarning')}</Notice>
       {error && <ErrorText>{error}</ErrorText>}
-      <Button type="submit" variant="primary" busy={isBusy} disabled={!canSubmit}>
+      <Button type="submit" variant="primary" busy={isBusy}>
         {t('createSubmit')}
       </Button>
     </Form>

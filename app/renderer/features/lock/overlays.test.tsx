@@ -23,14 +23,15 @@ const button = (name: string) => page.getByRole('button', { name })
 
 test('a first passphrase is sent only if it is strong enough and repeated correctly', async () => {
   const main = await openWindow({ 'lock.status': () => FIRST_START, 'lock.setPin': () => UNLOCKED })
-  for (const [first, second] of [
-    ['12345678', '12345678'],
-    ['1234567x', '1234567y'],
-    ['1234567x', '1234567x'],
+  for (const [first, second, error] of [
+    ['12345678', '12345678', 'Must be at least 8 characters and not digits only'],
+    ['1234567x', '1234567y', 'Passphrases do not match'],
+    ['1234567x', '1234567x', undefined],
   ] as const) {
     await field('New passphrase').fill(first)
     await field('Confirm passphrase').fill(second)
     await userEvent.keyboard('{Enter}')
+    if (error) await expect.element(page.getByRole('alert').getByText(error)).toBeVisible()
   }
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(main.asked('lock.setPin')).toEqual([{ pin: '1234567x' }])

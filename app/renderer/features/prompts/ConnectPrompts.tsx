@@ -325,9 +325,9 @@ function Fingerprint({ label, text, children }: { label: string; text: string; c
   const isInPlace = use(PlaceContext) !== null
   return (
     <div className="flex flex-col gap-1.5">
-      <p className="text-sm text-muted">{label}</p>
       {/* A dialog is read aloud as a whole. */}
-      <div role={isInPlace ? 'status' : undefined}>
+      <div role={isInPlace ? 'status' : undefined} className="flex flex-col gap-1.5">
+        <p className="text-sm text-muted">{label}</p>
         <CodeBlock>{text}</CodeBlock>
       </div>
       {children}

@@ -18,6 +18,7 @@ export function ConfirmImport({
 }: QueuedProps<'confirmImport'>) {
   const { t } = useTranslation(['settings', 'hosts'])
   const [allowed, setAllowed] = useState<string[]>([])
+  const found = hosts.length > 0 && t('backups.hosts', { count: hosts.length })
 
   function finish(result: string[] | undefined) {
     close()
@@ -28,7 +29,7 @@ export function ConfirmImport({
     <ConfirmDialog
       open
       title={sharing ? t('hosts:confirm.shareTitle', { vault: sharing.vaultName }) : t('importExport.confirmTitle')}
-      description={sharing && t('importExport.confirmShared', { count: sharing.count })}
+      description={sharing ? t('importExport.confirmShared', { count: sharing.count }) : found}
       confirmLabel={t('importExport.commit')}
       startsOnConfirm={!sharing && !isOnlyExtras}
       confirmDisabled={isOnlyExtras && allowed.length === 0}

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { type KeyboardEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EntityView } from '#contract/ipc/views/entities'
 import { type HostContext, searchHosts } from '#core-model/hosts/host-search'
@@ -14,7 +14,7 @@ import { HostGlyph } from '../../kit/display/HostGlyph.tsx'
 import { StateDot } from '../../kit/display/StateDot.tsx'
 import { ComputerIcon, PlusIcon, SftpIcon } from '../../kit/icons.tsx'
 import { ListRow } from '../../kit/screens/ListRow.tsx'
-import { VirtualList } from '../../kit/screens/VirtualList.tsx'
+import { VirtualList, type VirtualListHandle } from '../../kit/screens/VirtualList.tsx'
 import { screenTitleClass, sectionTitleClass } from '../../kit/styles.ts'
 import { useHosts } from '../../state/entities.ts'
 import { inNameOrder, useHostNames } from '../../state/host-names.ts'
@@ -41,11 +41,15 @@ export function SftpPicker({ paneId }: { paneId: string }) {
   const rows = useMemo(() => pickerRows(hosts, query, context, remembered), [hosts, query, context, remembered])
 
   const found = useMemo(() => rows.filter((row) => typeof row !== 'string'), [rows])
-  const first = useHighlight({
+  const highlight = useHighlight({
     items: found,
     keyOf: ({ id }) => id,
     indexOf: (key) => found.findIndex(({ id }) => id === key),
   })
+  const list = useRef<VirtualListHandle>(null)
+  /** Before a key has asked for a host, Enter opens none. */
+  const [isAsked, setAsked] = useState(false)
+  const highlighted = isAsked ? highlight.item : undefined
 
   const connected = useConnectedPanes()
   const isConnected = ({ id }: PickerHost) =>
@@ -58,13 +62,23 @@ export function SftpPicker({ paneId }: { paneId: string }) {
     tabs.closePane(paneId)
   }
 
-  const result = first.item
-    ? t('palette:found', { first: `${nameOf(first.item)}, ${context.targetOf(first.item)}`, count: found.length })
+  const result = highlighted
+    ? t('palette:found', { first: `${nameOf(highlighted)}, ${context.targetOf(highlighted)}`, count: found.length })
     : t('palette:empty')
 
   function search(text: string): void {
     setQuery(text)
-    first.reset()
+    setAsked(text.trim() !== '')
+    highlight.reset()
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key === 'Enter') return highlighted && choose(highlighted)
+    if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+    event.preventDefault()
+    setAsked(true)
+    const next = highlighted ? highlight.step(event.key === 'ArrowDown' ? 1 : -1) : 0
+    list.current?.scrollToIndex(rows.indexOf(found[next]!))
   }
 
   const localButton = (
@@ -106,12 +120,13 @@ export function SftpPicker({ paneId }: { paneId: string }) {
           value={query}
           className="flex-1"
           onChange={search}
-          onKeyDown={({ key }) => key === 'Enter' && query.trim() !== '' && first.item && choose(first.item)}
+          onKeyDown={onKeyDown}
         />
         {localButton}
       </div>
-      <SearchResult text={query.trim() === '' || isPending ? undefined : result} />
+      <SearchResult text={isAsked && !isPending ? result : undefined} />
       <VirtualList
+        ref={list}
         items={rows}
         estimateSize={ROW_HEIGHT}
         loading={isPending}
@@ -127,6 +142,7 @@ export function SftpPicker({ paneId }: { paneId: string }) {
                 title={nameOf(row)}
                 subtitle={context.targetOf(row)}
                 monoSubtitle
+                current={row === highlighted}
                 badge={
                   <>
                     {isConnected(row) && <StateDot compact tone="on" label={t('hosts:list.connected')} />}

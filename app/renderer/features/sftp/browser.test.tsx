@@ -6,6 +6,7 @@ import { internalError } from '#core-model/errors'
 import { newId } from '#core-model/ids'
 import { defaultSettings } from '#core-model/settings/settings'
 import { seriousFindings } from '../../../../test/window/axe.ts'
+import { makeLibrary } from '../../../../test/profile/library.ts'
 import type { Answers } from '../../../../test/window/bridge.ts'
 import { planThrough, progressAfter, progressOf } from '../../../../test/window/connect.ts'
 import { fileEntry, transferView } from '../../../../test/window/files.ts'
@@ -18,7 +19,7 @@ import { applyConnectProgress, useConnectProgress } from '../../workspace/connec
 import { useFileConnections } from '../../workspace/files/connections.ts'
 import { getRememberedPath, sftpProgressIdOf } from '../../workspace/files/targets.ts'
 import { useTransfersPanel, useTransfersStore } from '../../workspace/files/transfers.ts'
-import { openSftpForHost } from '../../workspace/open-sftp.ts'
+import { openSftpForHost, openSftpPicker } from '../../workspace/open-sftp.ts'
 import { patchPane } from '../../workspace/status.ts'
 import { useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -396,6 +397,18 @@ describe('a file pane', () => {
     await expect.element(page.getByText('Uploaded notes.txt', { exact: true })).toBeVisible()
     await expect.element(path).toHaveValue('/va')
   })
+})
+
+test('the cursor keys choose a host for a new connection, and a screen reader hears which', async () => {
+  const made = makeLibrary(3).hosts.map((host, at) => ({ ...host, label: ['db', 'mail', 'web'][at]! }))
+  const hosts = made.map((host) => ({ ...host, revision: 0, dirty: false, localOnly: false }))
+  await openFiles({ 'entities.list': ({ type }) => (type === 'host' ? hosts : []) })
+  openSftpPicker()
+  await expect.element(page.getByRole('button', { name: /web/ })).toBeVisible()
+  await userEvent.keyboard('{Enter}{ArrowDown}{ArrowDown}')
+  await expect.element(page.getByRole('status').getByText(/^mail, .*3 matches/)).toBeInTheDocument()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => Object.values(useTabsStore.getState().panes)).toMatchObject([{ hostId: hosts[1]!.id }])
 })
 
 test('a pane whose session has ended continues with a new one in the same folder', async () => {

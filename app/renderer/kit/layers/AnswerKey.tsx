@@ -61,6 +61,7 @@ export function AnswerKey({ isOnButton, isOff = false, onPress, onDismiss }: Ans
   return (
     <span
       ref={label}
+      role={isOnButton ? undefined : 'status'}
       className={cn('shrink-0 whitespace-nowrap', !isOnButton && '@max-md:hidden', !isNext && 'invisible')}
     >
       <KeyCaps caps={keyCaps(keyFor('enter'), shortcutPlatform())} />

@@ -290,6 +290,20 @@ describe('a dialog', () => {
     await expect.poll(() => document.body.matches(':focus')).toBe(true)
   })
 
+  test('tells a screen reader that comes back to the window of the application first, then of the control', async () => {
+    useScreenReader.setState(true)
+    onTestFinished(() => useScreenReader.setState(false))
+    onTestFinished(sayNextFocus())
+    await draw(<Button autoFocus>Choose file</Button>)
+    const focused = button('Choose file').element()
+    const heard = () => focused.ariaActiveDescendantElement
+    await expect.poll(heard).toBe(null)
+    dispatchEvent(new FocusEvent('focus'))
+    expect(heard()).toBe(document.body)
+    expect(document.activeElement).toBe(focused)
+    await expect.poll(heard).toBe(null)
+  })
+
   test('whose opener is gone gives the keyboard to the dialog beneath it', async () => {
     await draw(
       <Owner initial="">

@@ -3,6 +3,8 @@ import { focusPlace } from './lost-focus.ts'
 
 /** Until then, whatever has opened moves the focus on. */
 const SETTLED_MS = 200
+/** Until then, a reader on a busy computer has taken notice. */
+const NOTICED_MS = 500
 
 /**
  * If the focused element is removed or covered by a dialog, a screen reader silently takes the next one that has the focus.
@@ -18,6 +20,7 @@ export function sayNextFocus(): () => void {
   function onFocusIn({ target }: FocusEvent): void {
     if (!useScreenReader.getState()) return
     if (last) left.add(last)
+    else enterApplication(target as Element)
     last = target as Element
     status.remove()
     status = emptyStatus()
@@ -34,6 +37,10 @@ export function sayNextFocus(): () => void {
     requestAnimationFrame(() => document.activeElement === document.body && focusPlace(document.body))
   }
 
+  function onWindowFocus({ target }: FocusEvent): void {
+    if (target === window && last) enterApplication(last)
+  }
+
   function settle(): void {
     const isGone = (element: Element) => !element.isConnected || element.closest('[aria-hidden=true]')
     if ([...left].some(isGone)) status.textContent = nameOf(document.activeElement)
@@ -43,12 +50,26 @@ export function sayNextFocus(): () => void {
   // The lock screen stops these events on their way back.
   addEventListener('focusin', onFocusIn, true)
   addEventListener('focusout', onFocusOut, true)
+  addEventListener('focus', onWindowFocus, true)
   return () => {
     clearTimeout(timer)
     removeEventListener('focusin', onFocusIn, true)
     removeEventListener('focusout', onFocusOut, true)
+    removeEventListener('focus', onWindowFocus, true)
     status.remove()
   }
+}
+
+/**
+ * A screen reader takes a window that it enters for a document, where letters are commands, until it hears that an
+ * application has the focus. So it is told first that the window itself has it. The keyboard stays where it is.
+ */
+function enterApplication(focused: Element): void {
+  if (focused.matches('body, input, textarea, [aria-activedescendant]')) return
+  focused.ariaActiveDescendantElement = document.body
+  setTimeout(() => {
+    if (focused.ariaActiveDescendantElement === document.body) focused.ariaActiveDescendantElement = null
+  }, NOTICED_MS)
 }
 
 function emptyStatus(): HTMLElement {

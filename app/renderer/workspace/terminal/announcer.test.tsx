@@ -40,6 +40,9 @@ const CASES: Record<string, Step[]> = {
     ['ArrowRight', '\x1b[C', 'e'],
     ['x', 'xecond line\x1b[4;3H'],
     ['ArrowDown', '\x1b[5;1H', 'blank'],
+    ['ArrowDown', '\x1b[6;1H', 'blank'],
+    ['k', '\x1b[3;1H\x1b[10;6H1,1\x1b[3;1H', 'first line'],
+    ['Enter', '\x1b[10;1H\x1b[KSaved\x1b[3;1H', 'Saved'],
   ],
   'a pager says what a key brings into sight': [
     ['', '\x1b[?1049h\x1b[H\x1b[J' + numbers(9) + ':', '1\n2\n3\n4\n5\n6\n7\n8\n9\n:'],
@@ -49,6 +52,8 @@ const CASES: Record<string, Step[]> = {
   'a program that draws its whole screen again by itself is silent': [
     ['', '\x1b[?1049h\x1b[H\x1b[Jload 1\r\n\r\n', 'load 1'],
     ['', '\x1b[Hload 2\r\n\r\n'],
+    ['', '\x1b[?1049l\x1b[Hload 1\r\nfirst 1\r\nlast 1\x1b[2;1H', 'load 1\nfirst 1'],
+    ['', '\x1b[Hload 2\r\nfirst 2\r\nlast 2\x1b[2;1H'],
   ],
   'no secret is spoken, even if the program shows it': [
     ['', 'PIN: ', 'PIN:'],
@@ -86,6 +91,15 @@ test('a log that is faster than a voice is read in order, and never long behind'
   press('Enter')
   print('$ ', 1000)
   expect(spoken()).toMatch(/number 200\n\$$/)
+})
+
+test('only rows that have changed are written for the reader again', () => {
+  const { print, rows } = openTerminal()
+  print(EDITOR)
+  const before = rows().map(({ firstChild }) => firstChild)
+  print('\x1b[10;1H\x1b[KSaved\x1b[3;1H')
+  expect(rows().filter(({ firstChild }, index) => firstChild !== before[index])).toEqual([rows()[9]])
+  expect(rows()[9]!.textContent).toBe('Saved')
 })
 
 test('a reader that is started later hears what comes from then on', () => {
@@ -126,6 +140,7 @@ function openTerminal() {
       region.replaceChildren()
       return text
     },
+    rows: () => Array.from(element.querySelectorAll('[role=listitem]')),
     setReader: (isRunning: boolean) => useScreenReader.setState(isRunning, true),
   }
 }

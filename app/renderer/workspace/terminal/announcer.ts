@@ -12,6 +12,8 @@ const LAST_LINES = 3
 const FLOOD_PAUSE_MS = 700
 /** Output that never rests is read from time to time. */
 const MAX_SILENCE_MS = 5000
+/** A reader takes in one change after another, so what is said comes before the rows in which it can read the screen. */
+const ROWS_DELAY_MS = 500
 /** A fast voice. What is printed while it speaks waits for it, so that it never falls behind the screen. */
 const MS_PER_CHARACTER = 30
 
@@ -62,8 +64,21 @@ function announce(terminal: Terminal): () => void {
   const places: { normal?: Place; alternate?: Place } = {}
   places[buffer.active.type] = look()
 
+  let copying: number | undefined
   speech._handleChar = () => {}
   speech._handleKey = () => {}
+  speech._refreshRows = () => (copying ??= window.setTimeout(copyRows, ROWS_DELAY_MS))
+
+  /** The widget would write all rows between the cursor and a clock, and keep the reader busy for a second. */
+  function copyRows(): void {
+    copying = undefined
+    const { active } = buffer
+    speech._rowElements.forEach((row, index) => {
+      const line = active.viewportY + index
+      const text = active.getLine(line)?.translateToString(true) || '\u00a0'
+      if (row.ariaPosInSet !== `${line + 1}` || row.textContent !== text) speech._renderRows(index, index)
+    })
+  }
 
   function onKeyDown(event: KeyboardEvent): void {
     if (['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'].includes(event.key)) return
@@ -109,9 +124,9 @@ function announce(terminal: Terminal): () => void {
     if (type === 'normal') places.alternate = undefined
     if (!text) return
     spokenUntil = performance.now() + text.length * MS_PER_CHARACTER
-    // Of an element that changes, a reader repeats all of the text.
+    // Of an element that changes, a reader repeats all of the text. It takes the same text again for an echo.
     const piece = document.createElement('div')
-    piece.textContent = text
+    piece.textContent = speech._liveRegion.textContent === text ? text + '\u00a0' : text
     speech._liveRegion.replaceChildren(piece)
   }
 
@@ -146,6 +161,9 @@ function announce(terminal: Terminal): () => void {
     const isNew = (row: string) => !before?.rows.includes(row) && !(before?.isSecret && row.startsWith(before.line))
     if (before?.marker.line === marker.line) {
       if (line !== before.line) {
+        // Programs like top draw their whole screen again and again.
+        const isRedrawn = !key && column === before.column && rows.slice(cursorY + 1).some(Boolean)
+        if (isRedrawn) return []
         const text = edit(before, line, column)
         return text && key && isFullScreen && isAtBottom ? rows.filter(isNew) : [text]
       }
@@ -153,8 +171,12 @@ function announce(terminal: Terminal): () => void {
       return column === before.column ? rows.filter(isNew) : [nameOf(line.charAt(column))]
     }
     if (isFullScreen) {
-      if (isCursorKey(key) && !isAtBottom) return [line.trim() || i18n.t('terminal:screenReader.blank')]
-      return rows.filter((row, index) => index === cursorY || (before ? isNew(row) : index < cursorY))
+      // An editor has letters that move the cursor, too. It then shows the new place in a corner.
+      const isMove = isCursorKey(key) || (key.length === 1 && !isNew(rows[cursorY]!) && rows.filter(isNew).length < 2)
+      if (isMove && !isAtBottom) return [line.trim() || i18n.t('terminal:screenReader.blank')]
+      // Editors fill the rows below a short file with the same mark.
+      const isRead = (row: string, index: number) => row !== rows[index - 1] && (before ? isNew(row) : index < cursorY)
+      return rows.filter((row, index) => index === cursorY || isRead(row, index))
     }
     const from = firstUnread(before)
     if (from > marker.line) return [line]
@@ -188,6 +210,7 @@ function announce(terminal: Terminal): () => void {
   const subscription = terminal.onRender(onOutput)
   return () => {
     clearTimeout(timer)
+    clearTimeout(copying)
     subscription.dispose()
     textarea!.removeEventListener('keydown', onKeyDown, true)
   }

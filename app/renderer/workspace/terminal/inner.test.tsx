@@ -43,7 +43,16 @@ test('the widget still has all internal members that we use', async () => {
         },
         _themeService: { _onChangeColors: { fire: 'function' } },
         _oscLinkService: { registerLink: 'function', addLineToLink: 'function', getLinkData: 'function' },
-        _accessibilityManager: { value: { _liveRegion: 'object', _handleChar: 'function', _handleKey: 'function' } },
+        _accessibilityManager: {
+          value: {
+            _liveRegion: 'object',
+            _handleChar: 'function',
+            _handleKey: 'function',
+            _refreshRows: 'function',
+            _renderRows: 'function',
+            _rowElements: 'object',
+          },
+        },
         _syncTextArea: 'function',
         _inputEvent: 'function',
         _compositionHelper: {

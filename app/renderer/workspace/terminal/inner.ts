@@ -60,6 +60,10 @@ interface Speech {
   _handleChar(character: string): void
   /** Keeps a typed character until it is printed. */
   _handleKey(key: string): void
+  /** Asks for a copy of these rows, later. */
+  _refreshRows(start?: number, end?: number): void
+  _renderRows(start: number, end: number): void
+  _rowElements: HTMLElement[]
 }
 
 interface Links {

@@ -20,6 +20,7 @@ import { helpScope } from '../../../../kit/help/help-scope.ts'
 import { InfoTip } from '../../../../kit/help/InfoTip.tsx'
 import { SuccessIcon } from '../../../../kit/icons.tsx'
 import { PageFrame } from '../../../../kit/screens/PageFrame.tsx'
+import { focusTitle, pageTitle } from '../../../../kit/screens/screen-focus.ts'
 import { useScreenIntent } from '../../../../state/intents.ts'
 import { useCloseOnLock } from '../../../../state/lock.ts'
 import { cancelImport, unlessCancelled } from '../../../../workspace/imports.ts'
@@ -77,6 +78,8 @@ function ImportSection() {
   useScreenIntent('importExport', ({ kind }) => {
     const wanted = IMPORT_KINDS.find(({ value }) => value === kind)
     if (wanted) change({ kind: wanted.value })
+    // Tab would otherwise lead through all categories first.
+    focusTitle(pageTitle())
   })
 
   /** After an error, the step stays and shows the message. */
