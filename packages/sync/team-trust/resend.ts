@@ -73,8 +73,10 @@ async function resend(
   try {
     return await state.ports.api['teams.statements.resend']({ params: { id: teamId }, body })
   } catch (error) {
-    // Any other refusal says nothing about this account: the server may not know the signer, or lack a statement.
-    if (toVelmarchError(error).code === 'FORBIDDEN') state.note(teamId, () => ({ isGone: true }))
+    // Any other refusal says nothing about this account: the server may not know the signer, or lack a statement. Nor
+    // does an earlier statement, since the team may have added the account again after it.
+    const isNewest = body.statement.epoch === state.heads.get(teamId)?.statement.epoch
+    if (isNewest && toVelmarchError(error).code === 'FORBIDDEN') state.note(teamId, () => ({ isGone: true }))
     throw error
   }
 }
