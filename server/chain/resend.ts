@@ -20,6 +20,8 @@ export async function resendStatement(
   const prev = readHead(context, teamId)
   const isNew = wire.epoch > (prev?.statement.epoch ?? 0)
   if (isNew) {
+    // If statements in between are missing, others send them once they hear that the account is back.
+    database.transaction(() => joinAgain(context, teamId, session, membership))
     const next = await checkNext(context, teamId, prev, wire)
     database.transaction(() => {
       // Another device may have been faster.

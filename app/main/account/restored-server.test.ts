@@ -213,3 +213,48 @@ test('a vault that an admin has made since the backup returns, even if the owner
   await ada.invoke('teams.acceptVault', { vaultId: labs })
   await expect.poll(() => hosts(ada), PATIENT).toEqual(['Labs: web, undefined'])
 })
+
+test('who has joined since the backup stays in, whoever is invited meanwhile, and gets back the team that they own', async () => {
+  const server = await startAccountServer()
+  const ada = await personAt(server, 'ada')
+  const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
+  const ops = await vaultNamed(ada, 'Ops')
+  const ben = await addMember(server, ada, ops, 'ben', 'edit')
+  await ada.invoke('teams.upgrade', { teamId, authz: 2, closeLost: false, policy: [] })
+  await ada.invoke('account.stepUp', { password: PASSWORD })
+  await ada.invoke('teams.setRole', { teamId, userId: ben.userId, role: 'admin' })
+  await ben.invoke('sync.now')
+  const restore = server.backUp()
+  await ben.laptop.quit()
+  const dan = await addMember(server, ada, ops, 'dan', 'edit')
+  await save(ada, ops, 'web')
+  await expect.poll(() => hosts(dan), PATIENT).toEqual(['Ops: web, undefined'])
+
+  await restore()
+  await ada.invoke('sync.now')
+  Object.assign(ben, await ben.laptop.start())
+  await ben.invoke('sync.now')
+  // Ben has never heard of Dan.
+  await ben.invoke('teams.invite', { teamId, email: 'eve@example.com' })
+  const comeBack = async () => {
+    await expect.poll(() => dan.invoke('sync.now'), PATIENT).toMatchObject({ errors: ['ACCOUNT_UNKNOWN'] })
+    await dan.invoke('account.unlock', { password: PASSWORD })
+  }
+  await comeBack()
+  const everybody = async () => {
+    const errors = []
+    for (const person of [ada, ben, dan]) errors.push(...(await person.invoke('sync.now')).errors)
+    return [errors, (await trustOf(ben)).ownerId, await hosts(dan)]
+  }
+  await expect.poll(everybody, PATIENT).toEqual([[], ada.userId, ['Ops: web, undefined']])
+
+  await ada.invoke('account.stepUp', { password: PASSWORD })
+  await ada.invoke('teams.transfer', { teamId, toUserId: dan.userId })
+  await dan.invoke('teams.transfer.accept', { teamId })
+  const handedOver = [[], dan.userId, ['Ops: web, undefined']]
+  await expect.poll(everybody, PATIENT).toEqual(handedOver)
+  await restore()
+  for (const person of [ada, ben]) await person.invoke('sync.now')
+  await comeBack()
+  await expect.poll(everybody, PATIENT).toEqual(handedOver)
+})

@@ -263,6 +263,18 @@ test('requests that were refused during a locked start are repeated, and log rec
   expect(JSON.stringify(records)).not.toContain('hunter2')
 })
 
+test('whoever has vaults that are in use but not synced does not read that all is synced', async () => {
+  const main = await openWindow({ 'account.status': () => ({ mode: 'account', locked: false }) })
+  const closed = { vaultId: 'ops', teamId: 'team', name: 'Ops', code: 'TEAM_VAULT_WITHHELD' }
+  for (const [isHidden, text] of [
+    [false, 'Partly synced'],
+    [true, 'Synced'],
+  ] as const) {
+    main.emit('sync.state', { status: 'idle', pending: 0, closedVaults: [{ ...closed, isHidden }] })
+    await expect.element(page.getByRole('button', { name: text, exact: true })).toBeVisible()
+  }
+})
+
 test('a change re-renders only the components that show it', async () => {
   const main = await openWindow()
   const draws: string[] = []

@@ -114,7 +114,8 @@ export async function signRemoveMember(state: TrustState, teamId: string, userId
 
 /**
  * Whoever left by themselves is still signed, with access that they would have again as soon as they join. `email` is
- * the address that is invited. Who came and left between two refreshes has no name here, and may be meant.
+ * the address that is invited. Who came and left between two refreshes has no name here, and may be meant, unless the
+ * server was restored from a backup and has lost them.
  */
 export async function signFormerMemberOut(state: TrustState, teamId: string, email: string): Promise<void> {
   await state.load()
@@ -126,13 +127,25 @@ export async function signFormerMemberOut(state: TrustState, teamId: string, ema
   for (const { userId } of statement.members) {
     if (userId === statement.ownerId || team.members.some((listed) => listed.userId === userId)) continue
     const name = names[userId]?.toLowerCase()
-    if (name !== undefined && name !== address && !name.endsWith(` (${address})`)) continue
+    const mayBeMeant = name === undefined ? await hasAccount(state, userId) : isNameOf(address, name)
+    if (!mayBeMeant) continue
     await signRemoveMember(state, teamId, userId).catch((error: unknown) => {
       const isRefused = isVelmarchError(error, 'FORBIDDEN') || isVelmarchError(error, 'TEAM_CHANGE_NOT_ALLOWED')
       throw isRefused ? errorWithText('CONFLICT_formerMember') : error
     })
   }
 }
+
+const isNameOf = (address: string, name: string): boolean => name === address || name.endsWith(` (${address})`)
+
+const hasAccount = ({ keys }: TrustState, userId: string): Promise<boolean> =>
+  keys.fresh(userId).then(
+    () => true,
+    (error: unknown) => {
+      if (isVelmarchError(error, 'NOT_FOUND')) return false
+      throw error
+    },
+  )
 
 export async function signVaultLogging(state: TrustState, vaultId: string, logging: boolean): Promise<void> {
   const teamId = await teamOfVault(state, vaultId)

@@ -124,6 +124,25 @@ test('whoever has joined since the backup is a member again, unlike whoever has 
   expect(await names()).toEqual(['ada', 'ben', 'dan'])
 })
 
+test('who lacks what a restored server has lost is a member again, and others send it', async () => {
+  const server = await startAccountServer()
+  const { ada, ben, teamId, owner, view } = await teamOfThree(server)
+  const dan = await signUp(server, 'dan')
+  const restore = server.backUp()
+  await join(ada, teamId, dan)
+  await owner.read()
+  for (const minutes of [50, 40]) await amend(ben, teamId, lockAfter(minutes))
+  const late = await trustOf(server.url, dan)
+  await late.read()
+  const { signed: statement } = late.get().heads.get(teamId)!
+  await restore()
+  await owner.read()
+  const membership = toB64U(signMembership(crypto, teamId, dan.userId, dan.userKeys.signSk))
+  const sent = dan.api['teams.statements.resend']({ params: { id: teamId }, body: { statement, membership } })
+  expect(await codeOf(sent)).toBe('TEAM_STATEMENT_EPOCH')
+  expect((await view()).members.map(({ name }) => name)).toContain('dan')
+})
+
 test.each([false, true])(
   'a team that was never upgraded goes on, however much the server has lost (changed meanwhile: %s)',
   async (isChanged) => {

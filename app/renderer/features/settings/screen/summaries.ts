@@ -4,6 +4,8 @@ import type { SettingsView } from '#contract/ipc/views/settings'
 import { formatFontSize } from '#core-model/appearance/fonts'
 import { shortcutOverrides } from '#core-model/settings/shortcuts'
 import { syncReason } from '../../../format/sync-reason.ts'
+import { i18n } from '../../../i18n/i18n.ts'
+import { isPartlySynced } from '../../../state/sync.ts'
 import { MATCH_APP_THEME_ID, themeChoices } from '../../../workspace/themes.ts'
 import type { CategoryId } from '../categories.ts'
 import { APP_THEME_KEY, AUTO_LOCK_MINUTES, KEEPALIVE_SECONDS, optionLabel } from '../presets.ts'
@@ -69,6 +71,7 @@ function syncText(t: T, state: SyncState | undefined, now: number): string {
   if (state?.status === 'syncing') return t('account.syncing')
   if (state?.status === 'offline') return t('account.syncOffline')
   if (state?.status === 'error') return t('account.syncError', { error: syncReason(state.error ?? '') })
+  if (state && isPartlySynced(state)) return i18n.t('common:sidebarFooter.incomplete')
   return state?.lastSyncAt
     ? t('account.syncIdle', { ago: agoText(t, state.lastSyncAt, now) })
     : t('account.syncWaiting')
