@@ -5,7 +5,7 @@ import { temporaryFolder } from '../../test/system/folder.ts'
 import { fileError, type FileSystem } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
 import { Copy, type CopyRequest } from './copy.ts'
-import { partPath } from './put-in-place.ts'
+import { partPath } from './begun.ts'
 
 test('a copy whose destination is lost while its source is listed can go on with another connection', async () => {
   const here = temporaryFolder()

@@ -9,8 +9,8 @@ import { type Facts, fileError, hasKind, isUnchanged, typeOf } from '../files/fi
 import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
 import { forEachAtOnce } from '../files/walk.ts'
-import { type Check, copiedMode, copyFile, type CopyOptions, MOST_COMPARED_BYTES } from './copy-file.ts'
-import { discardBegun } from './discard.ts'
+import { COPIED_BITS, discardBegun, partPath } from './begun.ts'
+import { type Check, copiedMode, copyFile, type CopyOptions } from './copy-file.ts'
 import { Pace } from './pace.ts'
 import {
   type Ends,
@@ -23,7 +23,7 @@ import {
   sizeOf,
   type Source,
 } from './plan.ts'
-import { COPIED_BITS, isFull, partPath } from './put-in-place.ts'
+import { isFull } from './put-in-place.ts'
 
 /**
  * Small files mostly wait for replies. With half as many, copying takes a fifth longer; with more, the host would run
@@ -86,8 +86,8 @@ export class Copy {
   readonly mixed: string[] = []
   /** The weakest verification of all files. */
   verified: Check | undefined
-  /** Whether the destination folder exists or could be made. Meanwhile, the first items are looked up. */
-  #isDirThere = Promise.resolve(false)
+  /** Settles once the destination folder is there, or the copy has failed. Meanwhile, the first items are looked up. */
+  #dirMade = Promise.resolve()
   /** Why the first path was left out. */
   #firstError: RpcError | undefined
   /**
@@ -158,7 +158,8 @@ export class Copy {
     const news = (): Promise<void> => new Promise((resolve) => (this.#wake = resolve))
     halt.addEventListener('abort', () => this.#wake())
     const fail = (error: unknown): void => failed.abort(error)
-    const planning = this.#prepare(halt, fail, () => this.#wake())
+    this.#dirMade = makeFolders(this.ends.dst, this.#request.dir).catch(fail)
+    const planning = this.plan.complete(this.ends, halt, () => this.#wake()).catch(fail)
     const { items } = this.plan
     for (let index = 0; !halt.aborted && !(this.plan.isComplete && index === items.length);) {
       const item = items[index]
@@ -178,7 +179,8 @@ export class Copy {
       }
     }
     while (running.size > 0) await news()
-    await planning
+    // Two runs at once would spoil the plan.
+    await Promise.all([this.#dirMade, planning])
     this.#wasInterrupted ||= halt.aborted
     failed.signal.throwIfAborted()
     if (!this.isDone) signal.throwIfAborted()
@@ -190,18 +192,6 @@ export class Copy {
   async discardParts(): Promise<void> {
     await Promise.all([...this.#begun].map((item) => this.#discardPart(item)))
     if (!this.incomplete) await this.#discardOlder()
-  }
-
-  /** Ends when both have, also after a failure: two runs at once would spoil the plan. */
-  async #prepare(halt: AbortSignal, fail: (error: unknown) => void, onItems: () => void): Promise<void> {
-    this.#isDirThere = makeFolders(this.ends.dst, this.#request.dir).then(
-      () => true,
-      (error: unknown) => {
-        fail(error)
-        return false
-      },
-    )
-    await Promise.all([this.#isDirThere, this.plan.complete(this.ends, halt, onItems).catch(fail)])
   }
 
   /** A large file, which fills the connection, is copied alone. */
@@ -226,10 +216,10 @@ export class Copy {
 
   async #copyItem(item: Item, halt: AbortSignal): Promise<void> {
     try {
-      if (!isFolder(item) && isPlace(item.place)) item.place = await this.#placeAfterPause(item, item.place)
-      const place = (item.place ??= await this.#placeOf(item))
+      const place = (item.place = await this.#placeOf(item))
       // If it cannot be made, the whole copy fails.
-      if (!(await this.#isDirThere)) return
+      await this.#dirMade
+      if (halt.aborted) return
       if (place instanceof RpcError) throw place
       const isElsewhere = isPlace(place) && place.path !== this.ends.dst.paths.join(this.#folderOf(item)!, item.name)
       if (isElsewhere) this.elsewhere.add(place.path)
@@ -244,10 +234,7 @@ export class Copy {
       if (isElsewhere && !isFolder(item) && this.conflict !== 'ask') this.elsewhere.delete(place.path)
       if (!isFolder(item)) this[place === 'skipped' ? 'skipped' : 'filesDone']++
     } catch (error) {
-      if (await this.#hasNews(item, error)) {
-        item.place = undefined
-        return this.#copyItem(item, halt)
-      }
+      if (await this.#hasNews(item, error)) return this.#copyItem(item, halt)
       if (error instanceof RpcError && error.kind === 'TRANSFER_INCOMPLETE') item.incomplete = error
       if (!isOfOneFile(error) || isRefusal(item, error)) throw error
       await this.#discardPart(item)
@@ -270,18 +257,16 @@ export class Copy {
     return now !== undefined && this.#isSince(now)
   }
 
-  /** Undefined if somebody has changed what is to be replaced. */
-  async #placeAfterPause(item: Item, place: Place): Promise<Item['place']> {
-    const { path, existing } = place
-    const now = await unlessMissing(this.ends.dst.lstat(path))
-    if (existing && now ? isUnchanged(existing, now) : existing === now) return place
-    // It may have been put in place, though the reply was lost with its channel.
-    return (await this.#isFinished(item, path)) ? 'finished' : undefined
-  }
-
   async #placeOf(item: Item): Promise<NonNullable<Item['place']>> {
     const { src, dst } = this.ends
-    const { into, facts } = item
+    const { into, facts, place } = item
+    if (place && (!isPlace(place) || isFolder(item))) return place
+    if (place) {
+      const now = await unlessMissing(dst.lstat(place.path))
+      if (now && place.existing ? isUnchanged(place.existing, now) : now === place.existing) return place
+      // It may have been put in place, though the reply was lost with its channel.
+      if (await this.#isFinished(item, place.path)) return 'finished'
+    }
     if (typeof into === 'object' && into.place instanceof RpcError) return into.place
     const folder = this.#folderOf(item)
     // Pipes, sockets and devices have no content to copy.
@@ -315,10 +300,9 @@ export class Copy {
 
   /** Whether all that a file has is what its source begins with. */
   async #isBeginning({ from, facts }: Item, path: string, size: number): Promise<boolean> {
-    if (typeOf(facts) !== 'file' || size > Math.min(facts.size, MOST_COMPARED_BYTES)) return false
+    if (typeOf(facts) !== 'file' || size > facts.size) return false
     const { src, dst } = this.ends
-    const { signal } = new AbortController()
-    const [sent, found] = await Promise.all([checksum(src, from, size, signal), checksum(dst, path, size, signal)])
+    const [sent, found] = await Promise.all([checksum(src, from, size), checksum(dst, path, size)])
     return sent === found
   }
 
@@ -390,7 +374,6 @@ export class Copy {
   }
 
   async #copyFile(item: Item, place: Place, halt: AbortSignal): Promise<void> {
-    const size = sizeOf(item)
     this.currentPath = item.from
     item.isFilled = false
     item.incomplete = undefined
@@ -399,6 +382,7 @@ export class Copy {
       this.bytesDone += position - (item.written ?? 0)
       this.bytesMoved += Math.max(0, position - (item.written ?? position))
       item.written = position
+      const size = sizeOf(item)
       if (position <= size) return
       halt.throwIfAborted()
       if (position > size + Math.max(size, MOST_GROWTH_BYTES))
@@ -410,7 +394,7 @@ export class Copy {
       mark: this.#mark,
       pace: this.#pace,
       // Small files are always finished, so that a pause leaves few part files.
-      signal: size > this.#pace.aheadBytes ? halt : undefined,
+      signal: sizeOf(item) > this.#pace.aheadBytes ? halt : undefined,
       onWritten,
       onCreated: this.since === undefined ? ({ mtime }) => (this.since ??= mtime || undefined) : undefined,
       onFilled: () => {

@@ -3,7 +3,7 @@ import { RpcError } from '#rpc/errors'
 import { type Facts, fileError, type FileSystem, typeOf } from '../files/file-system.ts'
 import { Lister } from '../files/listing.ts'
 import { ownPath } from '../files/walk.ts'
-import { PART_SUFFIX } from './put-in-place.ts'
+import { PART_SUFFIX } from './begun.ts'
 
 /** Enough to hide the latency of a distant host, and far below the number of handles that servers allow. */
 const AT_ONCE = 32

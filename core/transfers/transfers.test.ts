@@ -23,7 +23,7 @@ import { asRoot } from '../../test/system/as-root.ts'
 import { homeOf, makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/servers/sshd.ts'
 import { localFiles } from '../files/local.ts'
 import { Pace } from './pace.ts'
-import { partPath } from './put-in-place.ts'
+import { partPath } from './begun.ts'
 
 const LOCAL = { kind: 'local' } as const
 const LARGE = randomBytes(24_000_000)
