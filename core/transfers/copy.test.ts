@@ -137,7 +137,7 @@ test('what was there before a copy began is not taken for newer, whatever time t
       return 'skip'
     })
     await made.run(new AbortController().signal)
-    return made.since
+    return made.places.since
   }
   const since = await copy(['first'])
   for (const name of ['older', 'newer']) writeFileSync(`${here}/copy/${name}`, 'other')
