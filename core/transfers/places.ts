@@ -1,9 +1,9 @@
 import { unlessMissing } from '#core-model/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { ConflictPolicy } from '#rpc/types'
-import { checksum } from '../files/contents.ts'
+import { checksum, hashOf } from '../files/contents.ts'
 import { freeName, numberedName } from '../files/entries.ts'
-import { type Facts, fileError, isUnchanged, typeOf } from '../files/file-system.ts'
+import { type Facts, fileError, type FileSystem, isUnchanged, typeOf } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
 import { type Ends, folderOf, isFolder, isPlace, type Item, type Place, type Plan } from './plan.ts'
 
@@ -59,7 +59,7 @@ export class Places {
       const now = await unlessMissing(ends.dst.lstat(place.path))
       if (now && place.existing ? isUnchanged(place.existing, now) : now === place.existing) return place
       // It may have been put in place, though the reply was lost with its channel.
-      if (await this.#isFinished(item, place.path, ends)) return 'finished'
+      if (await this.#isFinished(item, place.path, now, ends)) return 'finished'
     }
     if (typeof into === 'object' && into.place instanceof Error) return into.place
     const folder = folderOf(item)
@@ -77,12 +77,13 @@ export class Places {
     // A link to a folder does not count as a folder: one that an earlier copy created may lead anywhere.
     const isFolderThere = existing && typeOf(existing) === 'dir'
     if (!existing || (isFolderThere && isFolder(item))) return { path, existing }
-    if (this.#isResumed && (await this.#isFinished(item, path, ends))) return 'finished'
-    const now = this.wasInterrupted ? await unlessMissing(dst.stat(path)) : undefined
-    const isNewer = now !== undefined && typeOf(now) === 'file' && this.isSince(now)
+    const isLink = typeOf(existing) === 'symlink'
+    const found = isLink ? await unlessMissing(dst.stat(path)) : existing
+    if (this.#isResumed && (await this.#isFinished(item, path, found, ends))) return 'finished'
+    const isNewer = this.wasInterrupted && found !== undefined && typeOf(found) === 'file' && this.isSince(found)
     // An attempt that was cut off may have written it in part, or could not set its date.
-    const isOurs = isNewer && (await isBeginning(item, path, now.size, ends))
-    if (isOurs && now.size === item.facts.size) return 'finished'
+    const isOurs = isNewer && (await isBeginning(item, path, found.size, ends))
+    if (isOurs && found.size === item.facts.size) return 'finished'
     const action = isOurs ? 'replace' : await this.#onClash(item, path, existing, isNewer)
     if (action === 'skip') return 'skipped'
     // Nor may another item that is still to be copied want the name.
@@ -91,24 +92,31 @@ export class Places {
     // Copying a file onto itself gains nothing, and a link would be replaced by its target.
     if (src === dst && item.from === path) return 'skipped'
     if (isFolderThere) throw fileError('SFTP_EXISTS', path, 'A folder is not replaced by a file', 'folder')
-    return (typeOf(existing) === 'symlink' && (await this.#behindLink(item, path, ends))) || { path, existing }
+    return (isLink && (await this.#behindLink(item, path, ends))) || { path, existing }
   }
 
   /**
    * Whether an earlier attempt has copied this file, under its own name or, if both were to be kept, beside another file:
    * a copy has the date of its original.
    */
-  async #isFinished({ from, facts }: Item, path: string, { src, dst }: Ends): Promise<boolean> {
+  async #isFinished(
+    { from, facts }: Item,
+    path: string,
+    found: Facts | undefined,
+    { src, dst }: Ends,
+  ): Promise<boolean> {
     if (typeOf(facts) === 'symlink')
       return (await dst.readlink(path).catch(() => undefined)) === (await src.readlink(from))
-    for (let number = 0; ; number++) {
-      const place = number === 0 ? path : numberedName(dst, path, number)
-      const found = await unlessMissing(dst.stat(place))
-      if (!found) return false
-      const counts = number === 0 || this.conflict === 'keepBoth' || this.elsewhere.has(place)
-      const isAlike = hasDateOf(facts, found) && found.size === facts.size && typeOf(found) === typeOf(facts)
-      if (counts && isAlike) return true
+    const isCopy = (other: Facts): boolean =>
+      hasDateOf(facts, other) && other.size === facts.size && typeOf(other) === typeOf(facts)
+    if (found && isCopy(found)) return true
+    const wereAllKept = this.conflict === 'keepBoth'
+    for (let number = 1; found && (wereAllKept || this.elsewhere.size > 0); number++) {
+      const beside = numberedName(dst, path, number)
+      found = await unlessMissing(dst.stat(beside))
+      if (found && isCopy(found) && (wereAllKept || this.elsewhere.has(beside))) return true
     }
+    return false
   }
 
   /** The target of a link that is to be replaced. The link stays, and its target gets the new content. */
@@ -133,7 +141,7 @@ export function hasDateOf(original: Facts, copy: Facts): boolean {
 }
 
 /** The way to the missing file may lead over other links. */
-async function missingTarget(link: string, files: Ends['dst']): Promise<string> {
+async function missingTarget(link: string, files: FileSystem): Promise<string> {
   const { paths } = files
   const target = paths.resolve(paths.dirname(link), await files.readlink(link))
   const folder = paths.dirname(target)
@@ -143,6 +151,8 @@ async function missingTarget(link: string, files: Ends['dst']): Promise<string> 
 /** Whether all that a file has is what its source begins with. */
 async function isBeginning({ from, facts }: Item, path: string, size: number, { src, dst }: Ends): Promise<boolean> {
   if (typeOf(facts) !== 'file' || size > facts.size) return false
-  const [sent, found] = await Promise.all([checksum(src, from, size), checksum(dst, path, size)])
+  const look = async (files: FileSystem, name: string): Promise<string> =>
+    (await hashOf(files, name, size)) ?? checksum(files, name, size)
+  const [sent, found] = await Promise.all([look(src, from), look(dst, path)])
   return sent === found
 }
