@@ -154,14 +154,21 @@ export class Copy {
     this.places.wasInterrupted ||= halt.aborted
     failed.signal.throwIfAborted()
     if (!this.isDone) signal.throwIfAborted()
-    await this.#discardOlder()
+    await this.discardParts()
     if (this.#request.preserveMode) await this.#finishFolders()
   }
 
-  /** Ends the copy for good, and removes all part files that can be reached. */
+  /** Deletes what was begun and is not needed any more, as far as the host can be reached. */
   async discardParts(): Promise<void> {
     await Promise.all([...this.#begun].map((item) => this.#discardPart(item)))
-    if (!this.incomplete) await this.#discardOlder()
+    if (!this.#hasOlder || this.incomplete) return
+    const { src, dst } = this.ends
+    const { sources, dir } = this.#request
+    const paths = sources.map(({ path, name }) => dst.paths.join(dir, name ?? src.paths.basename(path)))
+    this.#hasOlder = await discardBegun(dst, [...paths, ...this.places.elsewhere], this.#mark).then(
+      () => false,
+      () => true,
+    )
   }
 
   /** A large file, which fills the connection, is copied alone. */
@@ -189,7 +196,6 @@ export class Copy {
       if (!isPlace(place)) {
         this.bytesDone += sizeOf(item) - (item.written ?? 0)
         item.incomplete = undefined
-        await this.#discardPart(item)
       } else if (isFolder(item)) await this.#makeFolder(item, place)
       else if (typeOf(item.facts) === 'file') await this.#copyFile(item, place, halt)
       else await this.#copyLink(item, place)
@@ -201,7 +207,6 @@ export class Copy {
       if (await this.#hasNews(item, error)) return this.#copyItem(item, halt)
       if (error instanceof RpcError && error.kind === 'TRANSFER_INCOMPLETE') item.incomplete = error
       if (!isOfOneFile(error) || isRefusal(item, error)) throw error
-      await this.#discardPart(item)
       this.bytesDone -= item.written ?? 0
       item.place = error
       this.#leaveOut(item.from, error)
@@ -293,17 +298,6 @@ export class Copy {
       if (written !== undefined || !isOfOneFile(error)) return
     }
     this.#begun.delete(item)
-  }
-
-  async #discardOlder(): Promise<void> {
-    if (!this.#hasOlder) return
-    const { src, dst } = this.ends
-    const { sources, dir } = this.#request
-    const paths = sources.map(({ path, name }) => dst.paths.join(dir, name ?? src.paths.basename(path)))
-    this.#hasOlder = await discardBegun(dst, [...paths, ...this.places.elsewhere], this.#mark).then(
-      () => false,
-      () => true,
-    )
   }
 
   #leaveOut(path: string, error: RpcError): void {
