@@ -6,7 +6,7 @@ import { pathBytes } from '../files/names.ts'
 import { forEachAtOnce } from '../files/walk.ts'
 
 // A new content waits in a part file until all of it has arrived. The name of that has the mark of its copy, which goes
-// on from what has its mark, and deletes it when it is given up. Nothing else is ever deleted.
+// on from what has its mark, and deletes that, and nothing else, when it is given up.
 
 export const PART_SUFFIX = '.velmarchpart'
 /** The setuid, setgid and sticky bits are not copied: the copy may have another owner. */

@@ -41,7 +41,7 @@ type Part = Content & { check: Check | undefined }
 
 /** Copies into a part file and puts that in place. Returns the result of the verification, if there was one. */
 export async function copyFile(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
-  const { src, dst, options, signal } = context
+  const { src, dst, options, pace, signal, onWritten } = context
   try {
     const begun = await findBegun(item, place, context)
     // What was complete may be read-only, like the file that it was to replace.
@@ -54,7 +54,8 @@ export async function copyFile(item: Item, place: Place, context: CopyContext): 
     // An existing file may be writable although its folder is not. Then it is written from the source.
     part ??= await fill(item, place, context).catch(replacedBy(place) && unless('SFTP_PERMISSION_DENIED'))
     context.onFilled()
-    const source = { files: src, facts: item.facts, isPart: false, isAlike: false, signal }
+    const sending = { pace, signal, onWritten }
+    const source = { files: src, facts: item.facts, isPart: false, isAlike: false, sending }
     const content = part ?? { ...source, path: await src.realpath(item.from) }
     await putInPlace(dst, content, place, dateOf(item, options), () => {
       signal?.throwIfAborted()

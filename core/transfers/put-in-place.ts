@@ -17,7 +17,7 @@ import { pathBytes, shownName } from '../files/names.ts'
 import { COPIED_BITS } from './begun.ts'
 import { Pace } from './pace.ts'
 import type { Place } from './plan.ts'
-import { pump } from './pump.ts'
+import { pump, type PumpOptions } from './pump.ts'
 
 const OWNER_MAY_WRITE = 0o600
 /** Where the content has to be sent again. A lost connection leaves that many files incomplete. */
@@ -34,8 +34,8 @@ export interface Content extends Found {
   isPart: boolean
   /** Whether it has the owner, group and mode of the file that it is to replace: see `resemble`. */
   isAlike: boolean
-  /** Stops writing it, although that leaves half a file. A part file is written to its end. */
-  signal?: AbortSignal | undefined
+  /** Set for one that is sent only now. That may be stopped, although it leaves half a file. */
+  sending?: Pick<PumpOptions, 'pace' | 'signal' | 'onWritten'>
 }
 
 /** Gives a part file the owner, group and mode of the file that it replaces. Returns whether that is possible. */
@@ -109,12 +109,11 @@ async function writeItself(files: FileSystem, content: Content, found: Found, mt
 
 async function pour(files: FileSystem, source: OpenFile, content: Content, file: OpenFile): Promise<void> {
   const { leastChunkBytes: leastChunk = 0, chunkBytes: largestChunk } = files
-  const { signal, facts } = content
-  const { size } = facts
+  const { size } = content.facts
   const write = async (from: Pick<OpenFile, 'read'>): Promise<void> => {
     await file.change({ size: 0 })
-    const how = { leastChunk, largestChunk, pace: new Pace(), onWritten: () => {} }
-    const end = await pump({ source: from, part: file, from: 0, size, signal, ...how })
+    const { sending = { pace: new Pace(), onWritten: () => {} } } = content
+    const end = await pump({ source: from, part: file, from: 0, size, leastChunk, largestChunk, ...sending })
     if (end < size) throw new RpcError('TRANSFER_FAILED', `Only ${end} of ${size} bytes could be read`)
     // The other one may be deleted next.
     await file.flush?.()
