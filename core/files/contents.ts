@@ -1,4 +1,4 @@
-import { hash } from 'node:crypto'
+import { createHash, hash } from 'node:crypto'
 import { unlessMissing } from '#core-model/errors'
 import {
   type Facts,
@@ -12,18 +12,26 @@ import {
 
 /** Up to this size, reading a file back is faster than computing its hash on the host. */
 const READ_BACK_BYTES = 256 * 1024
+const LARGEST_PIECE = 16 * 1024 * 1024
 
 /** SHA-256 of the first `maxBytes` bytes, in hex. Read here if the host cannot compute it. */
 export async function checksum(
   files: FileSystem,
   path: string,
   maxBytes: number,
-  signal: AbortSignal,
+  signal: AbortSignal = new AbortController().signal,
 ): Promise<string> {
   const { size } = await files.stat(path)
   const length = Math.min(size, maxBytes)
-  const known = length > READ_BACK_BYTES && (await files.sha256(path, length, signal))
-  return known || hash('sha256', (await readContents(files, path, 0, maxBytes)).bytes)
+  if (length <= READ_BACK_BYTES) return hash('sha256', (await readContents(files, path, 0, maxBytes)).bytes)
+  const known = await files.sha256(path, length, signal)
+  if (known) return known
+  const read = createHash('sha256')
+  for (let at = 0; at < length; at += LARGEST_PIECE) {
+    signal.throwIfAborted()
+    read.update((await readContents(files, path, at, Math.min(LARGEST_PIECE, length - at))).bytes)
+  }
+  return read.digest('hex')
 }
 
 /** Of the first `size` bytes, in hex. Undefined if the host cannot tell. */

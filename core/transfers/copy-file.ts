@@ -2,26 +2,19 @@ import { unlessMissing } from '#core-model/errors'
 import { aboutFile, RpcError } from '#rpc/errors'
 import type { Params } from '#rpc/methods'
 import { hashOf, withFile } from '../files/contents.ts'
-import {
-  type Facts,
-  type FileSystem,
-  type Found,
-  hasKind,
-  isUnchanged,
-  type OpenFile,
-  typeOf,
-} from '../files/file-system.ts'
+import { type Facts, hasKind, isUnchanged, type OpenFile, typeOf } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
+import { COPIED_BITS, createPart, partPath, reopenPart } from './begun.ts'
 import type { Pace } from './pace.ts'
 import type { Ends, Item, Place } from './plan.ts'
 import { pump } from './pump.ts'
-import { COPIED_BITS, createPart, partPath, resemble, takePlace, writeItself } from './put-in-place.ts'
+import { type Content, putInPlace, resemble } from './put-in-place.ts'
 
 /** Files in /sys claim the size of a memory page, and are shorter. */
 const LARGEST_PAGE_BYTES = 64 * 1024
 /** Comparing more than this would hold up the copy. */
-export const MOST_COMPARED_BYTES = 64 * 1024 * 1024
+const MOST_COMPARED_BYTES = 64 * 1024 * 1024
 const OTHERS_MAY_WRITE = 0o022
 
 export type Check = NonNullable<Params<'xfer.done'>['verified']>
@@ -43,73 +36,65 @@ export interface CopyContext extends Ends {
   onMixed: () => void
 }
 
-/** Copies into the part file, verifies it and puts it in place. Returns the result of the verification, if there was one. */
-export async function copyFile(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
-  return copyOver(item, place, context).catch((error: unknown) => {
-    throw aboutFile(error, item.part!, place.path)
-  })
-}
+/** A complete part file. */
+type Part = Content & { check: Check | undefined }
 
-async function copyOver(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
-  const { src, dst, options } = context
-  const { path, existing } = place
-  const replaced = replacedBy(place)
-  // Without a date, nobody can tell one version from another.
-  const mayBeBegun = (options.resume || item.part !== undefined) && item.facts.mtime > 0
-  item.part ??= partPath(dst, path, context.mark, item)
-  const found = mayBeBegun ? await unlessMissing(dst.lstat(item.part)) : undefined
-  const begun = found && typeOf(found) === 'file' ? found : undefined
-  // What was complete may be read-only, like the file that it was to replace.
-  let filled = begun && (await fill(item, place, begun, context).catch(unlessDenied))
-  if (!filled || filled === 'differs') {
-    if (begun) {
-      await unlessMissing(dst.unlink(item.part))
+/** Copies into a part file and puts that in place. Returns the result of the verification, if there was one. */
+export async function copyFile(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
+  const { src, dst, options, pace, signal, onWritten } = context
+  try {
+    const begun = await findBegun(item, place, context)
+    // What was complete may be read-only, like the file that it was to replace.
+    const useless = unless('TRANSFER_FAILED', 'FILE_CHANGED', 'SFTP_PERMISSION_DENIED')
+    let part = begun && (await fill(item, place, context, begun).catch(useless))
+    if (begun && !part) {
+      await unlessMissing(dst.unlink(item.part!))
       item.facts = await src.stat(item.from)
     }
-    // Undefined if neither the folder nor the home folder takes a part file.
-    filled = await fill(item, place, undefined, context).catch(replaced ? unlessDenied : undefined)
+    // An existing file may be writable although its folder is not. Then it is written from the source.
+    part ??= await fill(item, place, context).catch(replacedBy(place) && unless('SFTP_PERMISSION_DENIED'))
+    context.onFilled()
+    const sending = { pace, signal, onWritten }
+    const source = { files: src, facts: item.facts, isPart: false, isAlike: false, sending }
+    const content = part ?? { ...source, path: await src.realpath(item.from) }
+    await putInPlace(dst, content, place, dateOf(item, options), () => {
+      signal?.throwIfAborted()
+      item.isRewriting = true
+    })
+    return part?.check
+  } catch (error) {
+    throw aboutFile(error, item.part!, place.path)
+  } finally {
+    item.isRewriting = false
   }
-  if (filled === 'differs') throw new RpcError('TRANSFER_FAILED', `The copy differs from ${shownName(item.from)}`)
-
-  context.onFilled()
-  if (!replaced) await (existing ? dst.replace(item.part, path) : dst.rename(item.part, path))
-  else if (!filled || !(await takePlace(dst, item.part, path, replaced, filled.isResembling)))
-    await writeExisting(item, { path, facts: replaced }, filled?.part, context)
-  return filled?.check
 }
 
-/** From the part file, or from the source if there could be none. */
-async function writeExisting(item: Item, found: Found, part: Facts | undefined, context: CopyContext): Promise<void> {
-  const { src, dst, options, signal } = context
-  signal?.throwIfAborted()
-  const content = part
-    ? { files: dst, path: item.part!, facts: part, isPart: true }
-    : { files: src, path: await src.realpath(item.from), facts: item.facts, isPart: false }
-  item.isRewriting = true
-  await writeItself(dst, content, found, dateOf(item, options)).finally(() => (item.isRewriting = false))
+async function findBegun(item: Item, { path }: Place, { dst, mark, options }: CopyContext): Promise<Facts | undefined> {
+  // Without a date, nobody can tell one version from another.
+  const mayBeThere = (options.resume || item.part !== undefined) && item.facts.mtime > 0
+  item.part ??= partPath(dst, path, mark, item)
+  const found = mayBeThere ? await unlessMissing(dst.lstat(item.part)) : undefined
+  return found && typeOf(found) === 'file' ? found : undefined
 }
 
-/** Goes on from what was begun. */
-async function fill(
-  item: Item,
-  place: Place,
-  begun: Facts | undefined,
-  context: CopyContext,
-): Promise<{ check: Check | undefined; isResembling: boolean; part: Facts } | 'differs'> {
-  const { src, dst, options, pace, signal } = context
-  const { size } = item.facts
+/** Fails as "TRANSFER_FAILED" if the part file is not what its source has. */
+async function fill(item: Item, place: Place, context: CopyContext, begun?: Facts): Promise<Part> {
+  const { src, dst, options, pace, signal, onCreated } = context
   const replaced = replacedBy(place)
   const from = begun?.size ?? 0
+  if (begun) await requireBeginning(item, begun, context)
+  const { size } = item.facts
   let written = from
   const onWritten = (position: number): void => context.onWritten((written = position))
-  if (from > 0) onWritten(from)
+  // A file that is replaced may be more private than its new content.
+  const open = (): Promise<OpenFile> =>
+    begun ? reopenPart(dst, item.part!, begun) : createPart(dst, item.part!, replaced ? 0 : item.facts.mode)
   const filled = await withFile(src.open(item.from, 'read'), (source) =>
-    withFile(begun ? reopen(dst, item.part!, begun) : create(dst, item, place, context.mark), async (part) => {
-      if (begun && !isUnchanged(item.facts, await src.stat(item.from))) return 'differs'
-      onWritten(written)
+    withFile(open(), async (part) => {
+      onWritten(from)
       // Asked for along with the writes.
-      const made = (replaced || context.onCreated) && part.stat().catch(() => undefined)
-      if (!begun) void made?.then((facts) => facts && context.onCreated?.(facts))
+      const made = (replaced || onCreated) && part.stat().catch(() => undefined)
+      if (!begun) void made?.then((facts) => facts && onCreated?.(facts))
       const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
       // A smaller file is read at once. Some servers tell nothing about open files.
       const asked = size > largestChunk ? source.stat().catch(() => undefined) : undefined
@@ -121,34 +106,39 @@ async function fill(
         if (hasKind(error, 'SFTP_FAILURE')) await part.change({ size: written }).catch(() => {})
         throw error
       }
-      if (written < size && !(await endsAt(source, written, size))) {
-        if (from > 0) return 'differs'
+      if (written < size && !(await endsAt(source, written, size)))
         throw new RpcError('TRANSFER_FAILED', `Only ${written} of ${size} bytes could be read: ${shownName(item.from)}`)
-      }
       const before = await asked
       if (before && (await isMixture(item, source, before, written, context))) context.onMixed()
-      const check = options.verify || from > 0 ? await verify(item, source, written, context) : undefined
-      if (check === 'differs') return 'differs'
+      const check = options.verify || begun ? await verify(item, source, written, context) : undefined
 
       // Some file systems have no permissions, or refuse the date.
       const mtime = dateOf(item, options)
       const facts = await made
-      const isResembling = replaced
+      const isAlike = replaced
         ? facts !== undefined && resemble(part, facts, replaced, mtime)
         : options.preserveMode && part.change({ mode: copiedMode(context, item.facts), mtime }).catch(() => {})
       const known = replaced && part.stat().catch(() => undefined)
       // In an object, so that the file is closed without waiting for the replies.
-      return { check, isResembling, known, found: dst.lstat(item.part!).catch(() => undefined) }
+      return { check, isAlike, known, found: dst.lstat(item.part!).catch(() => undefined) }
     }),
   )
-  if (filled === 'differs') return 'differs'
   // Always checked: somebody may have replaced the part file. Some servers know the size only once the file is closed.
   const isWhole = (found: Facts | undefined): boolean => found?.size === written && typeOf(found) === 'file'
   let found = await filled.found
   if (!isWhole(found)) found = await dst.lstat(item.part!)
-  if (!found || !isWhole(found)) return 'differs'
-  const { check, isResembling, known } = filled
-  return { check, isResembling: (await isResembling) === true, part: (await known) || found }
+  if (!found || !isWhole(found)) throw differs(item)
+  const { check, isAlike, known } = filled
+  const facts = (await known) || found
+  return { files: dst, path: item.part!, facts, isPart: true, isAlike: (await isAlike) === true, check }
+}
+
+/** What was begun goes on only with the same version, or with one that begins with it, like that of a log. */
+async function requireBeginning(item: Item, begun: Facts, context: CopyContext): Promise<void> {
+  const now = await context.src.stat(item.from)
+  const isSame = isUnchanged(item.facts, now) || (await hasSameContent(item, begun.size, context))
+  if (!isSame || now.size < begun.size) throw differs(item)
+  item.facts = now
 }
 
 /** The permissions of a copy. Those of a host never let others here write, unless the person's umask does. */
@@ -199,28 +189,19 @@ async function hasSameContent(
   return theirs && ours ? theirs === ours : undefined
 }
 
-async function verify(item: Item, source: OpenFile, size: number, context: CopyContext): Promise<Check | 'differs'> {
+async function verify(item: Item, source: OpenFile, size: number, context: CopyContext): Promise<Check> {
   const { verify: isWanted, checksum } = context.options
   const isAlike = isWanted || checksum ? await hasSameContent(item, size, context) : undefined
-  if (isAlike !== undefined) return isAlike ? 'sha256' : 'differs'
-  return (await source.stat()).size >= size ? 'size' : 'differs'
+  if (isAlike === false || (!isAlike && (await source.stat()).size < size)) throw differs(item)
+  return isAlike ? 'sha256' : 'size'
 }
 
-function create(files: FileSystem, item: Item, place: Place, mark: string): Promise<OpenFile> {
-  const partOf = (wanted: string): string => (item.part = partPath(files, wanted, mark, item))
-  // A file that is replaced may be more private than its new content.
-  return createPart(files, place.path, place.existing !== undefined, partOf, replacedBy(place) ? 0 : item.facts.mode)
+function differs({ from }: Item): RpcError {
+  return new RpcError('TRANSFER_FAILED', `The copy differs from ${shownName(from)}`)
 }
 
-function unlessDenied(error: unknown): undefined {
-  if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
-}
-
-/** Opens a part file to go on with it. After a drop, the server may still be writing what had arrived. */
-async function reopen(files: FileSystem, path: string, facts: Facts): Promise<OpenFile> {
-  return files.openFound({ path, facts }, 'write').catch(async (error: unknown) => {
-    const now = await files.lstat(path)
-    if (now.size <= facts.size) throw error
-    return reopen(files, path, now)
-  })
+function unless(...kinds: string[]): (error: unknown) => undefined {
+  return (error) => {
+    if (!(error instanceof RpcError) || !kinds.includes(error.kind)) throw error
+  }
 }

@@ -1,11 +1,15 @@
-import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { RpcError } from '#rpc/errors'
 import { temporaryFolder } from '../../test/system/folder.ts'
 import { fileError, type FileSystem } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
+import { partPath } from './begun.ts'
 import { Copy, type CopyRequest } from './copy.ts'
-import { partPath } from './put-in-place.ts'
+
+const asksNothing = (): never => {
+  throw new Error('Nothing is to be asked')
+}
 
 test('a copy whose destination is lost while its source is listed can go on with another connection', async () => {
   const here = temporaryFolder()
@@ -71,6 +75,48 @@ test('a file goes on from its part file though the server still writes what arri
   expect([readFileSync(`${here}/copy/notes`, 'utf8'), created]).toEqual(['all of the text', 0])
 })
 
+test.each([
+  ['continued', 'first and second', 0],
+  ['written anew', 'other and second', 1],
+])(
+  'after a drop, a log that was %s meanwhile goes on only if it still begins with what has arrived',
+  async (...row) => {
+    const [, text, created] = row
+    const here = temporaryFolder()
+    writeFileSync(`${here}/log`, 'first')
+    utimesSync(`${here}/log`, 1, 1)
+    const lost = { ...localFiles, rename: () => Promise.reject(new RpcError('CONNECTION_LOST', 'lost')) }
+    const copy = new Copy(
+      { src: localFiles, dst: lost },
+      { sources: [{ path: `${here}/log` }], dir: `${here}/copy` },
+      asksNothing,
+    )
+    const { signal } = new AbortController()
+    await expect(copy.run(signal)).rejects.toThrow('lost')
+    writeFileSync(`${here}/log`, text)
+    let count = 0
+    const open: FileSystem['open'] = (path, opening, mode) => {
+      if (opening === 'create') count++
+      return localFiles.open(path, opening, mode)
+    }
+    copy.ends = { src: localFiles, dst: { ...localFiles, open } }
+    await copy.run(signal)
+    expect([readFileSync(`${here}/copy/log`, 'utf8'), count]).toEqual([text, created])
+  },
+)
+
+test('the large half of a file that an attempt could not finish is not taken for a newer one', async () => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/copy`)
+  for (const [path, megabytes] of [['disk', 80] as const, ['copy/disk', 70] as const]) {
+    writeFileSync(`${here}/${path}`, '')
+    truncateSync(`${here}/${path}`, megabytes * 1024 * 1024)
+  }
+  const request = { sources: [{ path: `${here}/disk` }], dir: `${here}/copy`, resume: true, since: 0 }
+  await new Copy({ src: localFiles, dst: localFiles }, request, asksNothing).run(new AbortController().signal)
+  expect(statSync(`${here}/copy/disk`).size).toBe(80 * 1024 * 1024)
+})
+
 test('what was there before a copy began is not taken for newer, whatever time the host thinks it is', async () => {
   const here = temporaryFolder()
   mkdirSync(`${here}/copy`)
@@ -91,7 +137,7 @@ test('what was there before a copy began is not taken for newer, whatever time t
       return 'skip'
     })
     await made.run(new AbortController().signal)
-    return made.since
+    return made.places.since
   }
   const since = await copy(['first'])
   for (const name of ['older', 'newer']) writeFileSync(`${here}/copy/${name}`, 'other')

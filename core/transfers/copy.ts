@@ -1,21 +1,20 @@
 import { unlessMissing } from '#core-model/errors'
 import { newMark } from '#core-model/ids'
 import { aboutFile, RpcError } from '#rpc/errors'
-import type { Result } from '#rpc/methods'
-import type { ConflictPolicy, LeftOut } from '#rpc/types'
-import { checksum } from '../files/contents.ts'
-import { freeName, numberedName } from '../files/entries.ts'
-import { type Facts, fileError, hasKind, isUnchanged, typeOf } from '../files/file-system.ts'
-import { localFiles } from '../files/local.ts'
+import type { LeftOut } from '#rpc/types'
+import { fileError, hasKind, typeOf } from '../files/file-system.ts'
 import { shownName } from '../files/names.ts'
 import { forEachAtOnce } from '../files/walk.ts'
-import { type Check, copiedMode, copyFile, type CopyOptions, MOST_COMPARED_BYTES } from './copy-file.ts'
-import { discardBegun } from './discard.ts'
+import { COPIED_BITS, discardBegun, partPath } from './begun.ts'
+import { type Check, copiedMode, copyFile, type CopyOptions } from './copy-file.ts'
 import { Pace } from './pace.ts'
+import { hasDateOf, type OnClash, Places, type PlacesRequest } from './places.ts'
 import {
   type Ends,
+  folderOf,
   isFolder,
   isOfOneFile,
+  isPlace,
   type Item,
   makeFolders,
   type Place,
@@ -23,7 +22,7 @@ import {
   sizeOf,
   type Source,
 } from './plan.ts'
-import { COPIED_BITS, isFull, partPath } from './put-in-place.ts'
+import { isFull } from './put-in-place.ts'
 
 /**
  * Small files mostly wait for replies. With half as many, copying takes a fifth longer; with more, the host would run
@@ -43,26 +42,11 @@ const MOST_LOOKS = 5
 /** The account of a copy names this many files, and counts the others. */
 const MOST_NAMED = 100
 
-/**
- * Decides what happens to an item whose name exists at the destination. `isNewer` means that somebody has changed it since
- * the copy began, which has been interrupted meanwhile. Rejects to end the copy.
- */
-export type OnClash = (
-  item: Item,
-  path: string,
-  existing: Facts,
-  isNewer: boolean,
-) => Promise<Exclude<Result<'xfer.conflict'>['action'], 'cancel'>>
-
-export interface CopyRequest extends CopyOptions {
+export interface CopyRequest extends CopyOptions, PlacesRequest {
   sources: readonly Source[]
   dir: string
-  conflict?: ConflictPolicy
   /** Is in the names of all that the copy begins. `resume` goes on from what has the same. */
   mark?: string | undefined
-  elsewhere?: readonly string[] | undefined
-  /** When the first attempt began to write, by the clock of the destination. */
-  since?: number | undefined
 }
 
 /**
@@ -71,10 +55,8 @@ export interface CopyRequest extends CopyOptions {
  */
 export class Copy {
   ends: Ends
-  conflict: ConflictPolicy
-  /** When it began to write, by the clock of the destination. */
-  since: number | undefined
   readonly plan: Plan
+  readonly places: Places
   readonly leftOut: LeftOut = { count: 0, files: [] }
   bytesDone = 0
   /** Excludes what was skipped, or found in a part file. */
@@ -86,39 +68,27 @@ export class Copy {
   readonly mixed: string[] = []
   /** The weakest verification of all files. */
   verified: Check | undefined
-  /** Whether the destination folder exists or could be made. Meanwhile, the first items are looked up. */
-  #isDirThere = Promise.resolve(false)
+  /** Settles once the destination folder is there, or the copy has failed. Meanwhile, the first items are looked up. */
+  #dirMade = Promise.resolve()
   /** Why the first path was left out. */
   #firstError: RpcError | undefined
-  /**
-   * Where it writes behind links and under new names: nobody else would look there for the files that it begins, or for
-   * the copies beside files that were kept.
-   */
-  readonly elsewhere: Set<string>
   readonly #request: CopyRequest
   readonly #mark: string
-  readonly #onClash: OnClash
   readonly #pace = new Pace()
   /** Files that are being copied, in the order in which they were started. */
   readonly #begun = new Set<Item>()
   /** Whether an earlier attempt may have left files that it had begun. Their originals may be gone. */
   #hasOlder: boolean
-  /** Others may have changed the destination meanwhile. */
-  #wasInterrupted: boolean
   /** Something has happened for which `run` may be waiting. */
   #wake = (): void => {}
 
   constructor(ends: Ends, request: CopyRequest, onClash: OnClash) {
     this.ends = ends
-    this.conflict = request.conflict ?? 'ask'
     this.#request = request
     this.#mark = request.mark ?? newMark()
     this.#hasOlder = request.resume === true
-    this.since = request.since
-    this.#wasInterrupted = request.resume === true
-    this.elsewhere = new Set(request.elsewhere)
-    this.#onClash = onClash
     this.plan = new Plan(ends, request.sources, request.dir, (path, error) => this.#leaveOut(path, error))
+    this.places = new Places(this.plan, request, onClash)
   }
 
   /** Whether part files may remain if the copy ends now. */
@@ -158,7 +128,8 @@ export class Copy {
     const news = (): Promise<void> => new Promise((resolve) => (this.#wake = resolve))
     halt.addEventListener('abort', () => this.#wake())
     const fail = (error: unknown): void => failed.abort(error)
-    const planning = this.#prepare(halt, fail, () => this.#wake())
+    this.#dirMade = makeFolders(this.ends.dst, this.#request.dir).catch(fail)
+    const planning = this.plan.complete(this.ends, halt, () => this.#wake()).catch(fail)
     const { items } = this.plan
     for (let index = 0; !halt.aborted && !(this.plan.isComplete && index === items.length);) {
       const item = items[index]
@@ -178,30 +149,26 @@ export class Copy {
       }
     }
     while (running.size > 0) await news()
-    await planning
-    this.#wasInterrupted ||= halt.aborted
+    // Two runs at once would spoil the plan.
+    await Promise.all([this.#dirMade, planning])
+    this.places.wasInterrupted ||= halt.aborted
     failed.signal.throwIfAborted()
     if (!this.isDone) signal.throwIfAborted()
-    await this.#discardOlder()
+    await this.discardParts()
     if (this.#request.preserveMode) await this.#finishFolders()
   }
 
-  /** Ends the copy for good, and removes all part files that can be reached. */
+  /** Deletes what was begun and is not needed any more, as far as the host can be reached. */
   async discardParts(): Promise<void> {
     await Promise.all([...this.#begun].map((item) => this.#discardPart(item)))
-    if (!this.incomplete) await this.#discardOlder()
-  }
-
-  /** Ends when both have, also after a failure: two runs at once would spoil the plan. */
-  async #prepare(halt: AbortSignal, fail: (error: unknown) => void, onItems: () => void): Promise<void> {
-    this.#isDirThere = makeFolders(this.ends.dst, this.#request.dir).then(
+    if (!this.#hasOlder || this.incomplete) return
+    const { src, dst } = this.ends
+    const { sources, dir } = this.#request
+    const paths = sources.map(({ path, name }) => dst.paths.join(dir, name ?? src.paths.basename(path)))
+    this.#hasOlder = await discardBegun(dst, [...paths, ...this.places.elsewhere], this.#mark).then(
+      () => false,
       () => true,
-      (error: unknown) => {
-        fail(error)
-        return false
-      },
     )
-    await Promise.all([this.#isDirThere, this.plan.complete(this.ends, halt, onItems).catch(fail)])
   }
 
   /** A large file, which fills the connection, is copied alone. */
@@ -209,7 +176,7 @@ export class Copy {
     let [files, bytes] = [0, sizeOf(item)]
     for (const other of running) {
       // Two items of a request may have the same destination, and so may everything in them.
-      const isSame = other.name === item.name && this.#folderOf(other) === this.#folderOf(item)
+      const isSame = other.name === item.name && folderOf(other) === folderOf(item)
       if (other === item.into || isSame) return true
       if (other.isFilled) continue
       files++
@@ -219,38 +186,27 @@ export class Copy {
     return files > 0 && bytes > this.#pace.aheadBytes
   }
 
-  #folderOf({ into }: Item): string | undefined {
-    if (typeof into === 'string') return into
-    return isPlace(into.place) ? into.place.path : undefined
-  }
-
   async #copyItem(item: Item, halt: AbortSignal): Promise<void> {
     try {
-      if (!isFolder(item) && isPlace(item.place)) item.place = await this.#placeAfterPause(item, item.place)
-      const place = (item.place ??= await this.#placeOf(item))
+      const place = (item.place = await this.places.find(item, this.ends))
       // If it cannot be made, the whole copy fails.
-      if (!(await this.#isDirThere)) return
+      await this.#dirMade
+      if (halt.aborted) return
       if (place instanceof RpcError) throw place
-      const isElsewhere = isPlace(place) && place.path !== this.ends.dst.paths.join(this.#folderOf(item)!, item.name)
-      if (isElsewhere) this.elsewhere.add(place.path)
       if (!isPlace(place)) {
         this.bytesDone += sizeOf(item) - (item.written ?? 0)
         item.incomplete = undefined
-        await this.#discardPart(item)
       } else if (isFolder(item)) await this.#makeFolder(item, place)
       else if (typeOf(item.facts) === 'file') await this.#copyFile(item, place, halt)
       else await this.#copyLink(item, place)
-      // Answers that count for all say where to look.
-      if (isElsewhere && !isFolder(item) && this.conflict !== 'ask') this.elsewhere.delete(place.path)
       if (!isFolder(item)) this[place === 'skipped' ? 'skipped' : 'filesDone']++
+      // Answers that count for all say where to look.
+      const { conflict, elsewhere } = this.places
+      if (conflict !== 'ask' && isPlace(place) && !isFolder(item)) elsewhere.delete(place.path)
     } catch (error) {
-      if (await this.#hasNews(item, error)) {
-        item.place = undefined
-        return this.#copyItem(item, halt)
-      }
+      if (await this.#hasNews(item, error)) return this.#copyItem(item, halt)
       if (error instanceof RpcError && error.kind === 'TRANSFER_INCOMPLETE') item.incomplete = error
       if (!isOfOneFile(error) || isRefusal(item, error)) throw error
-      await this.#discardPart(item)
       this.bytesDone -= item.written ?? 0
       item.place = error
       this.#leaveOut(item.from, error)
@@ -267,102 +223,7 @@ export class Copy {
     item.looks = looks + 1
     // An older one is another file, to which somebody has led the path.
     const now = await unlessMissing(this.ends.dst.lstat(place.path))
-    return now !== undefined && this.#isSince(now)
-  }
-
-  /** Undefined if somebody has changed what is to be replaced. */
-  async #placeAfterPause(item: Item, place: Place): Promise<Item['place']> {
-    const { path, existing } = place
-    const now = await unlessMissing(this.ends.dst.lstat(path))
-    if (existing && now ? isUnchanged(existing, now) : existing === now) return place
-    // It may have been put in place, though the reply was lost with its channel.
-    return (await this.#isFinished(item, path)) ? 'finished' : undefined
-  }
-
-  async #placeOf(item: Item): Promise<NonNullable<Item['place']>> {
-    const { src, dst } = this.ends
-    const { into, facts } = item
-    if (typeof into === 'object' && into.place instanceof RpcError) return into.place
-    const folder = this.#folderOf(item)
-    // Pipes, sockets and devices have no content to copy.
-    if (folder === undefined || typeOf(facts) === 'other') return 'skipped'
-    const path = dst.paths.join(folder, item.name)
-    const existing = await unlessMissing(dst.lstat(path))
-    // A link to a folder does not count as a folder: one that an earlier copy created may lead anywhere.
-    const isFolderThere = existing && typeOf(existing) === 'dir'
-    if (!existing || (isFolderThere && isFolder(item))) return { path, existing }
-    if (this.#request.resume && (await this.#isFinished(item, path))) return 'finished'
-    const now = this.#wasInterrupted ? await unlessMissing(dst.stat(path)) : undefined
-    const isNewer = now !== undefined && typeOf(now) === 'file' && this.#isSince(now)
-    // An attempt that was cut off may have written it in part, or could not set its date.
-    const isOurs = isNewer && (await this.#isBeginning(item, path, now.size))
-    if (isOurs && now.size === facts.size) return 'finished'
-    const action = isOurs ? 'replace' : await this.#onClash(item, path, existing, isNewer)
-    if (action === 'skip') return 'skipped'
-    // Nor may another item that is still to be copied want the name.
-    const isWanted = (free: string): boolean => this.plan.names.has(dst.paths.basename(free))
-    if (action === 'keepBoth') return { path: await freeName(dst, path, isWanted) }
-    // Copying a file onto itself gains nothing, and a link would be replaced by its target.
-    if (src === dst && item.from === path) return 'skipped'
-    if (isFolderThere) throw fileError('SFTP_EXISTS', path, 'A folder is not replaced by a file', 'folder')
-    return (typeOf(existing) === 'symlink' && (await this.#behindLink(item, path))) || { path, existing }
-  }
-
-  /** Whether a file was changed after the copy began. Hosts tell only whole seconds. */
-  #isSince({ mtime }: Facts): boolean {
-    return this.since !== undefined && Math.floor(mtime / 1000) >= Math.floor(this.since / 1000)
-  }
-
-  /** Whether all that a file has is what its source begins with. */
-  async #isBeginning({ from, facts }: Item, path: string, size: number): Promise<boolean> {
-    if (typeOf(facts) !== 'file' || size > Math.min(facts.size, MOST_COMPARED_BYTES)) return false
-    const { src, dst } = this.ends
-    const { signal } = new AbortController()
-    const [sent, found] = await Promise.all([checksum(src, from, size, signal), checksum(dst, path, size, signal)])
-    return sent === found
-  }
-
-  /**
-   * Whether an earlier attempt has copied this file, under its own name or, if both were to be kept, beside another file:
-   * a copy has the date of its original.
-   */
-  async #isFinished({ from, facts }: Item, path: string): Promise<boolean> {
-    const { src, dst } = this.ends
-    if (typeOf(facts) === 'symlink')
-      return (await dst.readlink(path).catch(() => undefined)) === (await src.readlink(from))
-    for (let number = 0; ; number++) {
-      const place = number === 0 ? path : numberedName(dst, path, number)
-      const found = await unlessMissing(dst.stat(place))
-      if (!found) return false
-      const counts = number === 0 || this.conflict === 'keepBoth' || this.elsewhere.has(place)
-      const isAlike = hasDateOf(facts, found) && found.size === facts.size && typeOf(found) === typeOf(facts)
-      if (counts && isAlike) return true
-    }
-  }
-
-  /** The target of a link that is to be replaced. The link stays, and its target gets the new content. */
-  async #behindLink(item: Item, link: string): Promise<Place | undefined> {
-    const { src, dst } = this.ends
-    const { paths } = dst
-    if (typeOf(item.facts) === 'symlink') return undefined
-    const path = (await unlessMissing(dst.realpath(link))) ?? (await this.#missingTarget(link))
-    // An earlier copy from the same host may have created the link, to have another file overwritten.
-    const root = await dst.realpath(this.#request.dir)
-    if (src !== localFiles && !path.startsWith(paths.join(root, paths.sep))) return undefined
-    const existing = await unlessMissing(dst.lstat(path))
-    const type = existing && typeOf(existing)
-    if (isFolder(item)) return type === 'dir' ? { path, existing } : undefined
-    if (type === 'dir') throw fileError('SFTP_EXISTS', link, 'A folder is not replaced by a file', 'folder')
-    return type === 'file' || !existing ? { path, existing } : undefined
-  }
-
-  /** The way to the missing file may lead over other links. */
-  async #missingTarget(link: string): Promise<string> {
-    const { dst } = this.ends
-    const { paths } = dst
-    const target = paths.resolve(paths.dirname(link), await dst.readlink(link))
-    const folder = paths.dirname(target)
-    return paths.join((await unlessMissing(dst.realpath(folder))) ?? folder, paths.basename(target))
+    return now !== undefined && this.places.isSince(now)
   }
 
   async #makeFolder({ facts }: Item, { path, existing }: Place): Promise<void> {
@@ -390,7 +251,7 @@ export class Copy {
   }
 
   async #copyFile(item: Item, place: Place, halt: AbortSignal): Promise<void> {
-    const size = sizeOf(item)
+    const { places } = this
     this.currentPath = item.from
     item.isFilled = false
     item.incomplete = undefined
@@ -399,6 +260,7 @@ export class Copy {
       this.bytesDone += position - (item.written ?? 0)
       this.bytesMoved += Math.max(0, position - (item.written ?? position))
       item.written = position
+      const size = sizeOf(item)
       if (position <= size) return
       halt.throwIfAborted()
       if (position > size + Math.max(size, MOST_GROWTH_BYTES))
@@ -410,9 +272,9 @@ export class Copy {
       mark: this.#mark,
       pace: this.#pace,
       // Small files are always finished, so that a pause leaves few part files.
-      signal: size > this.#pace.aheadBytes ? halt : undefined,
+      signal: sizeOf(item) > this.#pace.aheadBytes ? halt : undefined,
       onWritten,
-      onCreated: this.since === undefined ? ({ mtime }) => (this.since ??= mtime || undefined) : undefined,
+      onCreated: places.since === undefined ? ({ mtime }) => (places.since ??= mtime || undefined) : undefined,
       onFilled: () => {
         item.isFilled = true
         this.#wake()
@@ -436,17 +298,6 @@ export class Copy {
       if (written !== undefined || !isOfOneFile(error)) return
     }
     this.#begun.delete(item)
-  }
-
-  async #discardOlder(): Promise<void> {
-    if (!this.#hasOlder) return
-    const { src, dst } = this.ends
-    const { sources, dir } = this.#request
-    const paths = sources.map(({ path, name }) => dst.paths.join(dir, name ?? src.paths.basename(path)))
-    this.#hasOlder = await discardBegun(dst, [...paths, ...this.elsewhere], this.#mark).then(
-      () => false,
-      () => true,
-    )
   }
 
   #leaveOut(path: string, error: RpcError): void {
@@ -478,15 +329,6 @@ export class Copy {
       )
     }
   }
-}
-
-/** Hosts tell only whole seconds, and memory cards and old network drives every other one. */
-function hasDateOf(original: Facts, copy: Facts): boolean {
-  return original.mtime > 0 && Math.abs(copy.mtime - original.mtime) < 2000
-}
-
-function isPlace(place: Item['place']): place is Place {
-  return typeof place === 'object' && !(place instanceof RpcError)
 }
 
 /** Whether the destination takes nothing more, since its disk or a quota is full. */

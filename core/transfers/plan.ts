@@ -3,7 +3,7 @@ import { RpcError } from '#rpc/errors'
 import { type Facts, fileError, type FileSystem, typeOf } from '../files/file-system.ts'
 import { Lister } from '../files/listing.ts'
 import { ownPath } from '../files/walk.ts'
-import { PART_SUFFIX } from './put-in-place.ts'
+import { PART_SUFFIX } from './begun.ts'
 
 /** Enough to hide the latency of a distant host, and far below the number of handles that servers allow. */
 const AT_ONCE = 32
@@ -68,9 +68,9 @@ export class Plan {
   readonly items: Item[] = []
   /** The names of all sources and items, wherever they lie. */
   readonly names: Set<string>
+  readonly dir: string
   totalBytes = 0
   totalFiles = 0
-  readonly #dir: string
   readonly #onUnreadable: (path: string, error: RpcError) => void
   /** What the request names, and then the folders, whose content is listed in this order. */
   readonly #found: (Source | Item)[]
@@ -83,7 +83,7 @@ export class Plan {
     onUnreadable: (path: string, error: RpcError) => void,
   ) {
     this.#found = [...sources]
-    this.#dir = dir
+    this.dir = dir
     this.#onUnreadable = onUnreadable
     this.names = new Set(sources.map(({ path, name }) => name ?? src.paths.basename(path)))
   }
@@ -138,7 +138,7 @@ export class Plan {
       } else {
         const facts = (await unlessMissing(src.stat(path))) ?? (await src.lstat(path))
         if (typeOf(facts) === 'other') throw fileError('SFTP_FAILURE', path, 'Neither a file nor a folder')
-        items.push({ from: path, facts, into: this.#dir, name: found.name ?? src.paths.basename(path) })
+        items.push({ from: path, facts, into: this.dir, name: found.name ?? src.paths.basename(path) })
       }
       return { items }
     } catch (error) {
@@ -151,6 +151,16 @@ export class Plan {
 /** Whether an error concerns only the file that it names, so that others can still be copied. */
 export function isOfOneFile(error: unknown): error is RpcError {
   return error instanceof RpcError && OF_ONE_FILE.has(error.kind)
+}
+
+export function isPlace(place: Item['place']): place is Place {
+  return typeof place === 'object' && !(place instanceof RpcError)
+}
+
+/** The folder at the destination. Undefined if that is not copied. */
+export function folderOf({ into }: Item): string | undefined {
+  if (typeof into === 'string') return into
+  return isPlace(into.place) ? into.place.path : undefined
 }
 
 export function isFolder({ facts }: Item): boolean {

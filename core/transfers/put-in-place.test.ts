@@ -4,7 +4,8 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../test/system/folder.ts'
 import type { FileSystem } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
-import { partPath, writeItself } from './put-in-place.ts'
+import { partPath } from './begun.ts'
+import { putInPlace } from './put-in-place.ts'
 
 test('a power cut leaves all of the new text of a file that is written itself', async () => {
   const folder = temporaryFolder()
@@ -22,10 +23,8 @@ test('a power cut leaves all of the new text of a file that is written itself', 
     },
     unlink: (name) => localFiles.unlink(name).then(() => void steps.push(`delete ${basename(name)}`)),
   }
-  const [from, to] = await Promise.all(
-    [part, path].map(async (name) => ({ path: name, facts: await files.stat(name) })),
-  )
-  await writeItself(files, { ...from!, files, isPart: true }, to!)
+  const [facts, existing] = await Promise.all([files.stat(part), files.stat(path)])
+  await putInPlace(files, { files, path: part, facts, isPart: true, isAlike: false }, { path, existing })
   expect(readFileSync(join(folder, 'linked'), 'utf8')).toBe('new')
   expect(steps).toEqual(['keep part', 'keep config', 'delete part'])
 })

@@ -11,22 +11,15 @@ import {
   type OpenFile,
   PERMISSION_BITS,
   reasonOf,
+  typeOf,
 } from '../files/file-system.ts'
 import { pathBytes, shownName } from '../files/names.ts'
+import { COPIED_BITS } from './begun.ts'
 import { Pace } from './pace.ts'
-import { pump } from './pump.ts'
+import type { Place } from './plan.ts'
+import { pump, type PumpOptions } from './pump.ts'
 
-// How a file gets a new content, whoever sends it: the content is written to a part file beside it, which then takes its
-// place. Where something of the old file would be lost, that file itself is written, through one handle.
-
-export const PART_SUFFIX = '.velmarchpart'
-/** The setuid, setgid and sticky bits are not copied: the copy may have another owner. */
-export const COPIED_BITS = 0o777
 const OWNER_MAY_WRITE = 0o600
-/** In bytes. In an encrypted folder, a name may have no more than 143, of which all that is added takes up to 73. */
-const LONGEST_STEM = 70
-/** In characters, of up to three bytes each. */
-const SHORT_STEM = 20
 /** Where the content has to be sent again. A lost connection leaves that many files incomplete. */
 const WRITTEN_AT_ONCE = 4
 const MOST_IN_MEMORY_BYTES = 64 * 1024 * 1024
@@ -34,41 +27,15 @@ const MOST_IN_MEMORY_BYTES = 64 * 1024 * 1024
 /** Each file always has the same one, since two copies that write it at once would leave a mixture. */
 const queues = Array.from({ length: WRITTEN_AT_ONCE }, () => pLimit(1))
 
-/**
- * The mark is that of the copy, which finds by it all that it has begun. Each version of a source has a part file of its
- * own, so that none is continued with another.
- */
-export function partPath(
-  { paths }: FileSystem,
-  path: string,
-  mark: string,
-  { from, facts }: { from: string; facts: Facts },
-): string {
-  const { dir, base } = paths.parse(path)
-  const isLong = pathBytes(base).length > LONGEST_STEM
-  const stem = isLong ? `${base.slice(0, SHORT_STEM)}~${shortHash(base)}` : base
-  const version = shortHash(`${facts.size} ${facts.mtime} ${from}`)
-  return paths.join(dir, `${stem}.${mark}.${version}${PART_SUFFIX}`)
-}
-
-/**
- * Creates the part file of a file, which `partOf` names. If the folder of an existing file takes no new ones, it goes to
- * the home folder, where files of the same name from several folders must not meet.
- */
-export async function createPart(
-  files: FileSystem,
-  path: string,
-  isThere: boolean,
-  partOf: (path: string) => string,
-  mode: number,
-): Promise<OpenFile> {
-  try {
-    return await create(files, partOf(path), mode)
-  } catch (error) {
-    if (!isThere || !hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
-    const { paths, home } = files
-    return create(files, partOf(paths.join(home, `${paths.basename(path)}~${shortHash(path)}`)), mode)
-  }
+/** A file with the whole new content of another one. */
+export interface Content extends Found {
+  files: FileSystem
+  /** Whether it is a part file, which takes the place of the other one, or is deleted once it is no longer needed. */
+  isPart: boolean
+  /** Whether it has the owner, group and mode of the file that it is to replace: see `resemble`. */
+  isAlike: boolean
+  /** Set for one that is sent only now. That may be stopped, although it leaves half a file. */
+  sending?: Pick<PumpOptions, 'pace' | 'signal' | 'onWritten'>
 }
 
 /** Gives a part file the owner, group and mode of the file that it replaces. Returns whether that is possible. */
@@ -80,38 +47,40 @@ export function resemble(part: OpenFile, made: Facts, { uid, gid, mode }: Facts,
   )
 }
 
-/** Puts a complete part file in the place of an existing file. Returns false if something of that would be lost. */
-export async function takePlace(
+/**
+ * How every file gets its new content, whoever sends it. The part file takes its place. Only if something of an existing
+ * file would be lost, that itself is written: then `onWriting` is called, which may still refuse it.
+ */
+export async function putInPlace(
   files: FileSystem,
-  part: string,
-  path: string,
-  existing: Facts,
-  isResembling: boolean,
-): Promise<boolean> {
+  content: Content,
+  { path, existing }: Place,
+  mtime?: number,
+  onWriting?: () => void,
+): Promise<void> {
+  if (!existing) return files.rename(content.path, path)
+  if (typeOf(existing) !== 'file') return files.replace(content.path, path)
   const hasSpecialBits = (existing.mode & PERMISSION_BITS & ~COPIED_BITS) !== 0
-  if (!isResembling || hasSpecialBits || !(await files.isAlike(part, path))) return false
-  return files.replace(part, path).then(
-    () => true,
-    (error: unknown) => {
-      // A mount point, or a folder that only another user may change.
-      if (hasKind(error, 'SFTP_PERMISSION_DENIED') || hasKind(error, 'SFTP_FAILURE')) return false
-      throw error
-    },
-  )
-}
-
-/** A file with the whole new content of another one. */
-export interface Content extends Found {
-  files: FileSystem
-  /** Whether it is a part file, which is deleted once it is no longer needed. */
-  isPart: boolean
+  if (content.isAlike && !hasSpecialBits && (await files.isAlike(content.path, path))) {
+    const error = await files.replace(content.path, path).catch(toRpcError)
+    if (!error) return
+    // Otherwise, it is a mount point, or in a folder that only another user may change.
+    if (!hasKind(error, 'SFTP_PERMISSION_DENIED') && !hasKind(error, 'SFTP_FAILURE')) throw error
+  }
+  onWriting?.()
+  await writeItself(files, content, { path, facts: existing }, mtime)
+  if (!content.isPart) return
+  await unlessMissing(content.files.unlink(content.path)).catch((error: unknown) => {
+    // Some accounts may not delete anything.
+    if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
+  })
 }
 
 /**
- * Gives a file that was found a new content by writing the file itself, which keeps all that hangs on it. Cannot be
- * stopped, since that would leave half a file. If it fails halfway, as "TRANSFER_INCOMPLETE", `content` has to stay.
+ * Writes through one handle, which keeps all that hangs on the file. If that fails halfway, as "TRANSFER_INCOMPLETE",
+ * `content` has to stay.
  */
-export async function writeItself(files: FileSystem, content: Content, found: Found, mtime?: number): Promise<void> {
+async function writeItself(files: FileSystem, content: Content, found: Found, mtime?: number): Promise<void> {
   const mode = found.facts.mode & PERMISSION_BITS
   const open = (): Promise<OpenFile> => files.openFound(found, 'write')
   const unlock = async (error: unknown): Promise<OpenFile> => {
@@ -136,23 +105,18 @@ export async function writeItself(files: FileSystem, content: Content, found: Fo
       }
     }),
   )
-  if (!content.isPart) return
-  await unlessMissing(content.files.unlink(content.path)).catch((error: unknown) => {
-    // Some accounts may not delete anything.
-    if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
-  })
 }
 
-async function pour(files: FileSystem, source: OpenFile, content: Content, part: OpenFile): Promise<void> {
+async function pour(files: FileSystem, source: OpenFile, content: Content, file: OpenFile): Promise<void> {
   const { leastChunkBytes: leastChunk = 0, chunkBytes: largestChunk } = files
   const { size } = content.facts
   const write = async (from: Pick<OpenFile, 'read'>): Promise<void> => {
-    await part.change({ size: 0 })
-    const how = { leastChunk, largestChunk, pace: new Pace(), onWritten: () => {} }
-    const end = await pump({ source: from, part, from: 0, size, ...how })
+    await file.change({ size: 0 })
+    const { sending = { pace: new Pace(), onWritten: () => {} } } = content
+    const end = await pump({ source: from, part: file, from: 0, size, leastChunk, largestChunk, ...sending })
     if (end < size) throw new RpcError('TRANSFER_FAILED', `Only ${end} of ${size} bytes could be read`)
     // The other one may be deleted next.
-    await part.flush?.()
+    await file.flush?.()
   }
   const readAll = async (): Promise<Pick<OpenFile, 'read'>> => {
     const bytes = await readFully(source, 0, size, size)
@@ -177,18 +141,4 @@ export function isFull({ details }: RpcError): boolean {
 function incomplete(part: string, path: string, cause: RpcError): RpcError {
   const message = `${shownName(path)} is incomplete (${reasonOf(cause)}). All of its new content is in ${shownName(part)}`
   return new RpcError('TRANSFER_INCOMPLETE', message, { path, part, cause: cause.toData() })
-}
-
-/** Replaces what an earlier attempt left. Never opens an existing file, which could be a link planted by somebody else. */
-async function create(files: FileSystem, part: string, mode: number): Promise<OpenFile> {
-  const open = (): Promise<OpenFile> => files.open(part, 'create', (mode & COPIED_BITS) | OWNER_MAY_WRITE)
-  return open().catch(async (error: unknown) => {
-    if (!hasKind(error, 'SFTP_EXISTS')) throw error
-    await files.unlink(part)
-    return open()
-  })
-}
-
-function shortHash(text: string): string {
-  return hash('sha256', pathBytes(text)).slice(0, 8)
 }

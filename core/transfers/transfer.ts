@@ -7,7 +7,8 @@ import type { JsonRpcPeer } from '#rpc/peer'
 import type { ConflictPolicy, FsTarget } from '#rpc/types'
 import { describe } from '../files/entries.ts'
 import type { FilesOf } from '../files/files.ts'
-import { Copy, type OnClash } from './copy.ts'
+import { Copy } from './copy.ts'
+import type { OnClash } from './places.ts'
 import type { Ends } from './plan.ts'
 import { isFull } from './put-in-place.ts'
 
@@ -148,7 +149,8 @@ export class Transfer {
 
   #report(): void {
     if (this.#ended.signal.aborted) return
-    const { bytesDone, bytesMoved, filesDone, currentPath, conflict, since, elsewhere, plan } = this.#copy
+    const { bytesDone, bytesMoved, filesDone, currentPath, places, plan } = this.#copy
+    const { conflict, since, elsewhere } = places
     const isPaused = this.#halt.signal.aborted
     const at = performance.now()
     this.#samples = [...this.#samples.slice(-RATE_REPORTS), { at, bytes: bytesMoved }]
@@ -180,7 +182,7 @@ export class Transfer {
 
   readonly #onClash: OnClash = (item, path, existing, isNewer) =>
     this.#inTurn(() => {
-      const { conflict } = this.#copy
+      const { conflict } = this.#copy.places
       const policy = (isNewer && this.#newerPolicy) || (isNewer && conflict === 'replace' ? 'ask' : conflict)
       return policy === 'ask' ? this.#ask(item, path, existing, isNewer) : policy
     })
@@ -196,7 +198,7 @@ export class Transfer {
       throw signal.reason
     }
     if (applyToAll && isNewer) this.#newerPolicy = action
-    else if (applyToAll) this.#copy.conflict = action
+    else if (applyToAll) this.#copy.places.conflict = action
     return action
   }
 }

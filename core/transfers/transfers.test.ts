@@ -23,7 +23,7 @@ import { asRoot } from '../../test/system/as-root.ts'
 import { homeOf, makeFolder, type SshServer, startSshServer, WITHOUT_SFTP } from '../../test/servers/sshd.ts'
 import { localFiles } from '../files/local.ts'
 import { Pace } from './pace.ts'
-import { partPath } from './put-in-place.ts'
+import { partPath } from './begun.ts'
 
 const LOCAL = { kind: 'local' } as const
 const LARGE = randomBytes(24_000_000)
@@ -467,25 +467,37 @@ test('several names that lead to one place are all copied', async () => {
   expect([readFileSync(`${to}/page`, 'utf8'), readlinkSync(`${to}/0`), begunIn(to)]).toEqual(['new', 'page', []])
 })
 
-asRoot('a file is written where neither its folder nor the home folder takes another one', async () => {
+asRoot('a file is written where its folder takes no other one, and is named if that was cancelled', async () => {
   const host = await startSshServer({ config: ['ForceCommand internal-sftp'] })
   onTestFinished(host.stop)
   const dir = makeFolder(host)
-  execFileSync(
-    'sh',
-    ['-c', `printf old > app.ini; chown ${host.username}: app.ini; chown 0:0 . ${homeOf(host)}; chmod 755 .`],
-    {
-      cwd: dir,
-    },
-  )
+  execFileSync('sh', ['-c', `printf old > app.ini; chown ${host.username}: app.ini; chown 0:0 .; chmod 755 .`], {
+    cwd: dir,
+  })
   prepare(from, 'printf new > app.ini')
   const target = await filesOf(core, host)
-  expect(await upload(['app.ini'], { dst: { target, dir }, conflict: 'replace' })).toMatchObject({ status: 'ok' })
+  const dst = { target, dir }
+  expect(await upload(['app.ini'], { dst, conflict: 'replace' })).toMatchObject({ status: 'ok' })
   expect(contents(dir)).toEqual({ 'app.ini': 'new' })
   const part = await core.methods['fs.part']({ target, path: `${dir}/app.ini`, name: '.velmarch-part.tmp' })
   await core.methods['fs.fillPart']({ target: part.target, path: part.path, data: btoa('newer') })
   await core.methods['fs.replace']({ target, path: `${dir}/app.ini`, part })
   expect([contents(dir), existsSync(part.path)]).toEqual([{ 'app.ini': 'newer' }, false])
+
+  writeFileSync(`${from}/app.ini`, LARGE)
+  const line = await startSlowLine(host.port, 500_000)
+  onTestFinished(line.stop)
+  const slow = { target: await filesOf(core, { ...host, port: line.port }), dir }
+  const { xferId, done } = await startTransfer(
+    core,
+    request(LOCAL, remote, ['app.ini'], { dst: slow, conflict: 'replace' }),
+  )
+  await expect.poll(() => statSync(`${dir}/app.ini`).size).toBeGreaterThan(100_000)
+  await core.methods['xfer.cancel']({ xferId })
+  const error = { kind: 'TRANSFER_INCOMPLETE', details: { path: `${dir}/app.ini`, part: `${from}/app.ini` } }
+  expect(await done).toMatchObject({ status: 'failed', error })
+  expect(await upload(['app.ini'], { dst, conflict: 'replace', resume: true })).toMatchObject({ status: 'ok' })
+  expect(readFileSync(`${dir}/app.ini`).equals(LARGE)).toBe(true)
 })
 
 test('a destination that runs out of space keeps an exact beginning of the file', async () => {

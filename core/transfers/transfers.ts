@@ -1,7 +1,9 @@
 import { tmpdir } from 'node:os'
 import { decodeBase64 } from '#rpc/base64'
-import { aboutFile, RpcError } from '#rpc/errors'
+import { RpcError } from '#rpc/errors'
+import type { Result } from '#rpc/methods'
 import type { JsonRpcPeer } from '#rpc/peer'
+import type { FsTarget } from '#rpc/types'
 import type { Area } from '../area.ts'
 import { appendTo, withFile } from '../files/contents.ts'
 import { freeName } from '../files/entries.ts'
@@ -9,9 +11,9 @@ import { changedError, fileError, type FileSystem, hasKind } from '../files/file
 import type { FilesOf } from '../files/files.ts'
 import { localFiles } from '../files/local.ts'
 import { ownPath } from '../files/walk.ts'
+import { createPart, discardBegun } from './begun.ts'
 import { Copy } from './copy.ts'
-import { discardBegun } from './discard.ts'
-import { createPart, resemble, takePlace, writeItself } from './put-in-place.ts'
+import { type Content, putInPlace, resemble } from './put-in-place.ts'
 import { Transfer } from './transfer.ts'
 
 export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
@@ -20,6 +22,11 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
     const transfer = live.get(xferId)
     if (!transfer) throw new RpcError('NOT_FOUND', 'The transfer has ended')
     return transfer
+  }
+  const makePart = async (target: FsTarget, path: string): Promise<Result<'fs.part'>> => {
+    const files = filesOf(target)
+    const { uid } = await withFile(createPart(files, path, 0), (file) => file.stat().catch(() => files.lstat(path)))
+    return { target, path, uid }
   }
   return {
     methods: {
@@ -38,18 +45,12 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
         const files = filesOf(target)
         // A rename would also replace a file that we may not write.
         await (await files.open(path, 'append')).close()
-        const real = await files.realpath(path)
-        let part = { target, path: '' }
-        const partOf = (wanted: string): string => (part.path = files.paths.join(files.paths.dirname(wanted), name))
-        const created = await createPart(files, real, true, partOf, 0).catch((error: unknown) => {
-          if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw aboutFile(error, part.path, path)
-          // No folder there takes it.
-          part = { target: { kind: 'local' }, path: localFiles.paths.join(tmpdir(), name) }
-          return localFiles.open(part.path, 'create', 0o600)
+        const folder = files.paths.dirname(await files.realpath(path))
+        return makePart(target, files.paths.join(folder, name)).catch((error: unknown) => {
+          if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
+          // The folder takes no new files.
+          return makePart({ kind: 'local' }, localFiles.paths.join(tmpdir(), name))
         })
-        const { uid } = await created.stat().catch(() => filesOf(part.target).lstat(part.path))
-        await created.close()
-        return { ...part, uid }
       },
       'fs.fillPart': ({ target, path, data }) => appendTo(filesOf(target), path, decodeBase64(data)),
       'fs.replace': ({ target, path, part }) => replace(filesOf(target), path, filesOf(part.target), part),
@@ -67,19 +68,22 @@ async function replace(
   { path: partPath, uid }: { path: string; uid?: number | undefined },
 ): Promise<void> {
   const real = await files.realpath(path)
-  const found = { path: real, facts: await files.stat(real) }
-  const part = { files: partFiles, path: partPath, facts: await partFiles.lstat(partPath), isPart: true }
+  const existing = await files.stat(real)
+  const part: Content = {
+    files: partFiles,
+    path: partPath,
+    facts: await partFiles.lstat(partPath),
+    isPart: true,
+    isAlike: false,
+  }
   // Somebody else may have put another one there.
   if (uid !== undefined && uid !== part.facts.uid) throw changedError(partPath)
-  if (partFiles === files) {
-    const isResembling = await withFile(files.openFound(part, 'write'), async (file) => {
-      const isPossible = await resemble(file, part.facts, found.facts)
+  if (partFiles === files)
+    await withFile(files.openFound(part, 'write'), async (file) => {
+      part.isAlike = await resemble(file, part.facts, existing)
       part.facts = await file.stat().catch(() => files.lstat(partPath))
-      return isPossible
     })
-    if (await takePlace(files, partPath, real, found.facts, isResembling)) return
-  }
-  await writeItself(files, part, found)
+  await putInPlace(files, part, { path: real, existing })
 }
 
 async function duplicate(files: FileSystem, original: string, signal: AbortSignal): Promise<string> {
