@@ -4,7 +4,8 @@ import { keepNewest } from '../keep-newest.ts'
 import type { CompletionExec } from './exec.ts'
 import { ANSWER_MARK, type Probe } from './probes.ts'
 
-const TIMEOUT_MS = 4000
+/** A busy host may take long, and its late answer still helps. One that hangs only takes the place of one lookup. */
+const TIMEOUT_MS = 30_000
 const MAX_BYTES = 65_536
 /** Each lookup uses a channel of the session's connection, and servers limit their number. */
 const MAX_RUNNING = 2
@@ -109,6 +110,8 @@ export class Lookups {
   async #askHost<Value>({ script, read, maxBytes = MAX_BYTES }: Probe<Value>): Promise<Value | null> {
     const { signal } = this.#life
     const exec = await (this.#exec ??= this.#openExec())
+    // The host may only have been too busy to say whether it has a shell.
+    if (!exec) this.#exec = undefined
     if (!exec || signal.aborted) return null
     const options = { timeoutMs: TIMEOUT_MS, maxBytes, signal }
     const { stdout, exitCode, truncated } = await exec.runScript(inSilence(script), options)
