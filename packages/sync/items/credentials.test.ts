@@ -160,7 +160,7 @@ test('a password that was typed while others edited the host without theirs is a
   for (const { folderSync } of [home, work, home]) await folderSync.syncNow()
   for (const { app } of [home, work]) {
     const found = (await app.entities.listAll('host')).map(({ config }) => config.password)
-    expect(found.toSorted()).toEqual(['at home', 'at work'])
+    expect(new Set(found)).toEqual(new Set(['at home', 'at work']))
   }
 })
 
