@@ -1,9 +1,11 @@
 import type { SyncReport } from '#core-model/account/sync-records'
 import { internalError, VelmarchError } from '#core-model/errors'
-import { makeConflictCopy } from '#core-model/records/conflicts'
-import type { Vault } from '#core-model/records/entities'
+import { isCopiedInConflict, isSameWriting, makeConflictCopy } from '#core-model/records/conflicts'
+import type { Entity, Vault } from '#core-model/records/entities'
+import { recordName } from '#core-model/records/record-name'
 import type { ItemWire } from '#contract/api/sync'
 import { claimId } from '#store/claim-ids'
+import type { Store } from '#store/store'
 import type { StoredRecord } from '#store/types'
 import { withStoredSecrets } from './credentials.ts'
 import type { Step } from './decisions.ts'
@@ -77,7 +79,19 @@ async function keepCopy({ store, marks }: ItemWrite, id: string): Promise<void> 
   const made = makeConflictCopy(await withStoredSecrets(store, whole.entity), store.localIds.toOriginal(whole.entity))
   const copy = { ...made, id: await claimId(store, made) }
   // Another device may have made it already, and the person may have deleted it.
-  if (!(await store.getItem(copy.id)) && !(await marks.of(copy))) await store.putItem(copy)
+  if ((await store.getItem(copy.id)) || (await marks.of(copy))) return
+  if (!(await isCopied(store, copy))) await store.putItem(copy)
+}
+
+/** Whether somebody else has made the same edit, and there is a copy of it. */
+async function isCopied(store: Store, copy: Entity): Promise<boolean> {
+  if (!isCopiedInConflict(copy)) return false
+  for (const other of await store.listItems({ type: copy.type, vaultId: copy.vaultId }))
+    if (recordName(other) === recordName(copy)) {
+      const whole = await withStoredSecrets(store, other)
+      if (isSameWriting({ ...whole, id: copy.id }, copy)) return true
+    }
+  return false
 }
 
 const rollback = () => internalError(SYNC_ROLLBACK, 'The server sent an older version than this device holds')

@@ -117,6 +117,53 @@ test('a new computer gets the credentials of those that sync theirs, although an
   expect(await work.app.entities.listAll('key')).toEqual([])
 })
 
+test('a computer that has never heard of a password does not delete it for the others', async () => {
+  const [home, work, fresh] = [await openFolderDevice(), await openFolderDevice(), await openFolderDevice()]
+  const location = temporaryFolder()
+  for (const { app } of [home, work, fresh]) onTestFinished(() => app.close())
+  for (const device of [home, work]) await enable(device, location)
+  const host = hostIn(await home.app.vaults.personal(), { config: withPassword('of the host') })
+  const edit = async ({ app, folderSync }: FolderDevice, notes: string) => {
+    const saved = (await app.entities.listAll('host'))[0]!
+    await app.entities.save({ ...saved, notes: saved.notes + notes })
+    await folderSync.syncNow()
+  }
+  await home.app.entities.save(host)
+  for (const { folderSync } of [home, work]) await folderSync.syncNow()
+  // While the computer at home is off, the others edit.
+  await work.app.settings.set({ 'sync.syncCredentials': false })
+  await edit(work, 'at work,')
+  await enable(fresh, location)
+  await edit(fresh, ' on the new one')
+  for (const { folderSync } of [home, fresh]) await folderSync.syncNow()
+  for (const { app } of [home, fresh])
+    expect(await app.entities.listAll('host')).toMatchObject([
+      { notes: 'at work, on the new one', config: withPassword('of the host') },
+    ])
+})
+
+test('a password that was typed while others edited the host without theirs is a version of its own', async () => {
+  const [home, work] = [await openFolderDevice(), await openFolderDevice()]
+  const location = temporaryFolder()
+  for (const device of [home, work]) {
+    onTestFinished(() => device.app.close())
+    await enable(device, location)
+  }
+  const host = hostIn(await home.app.vaults.personal())
+  await home.app.entities.save(host)
+  for (const { folderSync } of [home, work]) await folderSync.syncNow()
+  await work.app.settings.set({ 'sync.syncCredentials': false })
+  await work.app.entities.save({ ...host, config: withPassword('at work') })
+  await work.folderSync.syncNow()
+  await home.app.entities.save({ ...host, config: withPassword('at home') })
+  await work.app.settings.set({ 'sync.syncCredentials': true })
+  for (const { folderSync } of [home, work, home]) await folderSync.syncNow()
+  for (const { app } of [home, work]) {
+    const found = (await app.entities.listAll('host')).map(({ config }) => config.password)
+    expect(new Set(found)).toEqual(new Set(['at home', 'at work']))
+  }
+})
+
 test('what stands for a login that stays here is the same on each computer, unless a password could be guessed from it', async () => {
   const kept = async (password: string | null) => {
     const { personal, save, store } = await openProfile()

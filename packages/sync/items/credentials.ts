@@ -14,6 +14,7 @@ import {
 import { CREDENTIAL_TYPES, isBoundToDevice } from '#services/credentials/credential-policy'
 import { isPersonalKind } from '#services/vaults/vault-rules'
 import type { Store } from '#store/store'
+import type { WholeItem } from '#store/items'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
 import { Marks } from './marks.ts'
@@ -105,6 +106,17 @@ export async function keptLogin(store: Store, item: Configured): Promise<Origin[
   return kept
 }
 
+/**
+ * Whether a missing password means that there is none. Whoever has only heard of a host or a group from devices that keep
+ * theirs cannot tell.
+ */
+export function knowsPasswords({ passwords }: Mark, { entity, base }: WholeItem): boolean {
+  return !isConfigured(entity) || passwords !== undefined || [entity, base].some(hasPasswords)
+}
+
+const hasPasswords = (entity: Entity | undefined): boolean =>
+  entity !== undefined && isConfigured(entity) && hasSecrets(entity.config)
+
 export function withoutCredentials(entity: Entity): Entity {
   if (entity.type !== 'identity' && !isConfigured(entity)) return entity
   const stripped = mapSecrets(entity, secretFieldsOf(entity.type), () => undefined)
@@ -133,13 +145,15 @@ export async function saveStrippedSecrets(store: Store, itemId: string, secrets:
 /** The version to note of an item that was sent or received. */
 export function notedVersion(item: ServedItem): Version {
   const { entity, origin } = item
-  if (isWithheld(origin) || !isConfigured(entity)) return versionOf(item)
+  if (lacksPasswords(origin) || !isConfigured(entity)) return versionOf(item)
   const passwords = Object.entries(secretsOf(entity.config)).map(([name, text]) => [name, textHash(text ?? '')])
   return { ...versionOf(item), passwords: Object.fromEntries(passwords) }
 }
 
 /** Versions of the application that do not say it have sent none. */
 const isWithheld = (origin: Origin | undefined): boolean => !origin || origin.withheld === true
+/** Whether a missing password does not mean that there is none. */
+const lacksPasswords = (origin: Origin | undefined): boolean => isWithheld(origin) || origin?.mayHavePasswords === true
 
 /**
  * The server's version of an item, with the credentials that stay on this device. A password that others send replaces
@@ -163,7 +177,7 @@ export async function withLocalCredentials(
   const known = login && isOwn && staysHere ? withLogin(entity, login) : entity
   const own = stored && isConfigured(stored) ? (await withStoredSecrets(store, stored)).config : undefined
   const config = mapSecrets(known.config, SETTING_SECRETS, (value, secret) => {
-    if (!staysHere && !isWithheld(origin)) return value
+    if (!staysHere && !lacksPasswords(origin)) return value
     const ours = own && secretIn(own, secret)
     const before = mark?.passwords?.[secret.name]
     const isUnchanged = before ? before === textHash(value ?? '') : ours !== undefined
@@ -182,7 +196,8 @@ export async function lacksSharedPasswords(
   vault: Vault | undefined,
   { entity, origin }: ServedItem,
 ): Promise<boolean> {
-  if (!origin?.keepsPasswords || vault?.kind !== 'personal' || !context.syncCredentials()) return false
+  if (!(origin?.keepsPasswords || origin?.mayHavePasswords) || vault?.kind !== 'personal' || !context.syncCredentials())
+    return false
   const ours = await store.getItem(entity.id)
   return ours !== undefined && isConfigured(ours) && hasSecrets(ours.config)
 }

@@ -193,12 +193,16 @@ function mergeOrCopy(ours: Entity, theirs: Entity, base: Entity | undefined, now
   const merged = mergeEdits(base, ours, theirs)
   if (merged) {
     const isTheirs = isSameContent({ ...merged, updatedAt: 0 }, { ...theirs, updatedAt: 0 })
-    const updatedAt = Math.max(now, theirs.updatedAt + 1)
-    return isTheirs ? ['store theirs'] : ['store theirs', { merged: { ...merged, updatedAt } }]
+    return isTheirs ? ['store theirs'] : ['store theirs', editOf(theirs, merged, now)]
   }
   const isCopied = isCopiedInConflict(ours) && !isSameWriting(ours, theirs)
   return isCopied ? ['report conflict', 'copy ours', 'store theirs'] : ['report conflict', 'store theirs']
 }
+
+/** Replaces theirs by a new version. */
+export const editOf = (theirs: Entity, merged: Entity, now: number): Merged => ({
+  merged: { ...merged, updatedAt: Math.max(now, theirs.updatedAt + 1) },
+})
 
 /** Two people have run the same command, or one has cleared the history. Neither has to hear of it. */
 function decideHistory(ours: Entity | undefined, theirs: Entity | undefined): Step[] {

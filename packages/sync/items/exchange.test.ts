@@ -123,6 +123,20 @@ test('the second device to push keeps its version of a host as a copy, including
   expect((await hostsOf(first)).map(({ config }) => config)).toEqual([{}, {}])
 })
 
+test('of two equal edits that both lose a conflict, there is one copy', async () => {
+  const { server, vault, first, second } = await twoDevices()
+  const third = await deviceOf(server.url, await signInAgain(server, first.person))
+  const host = hostIn(vault, { notes: 'before' })
+  await first.store.putItem(host)
+  await sync(first, second, third)
+  await first.store.putItem({ ...host, notes: 'theirs', updatedAt: 2 })
+  for (const [at, device] of [second, third].entries())
+    await device.store.putItem({ ...host, notes: 'ours', updatedAt: 3 + at })
+  for (const device of [first, second, third, first, second]) await device.engine.syncNow()
+  for (const device of [first, second, third])
+    expect((await hostsOf(device)).map(({ notes }) => notes).toSorted()).toEqual(['ours', 'theirs'])
+})
+
 test('a password that is not synced survives each push of its host, and is deleted when the person empties the field', async () => {
   const { first, second, vault } = await twoDevices({ settings: { 'sync.syncCredentials': false } })
   const [host, identity] = [hostIn(vault), identityIn(vault, { password: 'hunter2' })]

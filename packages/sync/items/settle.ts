@@ -7,7 +7,7 @@ import type { StoredRecord } from '#store/types'
 import { carryOut, type Decided } from './carry-out.ts'
 import type { EngineContext } from './context.ts'
 import { hasWithheldEdit, lacksSharedPasswords, notedVersion, withLocalCredentials } from './credentials.ts'
-import { type Conflict, decideConflict, isSending } from './decisions.ts'
+import { type Conflict, decideConflict, editOf, isSending } from './decisions.ts'
 import { heldDeletions } from './held.ts'
 import { isTwin, type ItemWrite, putFromServer, queueOn, relationTo } from './item-write.ts'
 import { KeyAges } from './key-age.ts'
@@ -209,9 +209,13 @@ async function resolveConflicts(
   for (const settling of refused) {
     const { answer, change, item: ours } = settling
     const { itemId: id, revision, served } = answer
-    const steps = decideConflict(await readConflict(write, settling, isHolding))
+    const conflict = await readConflict(write, settling, isHolding)
+    const steps = decideConflict(conflict)
     const theirs = steps.includes('store theirs') ? entityOf(answer) : undefined
-    if (theirs && (await lacksSharedPasswords(write, vaults.get(change.vaultId), theirs))) steps.push('send')
+    const isMerged = steps.some((step) => typeof step === 'object')
+    // Our edit may have been the password, so this is no repetition of theirs.
+    if (theirs && !isMerged && (await lacksSharedPasswords(write, vaults.get(change.vaultId), theirs)))
+      steps.push(editOf(theirs.entity, conflict.theirs!, conflict.now))
     decided.push({ ...served, id, vaultId: change.vaultId, revision, ours, steps })
   }
   await store.outbox.ack(refused.flatMap(({ row }) => row?.seq ?? []))

@@ -19,6 +19,8 @@ export const Origin = z.object({
   withheld: z.boolean().optional(),
   /** The author keeps them when others send theirs. Earlier versions of the application would lose them. */
   keepsPasswords: z.boolean().optional(),
+  /** Some of which the author has never heard, because whoever had sent the item before keeps them. */
+  mayHavePasswords: z.boolean().optional(),
   /**
    * Stands for the login of a host that stays on the author's device, without revealing it: only an equal login has the
    * same texts.
@@ -77,7 +79,7 @@ export interface Mark {
    */
   login?: Login | undefined
   kept?: Origin['kept']
-  /** The passwords that the others have, as hashes by name. Missing if this device has not heard of any. */
+  /** The passwords that the others have, as hashes by name. Missing if this device does not know whether there are any. */
   passwords?: Readonly<Record<string, string>> | undefined
 }
 
@@ -191,7 +193,10 @@ export function nextDeletion(
 
 /** The mark after a version was stored. */
 export function markOf(version: Version, vaultId?: string, before?: Mark): Mark {
-  const { updatedAt: at, seq, past, deleted, login, kept, passwords = before?.passwords } = version
+  const { updatedAt: at, seq, past, deleted, login, kept } = version
+  // The author may have heard of passwords since, and keeps them.
+  const hasNone = Object.keys(before?.passwords ?? {}).length === 0
+  const passwords = version.passwords ?? (hasNone ? undefined : before?.passwords)
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
@@ -205,7 +210,7 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
     ...(vaultId && { vaultId }),
     ...(login && { login }),
     ...(kept && { kept }),
-    ...(passwords && Object.keys(passwords).length > 0 && { passwords }),
+    ...(passwords && { passwords }),
   }
 }
 
