@@ -168,9 +168,9 @@ test('the single sign-on of a team opens the browser only after a confirmation, 
     'auth.sso.signup': () => signIn(),
   })
   await fillLogin()
-  await says('Sign in with SSO organization acme.')
+  await says('Sign in with SSO organisation acme.')
   await button('Sign in with SSO').click()
-  await expect.element(field('SSO organization')).toHaveValue('acme')
+  await expect.element(field('SSO organisation')).toHaveValue('acme')
   await button('Continue').click()
   await says('idp.example.com')
   await button('Cancel').click()

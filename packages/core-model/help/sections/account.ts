@@ -4,7 +4,7 @@ export const accountConnect = section('Account: log in, create, recover', 'Setti
   'account.serverUrl': {
     label: 'Server URL',
     summary:
-      'The address of the account server that you or your organisation run. An account lives on one server. The app also works without one, and then nothing leaves this device.',
+      'The address of the account server that you or your organisation run. An account lives on one server. The app also works without one, and then your vaults stay on this device.',
     example: 'https://sync.example.com',
     caution:
       'Use an https address. Plain http sends your sign-in unprotected, and the desktop app accepts it only for a server on this computer.',
@@ -58,7 +58,7 @@ export const accountConnect = section('Account: log in, create, recover', 'Setti
     caution: 'Your organisation cannot reset it, so keep a recovery kit.',
   },
   'account.ssoOrganization': {
-    label: 'SSO organization',
+    label: 'SSO organisation',
     summary:
       "The short name the team's owner chose for its single sign-on. The app sends you to that team's identity provider. Leave it empty to use the server's own sign-in provider, if it has one.",
     example: 'acme',

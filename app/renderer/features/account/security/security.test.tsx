@@ -340,7 +340,7 @@ test('a single sign-on ticket is not sent to another server', async () => {
 test('after a reset, a team that requires its own single sign-on asks for it', async () => {
   const details = { status: 403, details: { passwordReset: true, organizations: ['acme'] } }
   await openRecovery({ 'recovery.recover': refuse('SSO_REQUIRED', details) })
-  await shows(/SSO organization acme/)
+  await shows(/SSO organisation acme/)
   await button('Sign in with SSO').click()
-  await expect.element(field('SSO organization')).toHaveValue('acme')
+  await expect.element(field('SSO organisation')).toHaveValue('acme')
 })

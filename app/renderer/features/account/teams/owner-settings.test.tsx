@@ -125,7 +125,7 @@ test('single sign-on is set up with metadata or manually, and removed', async ()
   await button('Set up').click()
   await button('Fetch').click()
   await expect.element(field('IdP metadata URL')).toHaveFocus()
-  await field('SSO organization name').fill('ACME')
+  await field('SSO organisation name').fill('ACME')
   await dialogButton('Save').click()
   await expect.element(field('IdP entity ID')).toHaveFocus()
   expect(await seriousFindings()).toEqual([])
@@ -133,7 +133,7 @@ test('single sign-on is set up with metadata or manually, and removed', async ()
   await button('Fetch').click()
   await expect.element(field('IdP metadata XML')).toHaveValue('<xml/>')
   await dialogButton('Save').click()
-  await says(/^On, organization acme/)
+  await says(/^On, organisation acme/)
   const common = {
     teamId: TEAM_ID,
     organization: 'acme',
