@@ -62,8 +62,8 @@ const RULES: Readonly<Record<Translated, Rules>> = {
     ],
     shared: `
       action actions active application applications architecture arctic audit client cloud code cyan description
-      destination extension extensions forest format graphite h identification image information installation local
-      macro magenta message minute minutes mode mono mosh navigation normal note notes notification notifications
+      destination extension extensions forest format graphite h identification image information installation licence
+      local macro magenta message minute minutes mode mono mosh navigation normal note notes notification notifications
       octal option options orange page permission permissions port position production protection provisioner proxy
       question rotation s script service services session sessions shell solar source step strict suggestion
       suggestions terminal transfert tunnel type variable variables version via

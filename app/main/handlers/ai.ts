@@ -40,8 +40,7 @@ export function registerAiHandlers(router: Router, container: AppContainer): voi
       const answer = await client.complete({ kind, userPrompt: prompt, selectedText, signal, previewed })
       const { text, truncated, name, destructive } = answer
       if (kind === 'ask') return { text, truncated }
-      const warning = destructive.level ? destructive.reason || 'This command may be destructive' : undefined
-      return { text, warning, name }
+      return { text, warning: destructive.reason ?? undefined, name }
     })
   })
 

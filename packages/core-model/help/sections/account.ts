@@ -4,7 +4,7 @@ export const accountConnect = section('Account: log in, create, recover', 'Setti
   'account.serverUrl': {
     label: 'Server URL',
     summary:
-      'The address of the account server that you or your organisation run. An account lives on one server. The app also works without one, and then nothing leaves this device.',
+      'The address of the account server that you or your organisation run. An account lives on one server. The app also works without one, and then your vaults stay on this device.',
     example: 'https://sync.example.com',
     caution:
       'Use an https address. Plain http sends your sign-in unprotected, and the desktop app accepts it only for a server on this computer.',

@@ -75,7 +75,7 @@ export const settingsOther = section(
     },
     'settings.team.sharePresence': {
       summary:
-        "While you are connected to a host in a team vault, the other members of that vault see your initials on it. Only the ids of the host and the vault are sent, through the sync server, and nothing you type or see. The mark disappears within a minute after you disconnect. Personal hosts are never reported, and you see your teammates' activity either way.",
+        "While you are connected to a host in a team vault, the other members of that vault see your initials on it. Only the ids of the host and the vault are sent, through the account server, and nothing you type or see. The mark disappears within a minute after you disconnect. Personal hosts are never reported, and you see your teammates' activity either way.",
       default: 'On.',
       caution:
         'With this off, no mark is sent, and one that others already see disappears at once. The times of your connections then stay on this device, too.',

@@ -61,7 +61,7 @@ export const certificateAuthority = section('Certificate authority', 'Keychain â
   'ca.maxValidity': {
     label: 'Longest certificate (hours)',
     summary:
-      'Makes this key a certificate authority that signs SSH certificates for other keys on this device. Its private key stays encrypted in the vault and is never sent to a server. This is the longest a certificate it signs may last; each can be shorter.',
+      'Makes this key a certificate authority that signs SSH certificates for other keys on this device. Its private key stays encrypted in the vault and is never sent to a host. This is the longest a certificate it signs may last; each can be shorter.',
     default: '168 hours (7 days); at most 8784 (366 days).',
     caution:
       "Anyone who can use this key can let anyone log in where the authority is trusted, and in a shared vault that is every member who can edit: keep it in a vault that only the right people can open. A key that hosts log in with cannot be an authority, and an authority's key is never put in a forwarded agent.",

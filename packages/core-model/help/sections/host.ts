@@ -80,7 +80,7 @@ export const hostSignIn = section('Host: logging in', 'The host or group editor,
       'Tried once when you connect, so that you are not asked. Leave it empty to be asked each time, or to log in with a key.',
     default: 'None.',
     caution:
-      "It is stored in the vault and syncs with the host, unless Settings › Security › “Sync keys and identities” is off. On desktop an emptied field means “no password” and also blocks the group's; “Use the inherited value” makes it inherit again.",
+      "It is stored in the vault and syncs with the host. In your personal vault, it stays on this device while Settings › Security › “Sync keys and identities” is off. On desktop an emptied field means “no password” and also blocks the group's; “Use the inherited value” makes it inherit again.",
   },
   'host.identity': {
     label: 'Identity',

@@ -18,7 +18,7 @@ export const identityEditor = section('Identity', 'Keychain › Identities › N
       "The account's password, if it logs in with one; leave it empty for a login by key only. On desktop a saved password is never shown again: an empty field keeps it, and a new one replaces it.",
     default: 'None.',
     caution:
-      'The password is stored in the vault and syncs with it, unless Settings › Security › “Sync keys and identities” is off.',
+      'The password is stored in the vault and syncs with it. In your personal vault, it stays on this device while Settings › Security › “Sync keys and identities” is off.',
     altLabels: ['New password'],
   },
   'identity.removePassword': {
@@ -191,7 +191,7 @@ export const keyActions = section('Keys: export, rename, install, hardware', 'Ke
   'keyInstall.key': {
     label: 'Key',
     summary:
-      "The key whose public half is added to the login account's authorized_keys file, so that the server accepts it from then on. The private half never leaves this device, and a key that is already there is not added twice.",
+      "The key whose public half is added to the login account's authorized_keys file, so that the server accepts it from then on. The private half is not sent, and a key that is already there is not added twice.",
   },
   'keyInstall.hosts': {
     label: 'Hosts',

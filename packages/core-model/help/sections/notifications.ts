@@ -109,7 +109,7 @@ export const settingsNotifications = section('Settings: Notifications', 'Setting
     default: 'On, once you are logged in.',
   },
   'settings.notifications.teamRemoved': {
-    summary: 'Your account is no longer in a team, and its vaults are gone from this device.',
+    summary: 'Your account is no longer in a team, and its vaults are closed on this device.',
     default: 'On, once you are logged in.',
   },
   'settings.notifications.shareRequest': {

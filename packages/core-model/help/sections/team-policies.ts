@@ -168,6 +168,6 @@ export const teamPolicies = section('Team policies', 'Settings › Account & Syn
   'teamAdmin.reason': {
     label: 'Reason',
     summary:
-      'Why the policy is set. Members see it beside the setting, and the sync server can read it. Up to 280 characters.',
+      'Why the policy is set. Members see it beside the setting, and the account server can read it. Up to 280 characters.',
   },
 })

@@ -71,7 +71,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.leave': {
     label: 'Leave team',
     summary:
-      "As a member you leave at once: the team's vaults are removed from your devices, while your account and your own vault stay. As the owner you choose a new owner, and stay until they accept. If you are the only member, delete the team instead.",
+      "As a member you leave at once: the team's vaults are removed from this device, while your account and your own vault stay. As the owner you choose a new owner, and stay until they accept. If you are the only member, delete the team instead.",
     caution: "What you saved in the team's vaults stays with the team.",
   },
   'teams.leaveNewOwner': {
@@ -94,7 +94,7 @@ export const teamsAndVaults = section('Teams and vaults', 'Settings › Account 
   'teams.delete': {
     label: 'Delete team',
     summary:
-      "Deletes the team for everyone: its vaults with every host, key and snippet, its members' access, pending invites and its audit log. Members' devices remove their copies at their next sync. Only the owner can do it, after typing the team's name.",
+      "Deletes the team for everyone: its vaults with every host, key and snippet, its members' access, pending invites and its audit log. Members' devices close their copies at their next sync. Only the owner can do it, after typing the team's name.",
     caution: 'This cannot be undone.',
   },
   'teams.safetyNumber': {
@@ -235,7 +235,7 @@ export const teamAdmin = section(
     },
     'teamAdmin.roleName': {
       label: 'Role name',
-      summary: 'Shown on the rows of members who have the role. Up to 280 characters. The sync server can read it.',
+      summary: 'Shown on the rows of members who have the role. Up to 280 characters. The account server can read it.',
       learnMore: 'docs/team-policies.md',
     },
     'teamAdmin.perms': {

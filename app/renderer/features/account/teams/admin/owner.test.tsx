@@ -212,6 +212,6 @@ test('a team can be upgraded after giving up its lost keys, whatever versions it
 
 test('a team cannot be upgraded if its server does not support that', async () => {
   await openUpgrade({ server: { v3: false }, lostVersions: [] })
-  await says(/^The sync server cannot keep member lists/)
+  await says(/^The account server cannot keep member lists/)
   await expect.element(upgrade()).toBeDisabled()
 })
