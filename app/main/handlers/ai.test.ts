@@ -23,7 +23,7 @@ test('only redacted and previewed text is sent, once, and contains no stored sec
   expect([prompt.text, hidden, confirm]).toEqual(['restart, it says [REDACTED]', 1, true])
   const previewed = { prompt: prompt.text }
   const ask = { kind: 'command', ...question, previewed, previewNonce } as const
-  const answer = { text: 'sudo reboot', warning: 'stopsMachine' }
+  const answer = { text: 'sudo reboot', warning: 'Stops or restarts the machine (reboot)' }
   expect(await invoke('ai.complete', ask)).toEqual(answer)
   expect(provider.messages()).toEqual([prompt.text])
 

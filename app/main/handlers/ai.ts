@@ -40,7 +40,8 @@ export function registerAiHandlers(router: Router, container: AppContainer): voi
       const answer = await client.complete({ kind, userPrompt: prompt, selectedText, signal, previewed })
       const { text, truncated, name, destructive } = answer
       if (kind === 'ask') return { text, truncated }
-      return { text, warning: destructive.reason ?? undefined, name }
+      const warning = destructive.level ? destructive.reason || 'This command may be destructive' : undefined
+      return { text, warning, name }
     })
   })
 

@@ -1,15 +1,4 @@
-export const DESTRUCTIVE_REASONS = [
-  'forkBomb',
-  'ontoDisk',
-  'noPreserveRoot',
-  'deletesRoot',
-  'formats',
-  'rawWrite',
-  'opensRoot',
-  'stopsMachine',
-] as const
-type DestructiveReason = (typeof DESTRUCTIVE_REASONS)[number]
-export type DestructiveResult = { level: 'danger' | 'warn'; reason: DestructiveReason } | { level: null; reason: null }
+export type DestructiveResult = { level: 'danger' | 'warn'; reason: string } | { level: null; reason: null }
 
 const FORK_BOMB = /:\s*\(\s*\)\s*\{\s*:\s*\|\s*:\s*&\s*\}\s*;\s*:/
 const ONTO_DISK = />\s*\/dev\/(?:(?:sd|hd|vd|xvd)[a-z]|(?:nvme|mmcblk|disk)\d)/
@@ -22,8 +11,8 @@ const ROOT_TARGETS = ['/', '/*', '/.', '/..']
  * patterns, to help the person who reads the command. It is not a security check.
  */
 export function detectDestructive(text: string): DestructiveResult {
-  if (FORK_BOMB.test(text)) return danger('forkBomb')
-  if (ONTO_DISK.test(text)) return danger('ontoDisk')
+  if (FORK_BOMB.test(text)) return danger('Fork bomb')
+  if (ONTO_DISK.test(text)) return danger('Redirects output onto a block device')
   const found = text.split(SEPARATOR).map(checkCommand)
   return (
     found.find(({ level }) => level === 'danger') ??
@@ -38,15 +27,18 @@ function checkCommand(segment: string): DestructiveResult {
   if (name === 'rm') {
     const end = args.indexOf('--')
     const options = end < 0 ? args : args.slice(0, end)
-    if (options.includes('--no-preserve-root')) return danger('noPreserveRoot')
+    if (options.includes('--no-preserve-root')) return danger('rm with --no-preserve-root')
     const isRecursive = options.some((option) => option === '--recursive' || /^-[a-z]*r[a-z]*$/i.test(option))
-    if (isRecursive && isOnRoot) return danger('deletesRoot')
+    if (isRecursive && isOnRoot) return danger('Recursive delete of the root filesystem')
   }
-  if (/^mkfs(?:\.|$)/.test(name)) return danger('formats')
-  if (name === 'dd' && args.some((arg) => arg.startsWith('of=/dev/'))) return danger('rawWrite')
+  if (/^mkfs(?:\.|$)/.test(name)) return danger('Formats a filesystem (mkfs)')
+  if (name === 'dd' && args.some((arg) => arg.startsWith('of=/dev/')))
+    return danger('Writes raw data to a device (dd of=/dev/…)')
   const isRecursive = args.some((arg) => arg === '--recursive' || /^-[A-Za-z]*R[A-Za-z]*$/.test(arg))
-  if (name === 'chmod' && isRecursive && isOnRoot && args.includes('777')) return danger('opensRoot')
-  if (['shutdown', 'reboot', 'poweroff', 'halt'].includes(name)) return { level: 'warn', reason: 'stopsMachine' }
+  if (name === 'chmod' && isRecursive && isOnRoot && args.includes('777'))
+    return danger('Recursive chmod 777 on the root filesystem')
+  if (['shutdown', 'reboot', 'poweroff', 'halt'].includes(name))
+    return { level: 'warn', reason: `Stops or restarts the machine (${name})` }
   return { level: null, reason: null }
 }
 
@@ -67,6 +59,6 @@ function commandWords(segment: string): string[] {
   return words.slice(start)
 }
 
-function danger(reason: DestructiveReason): DestructiveResult {
+function danger(reason: string): DestructiveResult {
   return { level: 'danger', reason }
 }

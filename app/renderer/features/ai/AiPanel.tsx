@@ -89,7 +89,7 @@ function useCommandWriter(initialRequest = '') {
   const [wanted, setWanted] = useState(initialRequest)
   const [draft, setDraft] = useState('')
   /** The main process's warning about the original command. It stays while the person edits the command. */
-  const [warning, setWarning] = useState<AiResult['warning']>()
+  const [warning, setWarning] = useState<string>()
 
   async function write(): Promise<void> {
     const prompt = wanted.trim()
@@ -118,7 +118,7 @@ function AiCommandWriter({ onInsert, request, warning, write, ...typed }: AiComm
   const { t } = useTranslation('terminal')
   const draftId = useId()
   const lineCount = commandLineCount(draft)
-  const danger = warning ?? detectDestructive(draft).reason
+  const danger = warning ?? warningOf(draft, t('ai.destructiveGeneric'))
   return (
     <>
       <AiPrompt
@@ -144,7 +144,7 @@ function AiCommandWriter({ onInsert, request, warning, write, ...typed }: AiComm
               onChange={({ target }) => setDraft(target.value)}
             />
           </Field>
-          {danger && <Notice tone="warning">{t('ai.destructive', { reason: t(`ai.danger.${danger}`) })}</Notice>}
+          {danger && <Notice tone="warning">{t('ai.destructive', { reason: danger })}</Notice>}
           {lineCount > 1 && <Notice>{t('ai.multiLine', { count: lineCount })}</Notice>}
           <div ref={reveal} className="flex flex-col items-start gap-1.5">
             <Button
@@ -167,6 +167,11 @@ const withoutLastBreaks = (command: string): string => command.replace(/[\r\n]+$
 function commandLineCount(command: string): number {
   const text = withoutLastBreaks(command)
   return text === '' ? 0 : text.split(LINE_BREAK).length
+}
+
+function warningOf(command: string, generic: string): string | undefined {
+  const { level, reason } = detectDestructive(command)
+  return level ? reason || generic : undefined
 }
 
 function useAsker(selection: string) {

@@ -47,12 +47,12 @@ async function ask(text: string) {
 }
 
 test('a command is inserted at the prompt of its own terminal, and is not run', async () => {
-  const { main, paneId, open } = await openAi(() => ({ text: 'rm -r old\n', warning: 'deletesRoot' }))
+  const { main, paneId, open } = await openAi(() => ({ text: 'rm -r old\n', warning: 'It deletes' }))
   await open(undefined, 'right')
   tabs.setBroadcast(tabOfPane(paneId)!.id, true)
   showAiPanel({ paneId, tab: 'command', selection: '', request: 'clean up' })
   await expect.element(button('Insert at prompt'), LONG_TIMEOUT).toBeVisible()
-  expect(page.getByRole('alert').element().textContent).toContain('Deletes the whole root')
+  expect(page.getByRole('alert').element().textContent).toContain('It deletes')
   expect(await seriousFindings()).toEqual([])
   const previewed = { prompt: 'clean up' }
   expect(main.asked('ai.complete')).toEqual([

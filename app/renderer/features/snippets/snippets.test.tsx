@@ -113,7 +113,7 @@ test('AI asks before it replaces a script, and sets only an empty name', async (
     'settings.get': () => ({ ...defaultSettings(), aiEnabled: true, 'ai.provider': ready }) as never,
     'ai.preview': ({ prompt }) =>
       ({ prompt: { text: prompt, spans: [] }, hidden: 0, confirm: false, nonce: 'n' }) as never,
-    'ai.complete': () => ({ text: 'rm -rf /', name: 'Clean', warning: 'deletesRoot' }),
+    'ai.complete': () => ({ text: 'rm -rf /', name: 'Clean', warning: 'Recursive delete of the root filesystem' }),
   })
   await button('New snippet').click()
   await field('Script').fill('old')
@@ -124,7 +124,7 @@ test('AI asks before it replaces a script, and sets only an empty name', async (
   await page.getByRole('dialog', { name: 'Replace the script?' }).getByRole('button', { name: 'Confirm' }).click()
   await expect.element(field('Script')).toHaveValue('rm -rf /')
   await expect.element(field('Name')).toHaveValue('Clean')
-  await expect.element(dialog).toMatchTextContent('Review carefully before running: Deletes the whole root')
+  await expect.element(dialog).toMatchTextContent('Review carefully before running: Recursive delete')
   expect(main.asked('entities.save')).toEqual([])
 })
 

@@ -1,6 +1,5 @@
 import { z } from 'zod'
 import { LockState } from '#core-model/settings/lock-state'
-import { DESTRUCTIVE_REASONS } from '#core-model/snippets/destructive'
 import { SyncReport, SyncState } from '#core-model/account/sync-records'
 import { type InvokeTable, Nothing, UInt } from '../conventions.ts'
 import { AiPreviewView, AiTestView } from '../views/ai.ts'
@@ -43,7 +42,7 @@ export const syncLockAiInvokes = {
       /** Only for explanations. */
       truncated: z.literal(true).optional(),
       /** Why the command may be destructive. */
-      warning: z.enum(DESTRUCTIVE_REASONS).optional(),
+      warning: z.string().optional(),
       /** A suggested name for the snippet. */
       name: z.string().optional(),
     }),

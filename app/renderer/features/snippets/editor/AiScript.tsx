@@ -26,7 +26,7 @@ export function AiScript({ request, hasScript, onWritten, leave }: AiScriptProps
   const { t } = useTranslation(['snippets', 'terminal'])
   const state = useAiState()
   const [prompt, setPrompt] = useState('')
-  const [warning, setWarning] = useState<AiResult['warning']>()
+  const [warning, setWarning] = useState<string>()
   const [isAsking, setAsking] = useState(false)
   const openSettings = () => leave(() => openSettingsSection('ai'))
 
@@ -82,9 +82,7 @@ export function AiScript({ request, hasScript, onWritten, leave }: AiScriptProps
         onRun={start}
       />
       <AiErrorNotice error={request.error} onRetry={start} onOpenSettings={openSettings} />
-      {warning && (
-        <Notice tone="warning">{t('terminal:ai.destructive', { reason: t(`terminal:ai.danger.${warning}`) })}</Notice>
-      )}
+      {warning && <Notice tone="warning">{t('terminal:ai.destructive', { reason: warning })}</Notice>}
       <ConfirmDialog
         open={isAsking}
         title={t('form.aiReplaceTitle')}
