@@ -90,13 +90,14 @@ test('members propose changes to the owner, and devices report what they apply',
   })
 })
 
-test('the audit log calls people what they were called then, and notes a renaming', async () => {
+test('the audit log calls people what they were called then, and says what was changed of a name or a team', async () => {
   const server = await startAccountServer()
   const [ada, ben] = await Promise.all([signUp(server, 'ada'), signUp(server, 'ben')])
   const { teamId } = await createSignedTeam(ada)
   await join(ada, teamId, ben)
   await ben.api['account.patch']({ body: { name: 'ada' } })
   await ben.api['account.patch']({ body: { name: 'ada' } })
+  await ada.api['teams.update']({ params: { id: teamId }, body: { require2fa: false } })
   const { events } = await ada.api['teams.audit.get']({ params: { id: teamId }, query: {} })
   const [from, to] = ['ben (ben@example.com)', 'ada (ben@example.com)']
   expect(events.filter(({ userId }) => userId === ben.userId)).toMatchObject([
@@ -104,6 +105,7 @@ test('the audit log calls people what they were called then, and notes a renamin
     { type: 'member.added', actorName: from },
   ])
   expect(events).toContainEqual(expect.objectContaining({ type: 'invite.created', meta: { email: ben.email } }))
+  expect(events).toContainEqual(expect.objectContaining({ type: 'team.updated', meta: { require2fa: false } }))
 })
 
 test('the audit log is read backwards, exported forwards, and mailed as a digest', async () => {

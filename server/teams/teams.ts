@@ -46,7 +46,7 @@ export function updateTeam(
     numberOf(recordSessions),
     id,
   )
-  audit(context, id, { type: 'team.updated', actorId: session.userId })
+  audit(context, id, { type: 'team.updated', actorId: session.userId, meta: { name, require2fa, recordSessions } })
   notifyTeam(context, id, session)
   return viewTeam(context, id)
 }

@@ -144,7 +144,7 @@ function AuditEvent({ team, event }: { team: TeamView; event: AuditEventView }) 
     from: typeof from === 'string' ? from : '',
     to: typeof to === 'string' ? to : '',
     type,
-    kind: typeof itemType === 'string' ? itemType : '',
+    kind: typeof itemType === 'string' ? itemType.replaceAll('_', ' ') : '',
   }
   const about = typeof email === 'string' ? email : vaults?.find(({ id }) => id === vaultId)?.name
   return (
