@@ -52,8 +52,8 @@ const CASES: Record<string, Step[]> = {
   'a program that draws its whole screen again by itself is silent': [
     ['', '\x1b[?1049h\x1b[H\x1b[Jload 1\r\n\r\n', 'load 1'],
     ['', '\x1b[Hload 2\r\n\r\n'],
-    ['', '\x1b[?1049l\x1b[Hload 1\r\nfirst 1\r\nlast 1\x1b[2;1H', 'load 1\nfirst 1'],
-    ['', '\x1b[Hload 2\r\nfirst 2\r\nlast 2\x1b[2;1H'],
+    ['', '\x1b[?1049l\x1b[Hload 1\r\nlast 1', 'load 1\nlast 1'],
+    ['', '\x1b[Hload 2\r\nlast 2'],
   ],
   'no secret is spoken, even if the program shows it': [
     ['', 'PIN: ', 'PIN:'],

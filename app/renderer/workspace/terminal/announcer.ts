@@ -27,6 +27,8 @@ interface Place {
   start: number
   /** What is typed there must not be spoken, even if the program shows it. */
   isSecret: boolean
+  /** The first line of the screen. */
+  top: number
   rows: string[]
 }
 
@@ -149,11 +151,12 @@ function announce(terminal: Terminal): () => void {
       column,
       start: column,
       isSecret: isSecretPromptLine(beforeCursor),
+      top: active.baseY,
       rows: rowsOf(active, active.baseY, active.baseY + terminal.rows - 1).map((row) => row.trimEnd()),
     }
   }
 
-  function news({ marker, line, column, rows }: Place, before?: Place): string[] {
+  function news({ marker, line, column, top, rows }: Place, before?: Place): string[] {
     const { type, cursorY } = buffer.active
     const isFullScreen = type === 'alternate'
     // Pagers wait there for keys that move the text above.
@@ -162,7 +165,8 @@ function announce(terminal: Terminal): () => void {
     if (before?.marker.line === marker.line) {
       if (line !== before.line) {
         // Programs like top draw their whole screen again and again.
-        const isRedrawn = !key && column === before.column && rows.slice(cursorY + 1).some(Boolean)
+        const above = rows.slice(0, marker.line - top)
+        const isRedrawn = !key && top === before.top && above.some((row, index) => row !== before.rows[index])
         if (isRedrawn) return []
         const text = edit(before, line, column)
         return text && key && isFullScreen && isAtBottom ? rows.filter(isNew) : [text]
