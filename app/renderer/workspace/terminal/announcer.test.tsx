@@ -93,6 +93,26 @@ test('a log that is faster than a voice is read in order, and never long behind'
   expect(spoken()).toMatch(/number 200\n\$$/)
 })
 
+test('whoever comes to a terminal hears what is new, else the line of its cursor', () => {
+  const { focus, print, spoken } = openTerminal()
+  const otherPane = document.body.appendChild(document.createElement('button'))
+  otherPane.className = 'xterm'
+  onTestFinished(() => otherPane.remove())
+  print('$ ')
+  const heard = [spoken()]
+  for (const [element, output] of [
+    [otherPane, 'done\r\n$ '],
+    [{ focus }, ''],
+    [otherPane, ''],
+    [{ focus }, ''],
+  ] as const) {
+    element.focus()
+    print(output)
+    heard.push(spoken())
+  }
+  expect(heard).toEqual(['$', '', 'done\n$', '', '$'])
+})
+
 test('only rows that have changed are written for the reader again', () => {
   const { print, rows } = openTerminal()
   print(EDITOR)
@@ -140,6 +160,7 @@ function openTerminal() {
       region.replaceChildren()
       return text
     },
+    focus: () => terminal.focus(),
     rows: () => Array.from(element.querySelectorAll('[role=listitem]')),
     setReader: (isRunning: boolean) => useScreenReader.setState(isRunning, true),
   }

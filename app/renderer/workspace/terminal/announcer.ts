@@ -60,6 +60,8 @@ function announce(terminal: Terminal): () => void {
   let typed = ''
   /** The last key, until the program has answered it. */
   let key = ''
+  /** Whoever comes to the terminal hears where its cursor is, even if nothing is new. */
+  let hasCome = false
   let timer: number | undefined
   let waitingSince: number | undefined
   let spokenUntil = 0
@@ -86,14 +88,20 @@ function announce(terminal: Terminal): () => void {
     if (['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'].includes(event.key)) return
     // A reader stops speaking at each key.
     spokenUntil = 0
+    hasCome = false
     key = event.key
     if (key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey) typed += key
     // It would read where the cursor goes in the widget's field, which holds only what was typed.
     if (isCursorKey(key)) event.preventDefault()
   }
 
+  function onFocus(): void {
+    hasCome = true
+    onOutput()
+  }
+
   function onOutput(): void {
-    // Panes side by side would all speak at once. Coming to one draws its cursor, and it then says what is new.
+    // Panes side by side would all speak at once. Whoever comes to one hears what is new.
     const focused = document.activeElement?.closest('.xterm')
     if (focused && focused !== element) return
     const now = performance.now()
@@ -115,7 +123,8 @@ function announce(terminal: Terminal): () => void {
     if (isSameLine && before.isSecret) return place.marker.dispose()
     if (isSameLine && key) place.start = before.start
     const unshown = typed
-    const text = news(place, before).join('\n').trim()
+    const text = news(place, before).join('\n').trim() || (hasCome ? place.line.trim() : '')
+    hasCome = false
     if (text || !isSameLine || place.line !== before.line || place.column !== before.column) {
       key = ''
       // Programs take some keys without showing them.
@@ -210,6 +219,7 @@ function announce(terminal: Terminal): () => void {
   }
 
   textarea!.addEventListener('keydown', onKeyDown, true)
+  textarea!.addEventListener('focus', onFocus)
   // While the widget is hidden, it draws nothing, and nothing that it says would be heard.
   const subscription = terminal.onRender(onOutput)
   return () => {
@@ -217,6 +227,7 @@ function announce(terminal: Terminal): () => void {
     clearTimeout(copying)
     subscription.dispose()
     textarea!.removeEventListener('keydown', onKeyDown, true)
+    textarea!.removeEventListener('focus', onFocus)
   }
 }
 
