@@ -55,6 +55,10 @@ const CASES: Record<string, Step[]> = {
     ['', '\x1b[?1049l\x1b[Hload 1\r\nlast 1', 'load 1\nlast 1'],
     ['', '\x1b[Hload 2\r\nlast 2'],
   ],
+  'a question is spoken even if a program like tmux has drawn the screen around it again': [
+    ['', '\x1b[?1049h\x1b[H\x1b[Jone\r\ntwo\r\n', 'one\ntwo'],
+    ['', '\x1b[Htwo\x1b[K\r\nthree\x1b[K\r\nGo on? ', 'Go on?'],
+  ],
   'no secret is spoken, even if the program shows it': [
     ['', 'PIN: ', 'PIN:'],
     ['', '1'],

@@ -173,10 +173,10 @@ function announce(terminal: Terminal): () => void {
     const isNew = (row: string) => !before?.rows.includes(row) && !(before?.isSecret && row.startsWith(before.line))
     if (before?.marker.line === marker.line) {
       if (line !== before.line) {
-        // Programs like top draw their whole screen again and again.
+        // Programs like top draw their whole screen again and again. In tmux, every new line may do so.
         const above = rows.slice(0, marker.line - top)
         const isRedrawn = !key && top === before.top && above.some((row, index) => row !== before.rows[index])
-        if (isRedrawn) return []
+        if (isRedrawn && !isFullScreen) return []
         const text = edit(before, line, column)
         return text && key && isFullScreen && isAtBottom ? rows.filter(isNew) : [text]
       }
@@ -184,8 +184,8 @@ function announce(terminal: Terminal): () => void {
       return column === before.column ? rows.filter(isNew) : [nameOf(line.charAt(column))]
     }
     if (isFullScreen) {
-      // An editor has letters that move the cursor, too. It then shows the new place in a corner.
-      const isMove = isCursorKey(key) || (key.length === 1 && !isNew(rows[cursorY]!) && rows.filter(isNew).length < 2)
+      // An editor has letters that move the cursor, too. It then shows the new place below.
+      const isMove = isCursorKey(key) || (key.length === 1 && !rows.slice(0, cursorY + 1).some(isNew))
       if (isMove && !isAtBottom) return [line.trim() || i18n.t('terminal:screenReader.blank')]
       // Editors fill the rows below a short file with the same mark.
       const isRead = (row: string, index: number) => row !== rows[index - 1] && (before ? isNew(row) : index < cursorY)
