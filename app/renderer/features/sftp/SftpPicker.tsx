@@ -77,8 +77,8 @@ export function SftpPicker({ paneId }: { paneId: string }) {
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
     event.preventDefault()
     setAsked(true)
-    const next = highlighted ? highlight.step(event.key === 'ArrowDown' ? 1 : -1) : 0
-    list.current?.scrollToIndex(rows.indexOf(found[next]!))
+    const next = found[highlighted ? highlight.step(event.key === 'ArrowDown' ? 1 : -1) : 0]
+    if (next) list.current?.scrollToIndex(rows.indexOf(next))
   }
 
   const localButton = (

@@ -86,6 +86,6 @@ function nameOf(focused: Element | null): string {
   const label = focused instanceof HTMLInputElement ? focused.labels?.[0] : focused.matches('h1, button') && focused
   const place = focused.parentElement?.closest('section[aria-label], [role=dialog]')
   const title = document.getElementById(place?.getAttribute('aria-labelledby') ?? '')
-  const names = [place?.ariaLabel ?? title?.textContent, focused.ariaLabel ?? (label && label.textContent)]
+  const names = [place?.ariaLabel ?? title?.textContent, focused.ariaLabel ?? (label && label.innerText)]
   return [...new Set(names)].filter(Boolean).join(', ')
 }

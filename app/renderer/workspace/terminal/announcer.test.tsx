@@ -52,8 +52,12 @@ const CASES: Record<string, Step[]> = {
   'a program that draws its whole screen again by itself is silent': [
     ['', '\x1b[?1049h\x1b[H\x1b[Jload 1\r\n\r\n', 'load 1'],
     ['', '\x1b[Hload 2\r\n\r\n'],
-    ['', '\x1b[?1049l\x1b[Hload 1\r\nfirst 1\r\nlast 1\x1b[2;1H', 'load 1\nfirst 1'],
-    ['', '\x1b[Hload 2\r\nfirst 2\r\nlast 2\x1b[2;1H'],
+    ['', '\x1b[?1049l\x1b[Hload 1\r\nlast 1', 'load 1\nlast 1'],
+    ['', '\x1b[Hload 2\r\nlast 2'],
+  ],
+  'a question is spoken even if a program like tmux has drawn the screen around it again': [
+    ['', '\x1b[?1049h\x1b[H\x1b[Jone\r\ntwo\r\n', 'one\ntwo'],
+    ['', '\x1b[Htwo\x1b[K\r\nthree\x1b[K\r\nGo on? ', 'Go on?'],
   ],
   'no secret is spoken, even if the program shows it': [
     ['', 'PIN: ', 'PIN:'],
@@ -91,6 +95,26 @@ test('a log that is faster than a voice is read in order, and never long behind'
   press('Enter')
   print('$ ', 1000)
   expect(spoken()).toMatch(/number 200\n\$$/)
+})
+
+test('whoever comes to a terminal hears what is new, else the line of its cursor', () => {
+  const { focus, print, spoken } = openTerminal()
+  const otherPane = document.body.appendChild(document.createElement('button'))
+  otherPane.className = 'xterm'
+  onTestFinished(() => otherPane.remove())
+  print('$ ')
+  const heard = [spoken()]
+  for (const [element, output] of [
+    [otherPane, 'done\r\n$ '],
+    [{ focus }, ''],
+    [otherPane, ''],
+    [{ focus }, ''],
+  ] as const) {
+    element.focus()
+    print(output)
+    heard.push(spoken())
+  }
+  expect(heard).toEqual(['$', '', 'done\n$', '', '$'])
 })
 
 test('only rows that have changed are written for the reader again', () => {
@@ -140,6 +164,7 @@ function openTerminal() {
       region.replaceChildren()
       return text
     },
+    focus: () => terminal.focus(),
     rows: () => Array.from(element.querySelectorAll('[role=listitem]')),
     setReader: (isRunning: boolean) => useScreenReader.setState(isRunning, true),
   }

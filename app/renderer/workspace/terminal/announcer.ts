@@ -27,6 +27,8 @@ interface Place {
   start: number
   /** What is typed there must not be spoken, even if the program shows it. */
   isSecret: boolean
+  /** The first line of the screen. */
+  top: number
   rows: string[]
 }
 
@@ -58,6 +60,8 @@ function announce(terminal: Terminal): () => void {
   let typed = ''
   /** The last key, until the program has answered it. */
   let key = ''
+  /** Whoever comes to the terminal hears where its cursor is, even if nothing is new. */
+  let hasCome = false
   let timer: number | undefined
   let waitingSince: number | undefined
   let spokenUntil = 0
@@ -84,14 +88,20 @@ function announce(terminal: Terminal): () => void {
     if (['Shift', 'Control', 'Alt', 'AltGraph', 'Meta'].includes(event.key)) return
     // A reader stops speaking at each key.
     spokenUntil = 0
+    hasCome = false
     key = event.key
     if (key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey) typed += key
     // It would read where the cursor goes in the widget's field, which holds only what was typed.
     if (isCursorKey(key)) event.preventDefault()
   }
 
+  function onFocus(): void {
+    hasCome = true
+    onOutput()
+  }
+
   function onOutput(): void {
-    // Panes side by side would all speak at once. Coming to one draws its cursor, and it then says what is new.
+    // Panes side by side would all speak at once. Whoever comes to one hears what is new.
     const focused = document.activeElement?.closest('.xterm')
     if (focused && focused !== element) return
     const now = performance.now()
@@ -113,7 +123,8 @@ function announce(terminal: Terminal): () => void {
     if (isSameLine && before.isSecret) return place.marker.dispose()
     if (isSameLine && key) place.start = before.start
     const unshown = typed
-    const text = news(place, before).join('\n').trim()
+    const text = news(place, before).join('\n').trim() || (hasCome ? place.line.trim() : '')
+    hasCome = false
     if (text || !isSameLine || place.line !== before.line || place.column !== before.column) {
       key = ''
       // Programs take some keys without showing them.
@@ -149,11 +160,12 @@ function announce(terminal: Terminal): () => void {
       column,
       start: column,
       isSecret: isSecretPromptLine(beforeCursor),
+      top: active.baseY,
       rows: rowsOf(active, active.baseY, active.baseY + terminal.rows - 1).map((row) => row.trimEnd()),
     }
   }
 
-  function news({ marker, line, column, rows }: Place, before?: Place): string[] {
+  function news({ marker, line, column, top, rows }: Place, before?: Place): string[] {
     const { type, cursorY } = buffer.active
     const isFullScreen = type === 'alternate'
     // Pagers wait there for keys that move the text above.
@@ -161,9 +173,10 @@ function announce(terminal: Terminal): () => void {
     const isNew = (row: string) => !before?.rows.includes(row) && !(before?.isSecret && row.startsWith(before.line))
     if (before?.marker.line === marker.line) {
       if (line !== before.line) {
-        // Programs like top draw their whole screen again and again.
-        const isRedrawn = !key && column === before.column && rows.slice(cursorY + 1).some(Boolean)
-        if (isRedrawn) return []
+        // Programs like top draw their whole screen again and again. In tmux, every new line may do so.
+        const above = rows.slice(0, marker.line - top)
+        const isRedrawn = !key && top === before.top && above.some((row, index) => row !== before.rows[index])
+        if (isRedrawn && !isFullScreen) return []
         const text = edit(before, line, column)
         return text && key && isFullScreen && isAtBottom ? rows.filter(isNew) : [text]
       }
@@ -171,8 +184,8 @@ function announce(terminal: Terminal): () => void {
       return column === before.column ? rows.filter(isNew) : [nameOf(line.charAt(column))]
     }
     if (isFullScreen) {
-      // An editor has letters that move the cursor, too. It then shows the new place in a corner.
-      const isMove = isCursorKey(key) || (key.length === 1 && !isNew(rows[cursorY]!) && rows.filter(isNew).length < 2)
+      // An editor has letters that move the cursor, too. It then shows the new place below.
+      const isMove = isCursorKey(key) || (key.length === 1 && !rows.slice(0, cursorY + 1).some(isNew))
       if (isMove && !isAtBottom) return [line.trim() || i18n.t('terminal:screenReader.blank')]
       // Editors fill the rows below a short file with the same mark.
       const isRead = (row: string, index: number) => row !== rows[index - 1] && (before ? isNew(row) : index < cursorY)
@@ -206,6 +219,7 @@ function announce(terminal: Terminal): () => void {
   }
 
   textarea!.addEventListener('keydown', onKeyDown, true)
+  textarea!.addEventListener('focus', onFocus)
   // While the widget is hidden, it draws nothing, and nothing that it says would be heard.
   const subscription = terminal.onRender(onOutput)
   return () => {
@@ -213,6 +227,7 @@ function announce(terminal: Terminal): () => void {
     clearTimeout(copying)
     subscription.dispose()
     textarea!.removeEventListener('keydown', onKeyDown, true)
+    textarea!.removeEventListener('focus', onFocus)
   }
 }
 
