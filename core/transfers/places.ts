@@ -55,13 +55,13 @@ export class Places {
   async find(item: Item, ends: Ends): Promise<NonNullable<Item['place']>> {
     const { into, facts, place } = item
     if (place && !isPlace(place)) return place
-    item.place = undefined
     if (place && !isFolder(item)) {
       const now = await unlessMissing(ends.dst.lstat(place.path))
       if (now && place.existing ? isUnchanged(place.existing, now) : now === place.existing) return place
       // It may have been put in place, though the reply was lost with its channel.
       if (await this.#isFinished(item, place.path, now, ends)) return 'finished'
     }
+    item.place = undefined
     if (typeof into === 'object' && into.place instanceof Error) return into.place
     const folder = folderOf(item)
     // Pipes, sockets and devices have no content to copy.
