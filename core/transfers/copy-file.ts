@@ -9,7 +9,7 @@ import { COPIED_BITS, createPart, partPath, reopenPart } from './begun.ts'
 import type { Pace } from './pace.ts'
 import type { Ends, Item, Place } from './plan.ts'
 import { pump } from './pump.ts'
-import { type Content, putInPlace, resemble } from './put-in-place.ts'
+import { type Begins, type Content, putInPlace, resemble } from './put-in-place.ts'
 
 /** Files in /sys claim the size of a memory page, and are shorter. */
 const LARGEST_PAGE_BYTES = 64 * 1024
@@ -20,7 +20,7 @@ const OTHERS_MAY_WRITE = 0o022
 export type Check = NonNullable<Params<'xfer.done'>['verified']>
 export type CopyOptions = Pick<Params<'xfer.start'>, 'preserveMode' | 'resume' | 'checksum' | 'verify'>
 
-export interface CopyContext extends Ends {
+export interface CopyContext extends Ends, Begins {
   options: CopyOptions
   mark: string
   pace: Pace
@@ -28,8 +28,6 @@ export interface CopyContext extends Ends {
   signal?: AbortSignal
   /** Called after each write. Begins anew where the content has to be sent again. */
   onWritten: (position: number) => void
-  /** Called with what the host tells of a new part file. */
-  onCreated: ((made: Facts) => void) | undefined
   /** Called once the part file is complete. */
   onFilled: () => void
   /** Called if the copy may be a mixture of two versions. */
@@ -41,7 +39,7 @@ type Part = Content & { check: Check | undefined }
 
 /** Copies into a part file and puts that in place. Returns the result of the verification, if there was one. */
 export async function copyFile(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
-  const { src, dst, options, pace, signal, onWritten } = context
+  const { src, dst, options, pace, signal, onWritten, onBegun } = context
   try {
     const begun = await findBegun(item, place, context)
     // What was complete may be read-only, like the file that it was to replace.
@@ -54,7 +52,7 @@ export async function copyFile(item: Item, place: Place, context: CopyContext): 
     // An existing file may be writable although its folder is not. Then it is written from the source.
     part ??= await fill(item, place, context).catch(replacedBy(place) && unless('SFTP_PERMISSION_DENIED'))
     context.onFilled()
-    const sending = { pace, signal, onWritten }
+    const sending = { pace, signal, onWritten, onBegun }
     const source = { files: src, facts: item.facts, isPart: false, isAlike: false, sending }
     const content = part ?? { ...source, path: await src.realpath(item.from) }
     await putInPlace(dst, content, place, dateOf(item, options), () => {
@@ -79,7 +77,7 @@ async function findBegun(item: Item, { path }: Place, { dst, mark, options }: Co
 
 /** Fails as "TRANSFER_FAILED" if the part file is not what its source has. */
 async function fill(item: Item, place: Place, context: CopyContext, begun?: Facts): Promise<Part> {
-  const { src, dst, options, pace, signal, onCreated } = context
+  const { src, dst, options, pace, signal, onBegun } = context
   const replaced = replacedBy(place)
   const from = begun?.size ?? 0
   if (begun) await requireBeginning(item, begun, context)
@@ -93,8 +91,8 @@ async function fill(item: Item, place: Place, context: CopyContext, begun?: Fact
     withFile(open(), async (part) => {
       onWritten(from)
       // Asked for along with the writes.
-      const made = (replaced || onCreated) && part.stat().catch(() => undefined)
-      if (!begun) void made?.then((facts) => facts && onCreated?.(facts))
+      const made = (replaced || onBegun) && part.stat().catch(() => undefined)
+      if (!begun) void made?.then((facts) => facts && onBegun?.(facts))
       const largestChunk = Math.min(src.chunkBytes, dst.chunkBytes)
       // A smaller file is read at once. Some servers tell nothing about open files.
       const asked = size > largestChunk ? source.stat().catch(() => undefined) : undefined

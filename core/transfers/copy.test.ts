@@ -33,6 +33,65 @@ test('a copy whose destination is lost while its source is listed can go on with
   expect(copy.plan.totalFiles).toBe(2)
 })
 
+test('a folder that somebody else creates in the same moment is used', async () => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/site`)
+  writeFileSync(`${here}/site/page`, 'text')
+  const dst: FileSystem = {
+    ...localFiles,
+    mkdir(path, mode) {
+      mkdirSync(path)
+      return localFiles.mkdir(path, mode)
+    },
+  }
+  const copy = new Copy(
+    { src: localFiles, dst },
+    { sources: [{ path: `${here}/site` }], dir: `${here}/copy` },
+    asksNothing,
+  )
+  await copy.run(new AbortController().signal)
+  expect(readFileSync(`${here}/copy/site/page`, 'utf8')).toBe('text')
+})
+
+test('a folder that somebody creates in place of a file during a pause stays, and the file is left out', async () => {
+  const here = temporaryFolder()
+  writeFileSync(`${here}/notes`, 'text')
+  const lost = { ...localFiles, rename: () => Promise.reject(new RpcError('CONNECTION_LOST', 'lost')) }
+  const request = { sources: [{ path: `${here}/notes` }], dir: `${here}/copy` }
+  const copy = new Copy({ src: localFiles, dst: lost }, request, async () => 'replace')
+  const { signal } = new AbortController()
+  await expect(copy.run(signal)).rejects.toThrow('lost')
+  mkdirSync(`${here}/copy/notes`)
+  copy.ends = { src: localFiles, dst: localFiles }
+  await copy.run(signal)
+  expect([copy.failure?.kind, readdirSync(`${here}/copy`)]).toEqual(['SFTP_EXISTS', ['notes']])
+})
+
+test('an answer still holds after the connection was lost twice', async () => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/copy`)
+  for (const [name, text] of [['notes', 'new'] as const, ['copy/notes', 'old'] as const])
+    writeFileSync(`${here}/${name}`, text)
+  const lose = () => Promise.reject(new RpcError('CONNECTION_LOST', 'lost'))
+  let questions = 0
+  const request = { sources: [{ path: `${here}/notes` }], dir: `${here}/copy` }
+  const copy = new Copy({ src: localFiles, dst: localFiles }, request, async () => {
+    questions++
+    return 'replace'
+  })
+  const { signal } = new AbortController()
+  for (const dst of [
+    { ...localFiles, replace: lose },
+    { ...localFiles, lstat: lose },
+  ]) {
+    copy.ends = { src: localFiles, dst }
+    await expect(copy.run(signal)).rejects.toThrow('lost')
+  }
+  copy.ends = { src: localFiles, dst: localFiles }
+  await copy.run(signal)
+  expect([readFileSync(`${here}/copy/notes`, 'utf8'), questions]).toEqual(['new', 1])
+})
+
 test('a file that was put in place when its connection was lost is not copied again', async () => {
   const here = temporaryFolder()
   writeFileSync(`${here}/notes`, 'text')

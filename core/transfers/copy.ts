@@ -274,7 +274,7 @@ export class Copy {
       // Small files are always finished, so that a pause leaves few part files.
       signal: sizeOf(item) > this.#pace.aheadBytes ? halt : undefined,
       onWritten,
-      onCreated: places.since === undefined ? ({ mtime }) => (places.since ??= mtime || undefined) : undefined,
+      onBegun: places.since === undefined ? ({ mtime }) => (places.since ??= mtime || undefined) : undefined,
       onFilled: () => {
         item.isFilled = true
         this.#wake()

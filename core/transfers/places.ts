@@ -54,13 +54,14 @@ export class Places {
   /** What was decided before a pause still holds, unless somebody has changed what is there. */
   async find(item: Item, ends: Ends): Promise<NonNullable<Item['place']>> {
     const { into, facts, place } = item
-    if (place && (!isPlace(place) || isFolder(item))) return place
-    if (place) {
+    if (place && !isPlace(place)) return place
+    if (place && !isFolder(item)) {
       const now = await unlessMissing(ends.dst.lstat(place.path))
       if (now && place.existing ? isUnchanged(place.existing, now) : now === place.existing) return place
       // It may have been put in place, though the reply was lost with its channel.
       if (await this.#isFinished(item, place.path, now, ends)) return 'finished'
     }
+    item.place = undefined
     if (typeof into === 'object' && into.place instanceof Error) return into.place
     const folder = folderOf(item)
     // Pipes, sockets and devices have no content to copy.

@@ -27,6 +27,11 @@ const MOST_IN_MEMORY_BYTES = 64 * 1024 * 1024
 /** Each file always has the same one, since two copies that write it at once would leave a mixture. */
 const queues = Array.from({ length: WRITTEN_AT_ONCE }, () => pLimit(1))
 
+export interface Begins {
+  /** Called with what the host tells of a file that the copy has just begun to write. */
+  onBegun: ((begun: Facts) => void) | undefined
+}
+
 /** A file with the whole new content of another one. */
 export interface Content extends Found {
   files: FileSystem
@@ -35,7 +40,7 @@ export interface Content extends Found {
   /** Whether it has the owner, group and mode of the file that it is to replace: see `resemble`. */
   isAlike: boolean
   /** Set for one that is sent only now. That may be stopped, although it leaves half a file. */
-  sending?: Pick<PumpOptions, 'pace' | 'signal' | 'onWritten'>
+  sending?: Pick<PumpOptions, 'pace' | 'signal' | 'onWritten'> & Begins
 }
 
 /** Gives a part file the owner, group and mode of the file that it replaces. Returns whether that is possible. */
@@ -112,7 +117,8 @@ async function pour(files: FileSystem, source: OpenFile, content: Content, file:
   const { size } = content.facts
   const write = async (from: Pick<OpenFile, 'read'>): Promise<void> => {
     await file.change({ size: 0 })
-    const { sending = { pace: new Pace(), onWritten: () => {} } } = content
+    const { sending = { pace: new Pace(), onWritten: () => {}, onBegun: undefined } } = content
+    if (sending.onBegun) void file.stat().then(sending.onBegun, () => {})
     const end = await pump({ source: from, part: file, from: 0, size, leastChunk, largestChunk, ...sending })
     if (end < size) throw new RpcError('TRANSFER_FAILED', `Only ${end} of ${size} bytes could be read`)
     // The other one may be deleted next.

@@ -69,6 +69,8 @@ export class Transfer {
 
   async cancel({ keepPart, error }: Omit<Params<'xfer.cancel'>, 'xferId'> = {}): Promise<void> {
     if (this.#ended.signal.aborted) return
+    // A retry needs to know since when others may have changed something.
+    this.#report()
     const cancelled = new RpcError('TRANSFER_CANCELLED', 'The transfer was cancelled')
     this.#stop(cancelled)
     const ended = this.#pass.then(() => (keepPart ? undefined : this.#copy.discardParts()))

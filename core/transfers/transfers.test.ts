@@ -492,7 +492,12 @@ asRoot('a file is written where its folder takes no other one, and is named if t
     core,
     request(LOCAL, remote, ['app.ini'], { dst: slow, conflict: 'replace' }),
   )
+  // By this, a later attempt tells what others have changed meanwhile.
+  const since = new Promise<number>((resolve) =>
+    onTestFinished(core.onNotification('xfer.progress', (note) => note.since && resolve(note.since))),
+  )
   await expect.poll(() => statSync(`${dir}/app.ini`).size).toBeGreaterThan(100_000)
+  expect(await since).toBeGreaterThan(Date.now() - 60_000)
   await core.methods['xfer.cancel']({ xferId })
   const error = { kind: 'TRANSFER_INCOMPLETE', details: { path: `${dir}/app.ini`, part: `${from}/app.ini` } }
   expect(await done).toMatchObject({ status: 'failed', error })

@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os'
 import { decodeBase64 } from '#rpc/base64'
-import { RpcError } from '#rpc/errors'
+import { aboutFile, RpcError } from '#rpc/errors'
 import type { Result } from '#rpc/methods'
 import type { JsonRpcPeer } from '#rpc/peer'
 import type { FsTarget } from '#rpc/types'
@@ -9,12 +9,16 @@ import { appendTo, withFile } from '../files/contents.ts'
 import { freeName } from '../files/entries.ts'
 import { changedError, fileError, type FileSystem, hasKind } from '../files/file-system.ts'
 import type { FilesOf } from '../files/files.ts'
-import { localFiles } from '../files/local.ts'
 import { ownPath } from '../files/walk.ts'
 import { createPart, discardBegun } from './begun.ts'
 import { Copy } from './copy.ts'
 import { type Content, putInPlace, resemble } from './put-in-place.ts'
 import { Transfer } from './transfer.ts'
+
+interface FsPath {
+  target: FsTarget
+  path: string
+}
 
 export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
   const live = new Map<string, Transfer>()
@@ -23,10 +27,18 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
     if (!transfer) throw new RpcError('NOT_FOUND', 'The transfer has ended')
     return transfer
   }
-  const makePart = async (target: FsTarget, path: string): Promise<Result<'fs.part'>> => {
+  /** For a file, in the first of the folders that takes new ones. */
+  const makePart = async (file: string, name: string, [folder, ...others]: FsPath[]): Promise<Result<'fs.part'>> => {
+    const { target, path } = folder!
     const files = filesOf(target)
-    const { uid } = await withFile(createPart(files, path, 0), (file) => file.stat().catch(() => files.lstat(path)))
-    return { target, path, uid }
+    const part = files.paths.join(path, name)
+    try {
+      const { uid } = await withFile(createPart(files, part, 0), (made) => made.stat().catch(() => files.lstat(part)))
+      return { target, path: part, uid }
+    } catch (error) {
+      if (others.length === 0 || !hasKind(error, 'SFTP_PERMISSION_DENIED')) throw aboutFile(error, part, file)
+      return makePart(file, name, others)
+    }
   }
   return {
     methods: {
@@ -45,12 +57,9 @@ export function transfers(app: JsonRpcPeer, filesOf: FilesOf): Area {
         const files = filesOf(target)
         // A rename would also replace a file that we may not write.
         await (await files.open(path, 'append')).close()
-        const folder = files.paths.dirname(await files.realpath(path))
-        return makePart(target, files.paths.join(folder, name)).catch((error: unknown) => {
-          if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
-          // The folder takes no new files.
-          return makePart({ kind: 'local' }, localFiles.paths.join(tmpdir(), name))
-        })
+        const beside = files.paths.dirname(await files.realpath(path))
+        const here = { target: { kind: 'local' }, path: tmpdir() } as const
+        return makePart(path, name, [{ target, path: beside }, { target, path: files.home }, here])
       },
       'fs.fillPart': ({ target, path, data }) => appendTo(filesOf(target), path, decodeBase64(data)),
       'fs.replace': ({ target, path, part }) => replace(filesOf(target), path, filesOf(part.target), part),
