@@ -68,9 +68,9 @@ export async function sendHead(state: TrustState, teamId: string, newest: Newest
   const { userId, keys } = await signerOf(state)
   const membership = toB64U(signMembership(crypto, teamId, userId, keys.signSk))
   let known = newest
-  const earlier = state.record(teamId).earlier.map(({ ownerId: _, ...statement }) => statement)
+  const kept = [...state.record(teamId).earlier, { ...head.signed, ownerId: head.statement.ownerId }]
   // One that the server refuses may not be needed: an empty one starts with any statement of an owner.
-  for (const statement of [...earlier, head.signed])
+  for (const { ownerId: _, ...statement } of kept)
     if (statement.epoch > (known?.epoch ?? 0))
       known = (await unlessRefused(teamId, () => resend(state, teamId, { statement, membership }))) ?? known
   if (isCovered(head, known)) return true
