@@ -42,6 +42,8 @@ interface Person {
   userId: string
   devices: Device[]
   isMember: boolean
+  /** The step in which they were last invited. */
+  joinedAt: number
 }
 
 /**
@@ -56,6 +58,9 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
   let teamId = ''
   let newest: TeamStatement | undefined
   let owner: Person
+  let step = 0
+  const backUp = () => ({ at: ++step, restore: server.backUp() })
+  let backups: ReturnType<typeof backUp>[] = []
 
   const pick = <Item>(items: readonly Item[]): Item | undefined => items[random(items.length || 1)]
   const open = (path: string) =>
@@ -72,7 +77,7 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
   }
 
   async function hire(inviteToken?: string): Promise<Person> {
-    const person: Person = { name: `p${people.length}`, userId: '', devices: [], isMember: false }
+    const person: Person = { name: `p${people.length}`, userId: '', devices: [], isMember: false, joinedAt: step }
     people.push(person)
     const { app } = await newDevice(person)
     const { name } = person
@@ -206,7 +211,7 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
       await account.syncNow()
       await verify(device, person!)
       await account.confirmTeamMember(teamId, person!.userId)
-      person!.isMember = true
+      Object.assign(person!, { isMember: true, joinedAt: step })
     })
     if (person?.isMember) await share(device, person)
   }
@@ -232,7 +237,9 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
 
   async function handOver(device: Device): Promise<void> {
     const next = pick(inUse(colleagues()))
-    if (device.person !== owner || !next) return
+    // If a restored server has never heard of an owner, nobody but they can prove what came after them.
+    const isOnBackups = backups.slice(-2).every(({ at }) => owner.joinedAt < at)
+    if (device.person !== owner || !next || !isOnBackups) return
     const leaveAfterTransfer = random(4) === 0
     const { person } = next
     if (!(await verify(device, person))) return
@@ -354,20 +361,19 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
   newest = await headOf(first!)
   while (people.length < count) await invite(first!)
 
-  let restores = [server.backUp()]
-  for (let step = 0; step < steps; step++) {
+  backups.push(backUp())
+  while (step++ < steps) {
     const fate = random(25)
     if (fate === 0) {
       tell('BACKUP')
-      restores.push(server.backUp())
+      backups.push(backUp())
     } else if (fate === 1) {
-      const restore = pick(restores.slice(-2))!
       tell('RESTORE')
-      await restore()
+      await pick(backups.slice(-2))!.restore()
     } else if (fate === 2 && random(2) === 0) {
       tell('EMPTY')
       await server.empty()
-      restores = [server.backUp()]
+      backups = [backUp()]
     } else await pick(actions)!()
   }
 
