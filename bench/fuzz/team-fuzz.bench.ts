@@ -35,7 +35,7 @@ for (let round = 1; round <= ROUNDS; round++) {
     return () => restart(restore)
   }
   try {
-    const { members, people, epoch, returned } = await tryToBreakTeam({
+    const { members, people, epoch, again } = await tryToBreakTeam({
       server: { url: config.url, backUp, empty: () => restart(() => rmSync(join(data, 'velmarch.db'))) },
       folder,
       people: PEOPLE,
@@ -44,7 +44,7 @@ for (let round = 1; round <= ROUNDS; round++) {
       tell: (text) => void story.push(text),
     })
     console.log(
-      `${round}: ${STEPS} steps, ${epoch} changes, ${members} of ${people} people are in, as they should; ${returned} had to be invited again`,
+      `${round}: ${STEPS} steps, ${epoch} changes, ${members} of ${people} people are in, as they should; ${again} had to be invited again`,
     )
   } catch (error) {
     console.log(story.join('\n'))

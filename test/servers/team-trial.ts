@@ -42,6 +42,8 @@ interface Person {
   userId: string
   devices: Device[]
   isMember: boolean
+  /** The step in which they were last invited. */
+  joinedAt: number
 }
 
 /**
@@ -56,6 +58,9 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
   let teamId = ''
   let newest: TeamStatement | undefined
   let owner: Person
+  let step = 0
+  const backUp = () => ({ at: ++step, restore: server.backUp() })
+  let backups: ReturnType<typeof backUp>[] = []
 
   const pick = <Item>(items: readonly Item[]): Item | undefined => items[random(items.length || 1)]
   const open = (path: string) =>
@@ -72,7 +77,7 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
   }
 
   async function hire(inviteToken?: string): Promise<Person> {
-    const person: Person = { name: `p${people.length}`, userId: '', devices: [], isMember: false }
+    const person: Person = { name: `p${people.length}`, userId: '', devices: [], isMember: false, joinedAt: step }
     people.push(person)
     const { app } = await newDevice(person)
     const { name } = person
@@ -100,6 +105,7 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
       return catchUp(device)
     }
     let isAnswered = false
+    let canFollow = true
     for (const { gone, lost, state, pendingVaults, problem } of await account.teamTrust()) {
       if (gone) assert(lost || !person.isMember, `${device.name} reads of a removal`)
       else if (state === 'pending') {
@@ -110,10 +116,13 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
         await account.acceptTeamVault(vaultId)
         isAnswered = true
       }
-      if (problem) tell(`  ${device.name} reads ${problem.code}`)
+      if (problem) {
+        tell(`  ${device.name} reads ${problem.code}`)
+        canFollow = false
+      }
     }
     const last = isAnswered ? await account.syncNow() : report
-    await look(device)
+    await look(device, canFollow)
     return last?.errors ?? []
   }
 
@@ -121,12 +130,12 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
     at?.ownerId === userId ||
     at?.vaults.find((vault) => vault.vaultId === vaultId)?.access.some((row) => row.userId === userId)
 
-  /** No colleague loses a host that they had. */
-  async function look(device: Device): Promise<void> {
+  /** No colleague loses a host that they had, if their device can follow the team's list. */
+  async function look(device: Device, canFollow: boolean): Promise<void> {
     const hosts = (await device.app!.entities.listAll('host')).map(({ label, vaultId }) => `${vaultId} ${label}`)
     for (const host of device.seen.difference(new Set(hosts)))
       assert(
-        device.isLost || !device.person.isMember || !isReadBy(device.person, host.split(' ')[0]!),
+        !canFollow || device.isLost || !device.person.isMember || !isReadBy(device.person, host.split(' ')[0]!),
         `${device.name} has lost ${host}`,
       )
     device.seen = new Set(hosts)
@@ -202,7 +211,7 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
       await account.syncNow()
       await verify(device, person!)
       await account.confirmTeamMember(teamId, person!.userId)
-      person!.isMember = true
+      Object.assign(person!, { isMember: true, joinedAt: step })
     })
     if (person?.isMember) await share(device, person)
   }
@@ -228,7 +237,9 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
 
   async function handOver(device: Device): Promise<void> {
     const next = pick(inUse(colleagues()))
-    if (device.person !== owner || !next) return
+    // If a restored server has never heard of an owner, nobody but they can prove what came after them.
+    const isOnBackups = backups.slice(-2).every(({ at }) => owner.joinedAt < at)
+    if (device.person !== owner || !next || !isOnBackups) return
     const leaveAfterTransfer = random(4) === 0
     const { person } = next
     if (!(await verify(device, person))) return
@@ -342,28 +353,27 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
   owner = await hire()
   owner.isMember = true
   const [first] = owner.devices
-  const { team, vaultId } = await first!.app!.account.createTeam('Company')
-  teamId = team.id
+  const created = await first!.app!.account.createTeam('Company')
+  teamId = created.team.id
   await first!.app!.account.upgradeTeam(teamId, { authz: 2, closeLost: false, policy: [] })
-  await first!.app!.entities.save(hostIn({ id: vaultId }, { label: 'first' }))
+  await first!.app!.entities.save(hostIn({ id: created.vaultId }, { label: 'first' }))
   await catchUp(first!)
   newest = await headOf(first!)
   while (people.length < count) await invite(first!)
 
-  let restores = [server.backUp()]
-  for (let step = 0; step < steps; step++) {
+  backups.push(backUp())
+  while (step++ < steps) {
     const fate = random(25)
     if (fate === 0) {
       tell('BACKUP')
-      restores.push(server.backUp())
+      backups.push(backUp())
     } else if (fate === 1) {
-      const restore = pick(restores.slice(-2))!
       tell('RESTORE')
-      await restore()
+      await pick(backups.slice(-2))!.restore()
     } else if (fate === 2 && random(2) === 0) {
       tell('EMPTY')
       await server.empty()
-      restores = [server.backUp()]
+      backups = [backUp()]
     } else await pick(actions)!()
   }
 
@@ -383,20 +393,22 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
   const { account, entities } = boss.app!
   await catchUp(boss)
   await account.stepUp({ password: PASSWORD })
-  // Whose device has missed a change of owners that the server has lost cannot follow, and is invited again.
-  let returned = 0
+  // After a lost server, some have to be invited again: whose device has missed a change of owners, or was lost, too.
+  const again: Person[] = []
+  const [team] = await account.teamTrust()
   for (const person of colleagues()) {
-    const devices = person.devices.filter(({ isLost }) => !isLost)
-    const teams = await Promise.all(devices.map(({ app }) => app!.account.teamTrust()))
-    if (!teams.flat().some(({ problem }) => problem)) continue
-    returned++
+    const devices = inUse([person])
+    const views = await Promise.all(devices.map(({ app }) => app!.account.teamTrust()))
+    const isListed = team!.members.some(({ userId }) => userId === person.userId)
+    if (isListed && !views.flat().some(({ problem }) => problem)) continue
+    again.push(person)
     await remove(boss, person)
     for (const device of devices) {
       await catchUp(device)
       await device.app!.account.forgetTeam(teamId)
     }
-    await invite(boss, person)
   }
+  for (const person of again) await invite(boss, person)
   const { rotated, errors } = await account.rotateDueVaults(teamId)
   tell(`rotated ${rotated}`)
   assert.deepEqual(errors, [])
@@ -418,5 +430,5 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
     )
   }
   for (const { app } of all) await app!.close()
-  return { members: head.members.length, people: people.length, epoch: head.epoch, returned }
+  return { members: head.members.length, people: people.length, epoch: head.epoch, again: again.length }
 }

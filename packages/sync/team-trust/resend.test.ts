@@ -143,6 +143,30 @@ test('who lacks what a restored server has lost is a member again, and others se
   expect((await view()).members.map(({ name }) => name)).toContain('dan')
 })
 
+test('whoever is invited again can follow a list that their device has refused', async () => {
+  const server = await startAccountServer()
+  const { ada, eve, teamId, member, policy } = await teamOfThree(server)
+  const restore = server.backUp()
+  await amend(ada, teamId, lockAfter(30))
+  expect(await policy()).toBe(30)
+  await restore()
+  for (const minutes of [32, 31]) await amend(ada, teamId, lockAfter(minutes))
+  expect([await policy(), member.get().record(teamId).problem]).toMatchObject([30, { code: 'TEAM_STATEMENT_INVALID' }])
+
+  const isEve = ({ userId }: { userId: string }) => userId === eve.userId
+  await amend(ada, teamId, (statement) => {
+    statement.removed.push({ userId: eve.userId, fp: fingerprintOf(eve) })
+    statement.members = statement.members.filter((one) => !isEve(one))
+  })
+  await ada.api['teams.members.remove']({ params: { id: teamId, userId: eve.userId }, body: { mode: 'convert' } })
+  await member.read()
+  await amend(ada, teamId, (statement) => void (statement.removed = statement.removed.filter((one) => !isEve(one))))
+  await join(ada, teamId, eve)
+  await member.read()
+  await acceptTeam(member.get(), teamId)
+  expect([await policy(), member.get().record(teamId).problem]).toEqual([31, null])
+})
+
 test.each([false, true])(
   'a team that was never upgraded goes on, however much the server has lost (changed meanwhile: %s)',
   async (isChanged) => {

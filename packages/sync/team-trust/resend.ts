@@ -30,7 +30,19 @@ export async function resendLost(state: TrustState, teams: readonly TeamView[]):
     state.setStatus(teamId, { isLost })
     // Once removed, always removed, until a server lists the team again: an empty one knows nothing of it.
     await state.update(teamId, ({ isGone }) => ({ isGone: !team && (isGone || !isMissing) }))
+    await forgetUnverified(state, teamId)
   }
+}
+
+/**
+ * Whoever is invited to a team again accepts it anew if this device could not verify its list. As long as there are vaults
+ * of the team, the person decides when to forget it.
+ */
+async function forgetUnverified(state: TrustState, teamId: string): Promise<void> {
+  const { isGone, problem } = state.record(teamId)
+  if (!isGone || !problem) return
+  const vaults = await state.ports.store.listVaults()
+  if (!vaults.some((vault) => vault.teamId === teamId)) await state.drop(teamId)
 }
 
 function lacksHead(state: TrustState, teamId: string, team: TeamView | undefined): boolean {
