@@ -240,8 +240,11 @@ export async function requeueWithheldCredentials(context: EngineContext): Promis
         if (isNew || (login && !isSame(login, own.login))) {
           // Otherwise the password of another computer that does the same would replace this one.
           if (host.revision > 0) {
-            const synced = { ...host, config: withoutSecrets(host.config) }
-            await store.putItem(synced, { fromSync: { revision: host.revision } })
+            const base = (await store.getWhole(host.id))?.base ?? host
+            if (isConfigured(base)) {
+              const synced = withLogin({ ...base, config: withoutSecrets(base.config) }, login ?? loginOf(base) ?? {})
+              await store.putItem(synced, { fromSync: { revision: host.revision } })
+            }
           }
           stripped.push({ ...host, updatedAt: Math.max(context.clock(), host.updatedAt + 1) })
         } else if (hasSecrets(host.config)) stripped.push(host)
