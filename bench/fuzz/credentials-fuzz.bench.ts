@@ -107,7 +107,10 @@ async function play(count: number, history: string[]): Promise<void> {
     const host = hosts[random(hosts.length)]!
     const kind = (['password', 'login', 'note'] as const)[random(3)]!
     history.push(`${step}. ${name} edits the ${kind}`)
-    if (kind === 'note') return void (await app.entities.save({ ...host, notes: `${host.notes}${step}.` }))
+    if (kind === 'note') {
+      await app.entities.save({ ...host, notes: `${host.notes}${step}.` })
+      return
+    }
     const text = `${kind} ${step}`
     typed.set(text, { step, by: computer, isPrivate: !isOn, isSent: false })
     const login = identityIn({ id: host.vaultId }, { password: text })
