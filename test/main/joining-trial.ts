@@ -1,16 +1,15 @@
 import { strict as assert } from 'node:assert'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { canonicalJson } from '#core-model/canonical-json'
-import { writingOf } from '#core-model/records/stamps'
+import { contentOf, writingOf } from '#core-model/records/stamps'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import type { Identity } from '#core-model/keys/credentials'
-import { createAccountSync } from '#sync/account/port'
-import { eventually } from '../core/sessions.ts'
 import { groupIn, hostIn, identityIn, keyIn } from '../profile/records.ts'
 import { FaultySyncTool } from '../system/faulty-sync-tool.ts'
-import { CHEAP, credentials, PASSWORD } from './accounts.ts'
-import { startContainer, type TestContainer } from './container.ts'
+import { credentials, PASSWORD } from './accounts.ts'
+import { type ComputerProcess, startComputer } from './computer-process.ts'
 
 type Holder = Host | Group | Identity
 
@@ -21,6 +20,8 @@ interface Trial {
   steps: number
   /** A random integer below its argument, reproducible for the same seed. */
   random: (below: number) => number
+  /** Called with each thing that happens, to explain a failure. */
+  note: (event: string) => void
 }
 
 interface Typed {
@@ -28,54 +29,39 @@ interface Typed {
   by: Computer
   /** Typed while passwords stayed on that computer, and not synced since. */
   isPrivate: boolean
+  /** Others have seen it. */
+  isSent: boolean
 }
 
-interface Computer {
+interface Computer extends ComputerProcess {
   name: string
-  app: TestContainer
-  hasJoined: boolean
   syncsPasswords: boolean
-  /** The number of requests that still get through. */
-  line: number
   /** By the names of records: the step in which the newest password was typed that was seen here. */
   seen: Map<string, number>
+  /** All passwords that were ever seen here. */
+  known: Set<string>
 }
 
 /**
- * Three computers with the same import join one account or folder, while lines and applications are cut off at random.
- * Each of them may keep its passwords to itself, and change its mind. What somebody has typed may only be replaced by what
- * was typed later, and whoever reads "Synced" has everything in common with the others.
+ * Three computers with the same import join one account or folder, while lines are cut and applications are killed at any
+ * step. Each of them may keep its passwords to itself, and change its mind. What somebody has typed may only be replaced
+ * by what was typed later, and whoever reads "Synced" has everything in common with the others.
  */
-export async function tryToLosePasswords({ serverUrl, folder, steps, random }: Trial): Promise<{ records: number }> {
+export async function tryToLosePasswords({ serverUrl, folder, steps, random, note }: Trial): Promise<Result> {
   const typed = new Map<string, Typed>()
+  const notes = new Set<string>()
   let step = 0
+  let kills = 0
   const type = (by: Computer): string => {
     const password = `p${typed.size}`
-    typed.set(password, { step, by, isPrivate: !by.syncsPasswords })
+    note(`${by.name} types ${password}`)
+    typed.set(password, { step, by, isPrivate: !by.syncsPasswords, isSent: false })
     return password
   }
 
-  const start = (computer: Pick<Computer, 'name' | 'line'>) =>
-    startContainer({
-      dir: join(folder, computer.name),
-      createSync: createAccountSync({
-        deviceName: computer.name,
-        platform: 'linux',
-        appVersion: '1.0.0',
-        kdfCost: CHEAP,
-        async fetch(url, request) {
-          if (computer.line <= 0) throw new TypeError('fetch failed')
-          computer.line--
-          const answer = await fetch(url, request)
-          // The request has arrived, and its answer is lost.
-          if (computer.line === 0 && random(2) === 0) throw new TypeError('fetch failed')
-          return answer
-        },
-      }),
-    })
-
   const names = ['first', 'second', 'third']
   const sharedFolder = (name: string) => join(folder, `shared by ${name}`)
+  const keyFileOf = (name: string) => join(sharedFolder(name), 'Velmarch Sync', 'velmarch-key.json')
   const copier = new FaultySyncTool(
     names.map((name) => join(sharedFolder(name), 'Velmarch Sync')),
     random,
@@ -84,17 +70,14 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
   const isAlwaysOn = random(3) === 0
   const computers: Computer[] = []
   for (const name of names) {
-    const line = { name, line: Infinity }
-    const computer = Object.assign(line, {
-      app: await start(line),
-      hasJoined: false,
-      syncsPasswords: isAlwaysOn || random(2) === 0,
-      seen: new Map<string, number>(),
-    })
+    mkdirSync(join(sharedFolder(name), 'Velmarch Sync'), { recursive: true })
+    const syncsPasswords = isAlwaysOn || random(2) === 0
+    const process = await startComputer(join(folder, name), name)
+    const computer = { ...process, name, syncsPasswords, seen: new Map<string, number>(), known: new Set<string>() }
     computers.push(computer)
-    const { app } = computer.app.container
-    await app.settings.set({ 'sync.syncCredentials': computer.syncsPasswords })
-    const vault = await app.vaults.personal()
+    const { app } = computer
+    await app.set({ 'sync.syncCredentials': computer.syncsPasswords })
+    const vault = await app.vault()
     const password = () => (random(2) === 0 ? type(computer) : undefined)
     const customer = groupIn(vault, { name: 'customer', config: { password: password() } })
     const gate = hostIn(vault, { label: 'gate', address: '192.168.1.1', config: { password: password() } })
@@ -111,116 +94,141 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
       password: password(),
     } as const
     const proxied = hostIn(vault, { label: 'proxied', address: '10.0.0.2', config: { proxy } })
-    for (const record of [key, login, customer, gate, db, web, proxied]) await app.entities.save(record)
-    await app.entities.save(hostIn(vault, { label: `own ${name}`, address: name }))
+    for (const record of [key, login, customer, gate, db, web, proxied]) await app.save(record)
+    await app.save(hostIn(vault, { label: `own ${name}`, address: name }))
     await look(computer)
   }
 
   async function records({ app }: Computer): Promise<Holder[]> {
-    const { entities } = app.container.app
-    const identities = await entities.listAll('identity')
-    return [...(await entities.listAll('host')), ...(await entities.listAll('group')), ...identities]
+    return [...(await app.hosts()), ...(await app.groups()), ...(await app.identities())]
   }
 
-  /** Nothing that was seen here may give way to what is older. */
+  /**
+   * Nothing that was seen here may give way to what is older. Only where passwords stay, one that others have changed
+   * replaces any.
+   */
   async function look(computer: Computer): Promise<void> {
     const shown = new Map<string, number>()
+    const news = new Set<string>()
     for (const record of await records(computer)) {
       const password = passwordOf(record)
       if (!password) continue
-      const { step: at, by, isPrivate } = typed.get(password)!
-      assert(!isPrivate || by === computer, `${password} has left ${by.name}`)
+      const origin = typed.get(password)!
+      assert(!origin.isPrivate || origin.by === computer, `${password} has left ${origin.by.name}`)
+      if (origin.by !== computer) origin.isSent = true
       const name = nameOf(record)
-      shown.set(name, Math.max(at, shown.get(name) ?? -1))
+      if (!computer.known.has(password)) {
+        note(`${computer.name} sees ${password} for ${name} ${record.id}`)
+        computer.known.add(password)
+        news.add(name)
+      }
+      shown.set(name, Math.max(origin.step, shown.get(name) ?? -1))
     }
-    for (const [name, at] of computer.seen)
-      assert((shown.get(name) ?? -1) >= at, `${computer.name} has lost the password of ${name}`)
+    const lost = [...computer.seen].filter(
+      ([name, at]) => (shown.get(name) ?? -1) < at && (computer.syncsPasswords || !news.has(name)),
+    )
+    assert.deepEqual(lost, [], `${computer.name} has lost passwords`)
     computer.seen = shown
   }
 
-  async function joinOthers(computer: Computer): Promise<void> {
-    const { invoke, container } = computer.app
-    if (!serverUrl) {
-      const location = sharedFolder(computer.name)
-      const file = join(location, 'Velmarch Sync', 'velmarch-key.json')
-      mkdirSync(dirname(file), { recursive: true })
-      // The data may arrive much later.
-      if (folderKey) writeFileSync(file, folderKey)
-      await container.app.folderSync.enable({ location, label: 'shared', passphrase: 'a passphrase of several words' })
-      folderKey ??= readFileSync(file)
-    } else if (computers.some(({ hasJoined }) => hasJoined)) await invoke('account.login', credentials(serverUrl))
-    else await invoke('account.signup', { ...credentials(serverUrl), name: 'Ada' })
+  async function joinOthers({ name, app }: Computer): Promise<void> {
+    if (serverUrl) {
+      // The account may exist although nobody has heard so.
+      await app.invoke('account.signup', { ...credentials(serverUrl), name: 'Ada' }).catch(() => {})
+      if (!(await app.hasJoined())) await app.invoke('account.login', credentials(serverUrl))
+      return
+    }
+    // The sync tool has brought the key. The data may arrive much later.
+    if (folderKey) writeFileSync(keyFileOf(name), folderKey)
+    await app.joinFolder(sharedFolder(name))
   }
 
-  async function sync(computer: Computer): Promise<void> {
-    const { invoke, container } = computer.app
-    if (computer.hasJoined) await invoke('sync.now')
+  async function sync({ app }: Computer): Promise<void> {
+    if (!(await app.hasJoined())) return
+    await app.invoke('sync.now')
     // The only thing that a person is asked for.
-    if (serverUrl && computer.line > 0 && (await container.app.account.status()).locked)
-      await invoke('account.unlock', { password: PASSWORD })
+    if (serverUrl && (await app.invoke('account.status')).locked)
+      await app.invoke('account.unlock', { password: PASSWORD })
   }
 
-  async function restart(computer: Computer): Promise<void> {
-    await computer.app.close()
-    computer.app = await start(computer)
-    computer.hasJoined = serverUrl
-      ? (await computer.app.container.app.account.status()).mode === 'account'
-      : computer.app.container.app.folderSync.isOn
+  async function start(computer: Computer): Promise<void> {
+    Object.assign(computer, await startComputer(join(folder, computer.name), computer.name))
+    await readSetting(computer)
+  }
+
+  async function readSetting(computer: Computer): Promise<void> {
+    const before = computer.syncsPasswords
+    computer.syncsPasswords = (await computer.app.settings())['sync.syncCredentials']
+    if (before !== computer.syncsPasswords) note(`${computer.name} syncs passwords: ${computer.syncsPasswords}`)
+    if (before || !computer.syncsPasswords) return
+    for (const record of await records(computer)) {
+      const own = typed.get(passwordOf(record) ?? '')
+      // For the others, it is changed now.
+      if (own && (own.isPrivate || (own.by === computer && !own.isSent))) Object.assign(own, { isPrivate: false, step })
+    }
   }
 
   async function switchSetting(computer: Computer): Promise<void> {
-    computer.syncsPasswords = !computer.syncsPasswords
-    await computer.app.container.app.settings.set({ 'sync.syncCredentials': computer.syncsPasswords })
-    if (computer.syncsPasswords)
-      for (const record of await records(computer)) {
-        const own = typed.get(passwordOf(record) ?? '')
-        // For the others, it is changed now.
-        if (own?.isPrivate) Object.assign(own, { isPrivate: false, step })
-      }
+    await computer.app.set({ 'sync.syncCredentials': !computer.syncsPasswords })
+    await readSetting(computer)
   }
 
-  const actions: ((computer: Computer) => Promise<unknown>)[] = [
-    async (computer) => {
+  const actions = {
+    async types(computer: Computer) {
       const all = await records(computer)
-      const record = all[random(all.length)]!
-      const password = type(computer)
-      await computer.app.container.app.entities.save(withPassword(record, password))
+      await computer.app.save(withPassword(all[random(all.length)]!, type(computer)))
     },
-    async (computer) => {
-      const hosts = await computer.app.container.app.entities.listAll('host')
+    async notes({ app }: Computer) {
+      const hosts = await app.hosts()
       const host = hosts[random(hosts.length)]!
-      await computer.app.container.app.entities.save({ ...host, notes: `${host.notes}${step}.` })
+      const word = `note${step}.`
+      await app.save({ ...host, notes: host.notes + word })
+      notes.add(word)
     },
-    async (computer) => (isAlwaysOn ? undefined : switchSetting(computer)),
-    async (computer) => {
-      computer.line = random(3) > 0 ? Infinity : random(12)
+    switches: async (computer: Computer) => (isAlwaysOn ? undefined : switchSetting(computer)),
+    cuts: ({ app }: Computer) =>
+      app.cutLine({ requests: random(3) > 0 ? Infinity : random(12), isAnswered: random(2) === 0 }),
+    async restarts(computer: Computer) {
+      await computer.app.quit()
+      await start(computer)
     },
-    restart,
-    sync,
-    sync,
-    sync,
-  ]
+    syncs: sync,
+  }
+  const choices = [...Object.values(actions), sync, sync]
 
   for (step = 1; step <= steps; step++) {
     const computer = computers[random(3)]!
-    const isFirst = !computers.some(({ hasJoined }) => hasJoined)
-    if (!computer.hasJoined && random(3) === 0) {
-      if (!isFirst) computer.line = random(2) === 0 ? Infinity : random(14)
-      await joinOthers(computer).catch(() => {})
-      computer.hasJoined = serverUrl
-        ? (await computer.app.container.app.account.status()).mode === 'account'
-        : computer.app.container.app.folderSync.isOn
-      if (random(2) === 0) await restart(computer)
-    } else await actions[random(actions.length)]!(computer)
+    const isJoining = random(3) === 0 && !(await computer.app.hasJoined())
+    const action = isJoining ? joinOthers : choices[random(choices.length)]!
+    if (isJoining)
+      await computer.app.cutLine({ requests: random(2) === 0 ? Infinity : random(14), isAnswered: random(2) === 0 })
+    const isKilled = random(isJoining ? 2 : 6) === 0
+    note(`${step}. ${computer.name} ${action.name}${isKilled ? ', killed' : ''}`)
+    if (isKilled) await computer.app.killAfter(random(random(2) === 0 ? 20 : 100))
+    try {
+      await action(computer)
+      // What it does by itself, it does soon.
+      if (isKilled) await sleep(random(1000))
+    } catch (error) {
+      // Joining may have given the vault another id just now.
+      const isMoved = String(error).includes('no longer on this device')
+      if (computer.isAlive() && !isJoining && !isMoved) throw error
+    }
+    if (isKilled) {
+      kills++
+      await computer.kill()
+      await start(computer)
+    }
     await look(computer)
+    if (!serverUrl && isJoining && existsSync(keyFileOf(computer.name)))
+      folderKey ??= readFileSync(keyFileOf(computer.name))
     if (!serverUrl && random(3) === 0) await copier.copySome()
   }
 
   step++
   for (const computer of computers) {
-    computer.line = Infinity
-    if (!computer.hasJoined) await joinOthers(computer)
-    computer.hasJoined = true
+    await computer.app.cutLine({ requests: Infinity, isAnswered: true })
+    if (!(await computer.app.hasJoined())) await joinOthers(computer)
   }
   const contents = async () => {
     for (let round = 0; round < 6; round++)
@@ -229,12 +237,10 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
         await sync(computer)
         await look(computer)
       }
-    for (const { app } of computers)
-      await eventually(async () => {
-        const { status, pending } = await app.invoke('sync.status')
-        assert(status !== 'error' && status !== 'offline')
-        return status === 'idle' && pending === 0
-      })
+    for (const { app, name } of computers) {
+      const { status, pending, error } = await app.invoke('sync.status')
+      assert.deepEqual([status, pending, error], ['idle', 0, undefined], name)
+    }
     return Promise.all(computers.map(records))
   }
   const withoutPasswords = (all: Holder[]) =>
@@ -244,6 +250,7 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
       .toSorted()
   const [first, ...others] = await contents()
   for (const other of others) assert.deepEqual(withoutPasswords(other), withoutPasswords(first!))
+  for (const word of notes) assert(withoutPasswords(first!).join().includes(word), `${word} is lost`)
   if (isAlwaysOn) {
     const texts = first!.map((record) => canonicalJson(writingOf({ ...record, id: '' })))
     assert.equal(new Set(texts).size, texts.length, 'equal records are there twice')
@@ -257,9 +264,16 @@ export async function tryToLosePasswords({ serverUrl, folder, steps, random }: T
     for (const record of found)
       if ('config' in record && record.config.identityId)
         assert(ids.has(record.config.identityId), `${names[at]} lacks the login of ${nameOf(record)}`)
+    const texts = (holders: Holder[]) => holders.map((record) => canonicalJson(contentOf(record))).toSorted()
+    assert.deepEqual(texts(found), texts(all[0]!), `${names[at]} has other passwords than ${names[0]}`)
   }
-  for (const { app } of computers) await app.close()
-  return { records: first!.length }
+  for (const { app } of computers) await app.quit()
+  return { records: first!.length, kills }
+}
+
+interface Result {
+  records: number
+  kills: number
 }
 
 function withPassword(record: Holder, password: string): Holder {

@@ -175,6 +175,8 @@ export async function withLocalCredentials(
   const isOwn = isWithheld(origin) || !stored || !isSame(login, mark?.login)
   const staysHere = !context.syncCredentials() && vault !== undefined && isPersonalKind(vault)
   const known = login && isOwn && staysHere ? withLogin(entity, login) : entity
+  // Compared again once credentials are synced.
+  if (!isSame(loginOf(known), loginOf(entity))) await store.meta.set(CREDENTIALS_WITHHELD, true)
   const own = stored && isConfigured(stored) ? (await withStoredSecrets(store, stored)).config : undefined
   const config = mapSecrets(known.config, SETTING_SECRETS, (value, secret) => {
     if (!staysHere && !lacksPasswords(origin)) return value
@@ -235,16 +237,23 @@ export async function requeueWithheldCredentials(context: EngineContext): Promis
       for (const host of hosts) {
         const { login, passwords = {} } = (await marks.of(host)) ?? {}
         const own = notedVersion({ entity: host, origin: { past: [] } })
-        // For the others, a login of this device that they do not know is an edit.
-        const isNew = hasSecrets(host.config) && !isSame(passwords, own.passwords)
-        if (isNew || (login && !isSame(login, own.login))) {
-          // Otherwise the password of another computer that does the same would replace this one.
+        const hasPassword = hasSecrets(host.config)
+        const hasOther = login !== undefined && !isSame(login, own.login)
+        if (hasOther && !hasPassword && isSame(own.login, {}))
+          // Whoever has none takes that of the others.
+          await store.rewriteItems([host.id], (item) => (isConfigured(item) ? withLogin(item, login) : item))
+        else if (hasOther || (hasPassword && !isSame(passwords, own.passwords))) {
+          // For the others, a login that they do not know is an edit. It is compared with what they have: otherwise another
+          // computer that does the same would replace this one.
           if (host.revision > 0) {
-            const synced = { ...host, config: withoutSecrets(host.config) }
-            await store.putItem(synced, { fromSync: { revision: host.revision } })
+            const base = (await store.getWhole(host.id))?.base ?? host
+            if (isConfigured(base)) {
+              const synced = withLogin({ ...base, config: withoutSecrets(base.config) }, login ?? loginOf(base) ?? {})
+              await store.putItem(synced, { fromSync: { revision: host.revision } })
+            }
           }
           stripped.push({ ...host, updatedAt: Math.max(context.clock(), host.updatedAt + 1) })
-        } else if (hasSecrets(host.config)) stripped.push(host)
+        } else if (hasPassword) stripped.push(host)
       }
       await store.putItems([...withheld, ...stripped].map((entity) => ({ entity, options: { localOnly: false } })))
     }

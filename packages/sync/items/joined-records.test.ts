@@ -5,7 +5,8 @@ import type { Host } from '#core-model/hosts/hosts'
 import type { SshKey } from '#core-model/keys/credentials'
 import { enable, type FolderDevice, openFolderDevice } from '../../../test/profile/folder-trial.ts'
 import { openProfile } from '../../../test/profile/profile.ts'
-import { groupIn, hostIn, keyIn } from '../../../test/profile/records.ts'
+import { groupIn, hostIn, keyIn, tagIn } from '../../../test/profile/records.ts'
+import { sync, twoDevices } from '../../../test/servers/synced-device.ts'
 import { FaultySyncTool } from '../../../test/system/faulty-sync-tool.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { noteJoined, uniteJoined } from './joined-records.ts'
@@ -183,3 +184,23 @@ test.each([
       expect((await app.entities.listAll('host')).map(({ label }) => label).toSorted()).toEqual(expected)
   },
 )
+
+test('what two synced computers have imported while they were offline is there once, but not what one of them has twice', async () => {
+  const { first, second, vault } = await twoDevices()
+  const list = () => {
+    const group = groupIn(vault)
+    return [group, tagIn(vault, 'prod'), hostIn(vault, { parentGroupId: group.id, config: { password: 'hunter2' } })]
+  }
+  for (const { store } of [first, second]) await store.putItems(list().map((entity) => ({ entity })))
+  await sync(first, second, first)
+  // On purpose, by somebody who sees the first one. Others send something else meanwhile.
+  const [host] = await second.store.listItems({ type: 'host' })
+  await second.store.putItem({ ...hostIn(vault), parentGroupId: host!.parentGroupId, config: host!.config })
+  await first.store.putItem(hostIn(vault, { label: 'other' }))
+  await sync(first, second, first)
+  for (const { store } of [first, second]) {
+    const records = await store.listItems({ type: ['group', 'tag', 'host'] })
+    const labels = records.map((record) => ('label' in record ? record.label : record.name))
+    expect(labels.toSorted((a, b) => a.localeCompare(b))).toEqual(['other', 'prod', 'servers', 'web', 'web'])
+  }
+})

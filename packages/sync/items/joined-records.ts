@@ -6,6 +6,7 @@ import { hostResolver } from '#core-model/hosts/resolve-host'
 import type { Identity, SshKey } from '#core-model/keys/credentials'
 import type { Vault } from '#core-model/records/entities'
 import { equalityKeys, replaceIds } from '#core-model/records/equality'
+import { HISTORY_TYPES } from '#core-model/records/history'
 import { recordName } from '#core-model/records/record-name'
 import { typesThat } from '#core-model/records/record-types'
 import { defaultSettings } from '#core-model/settings/settings'
@@ -46,21 +47,22 @@ export async function noteJoined(store: Store, items: readonly StoredRecord[]): 
 }
 
 /**
- * Two computers may have imported the same file before they joined. What this one has brought along becomes one with an
- * equal record that was there before. All others stay two, however alike: they may belong to two customers.
+ * Two computers may have imported the same file before they joined, or while they were offline. What this one has brought
+ * along becomes one with an equal record that was there before, and what it has not sent yet with one that has just
+ * `arrived`. All others stay two, however alike: they may belong to two customers.
  */
 export async function uniteJoined(
   context: Pick<EngineContext, 'store' | 'write' | 'clock'>,
   hasNews: boolean,
+  arrived: ReadonlySet<string> = new Set(),
 ): Promise<void> {
   const { store, write, clock } = context
   const { ids: before, since } = await readJoined(store)
-  if (before.length > 0 && (hasNews || since === undefined))
+  if (before.length === 0) await uniteUnsent(context, arrived)
+  else if (hasNews || since === undefined)
     await write(async (inner) => {
       const joined = await readJoined(inner)
-      const newIds = new Map<string, string>()
-      for (const vault of await inner.listVaults())
-        if (vault.kind !== 'team') for (const [from, to] of await uniteIn(inner, vault, joined)) newIds.set(from, to)
+      const newIds = await uniteAll(inner, candidatesOf(joined))
       const taken = new Set([...joined.taken, ...newIds.values()])
       const ids = joined.ids.filter((id) => !newIds.has(id) && !taken.has(id))
       const isOver = Math.abs(clock() - (since ?? clock())) > COMPARED_FOR_MS
@@ -70,13 +72,51 @@ export async function uniteJoined(
   await mergeJoinedSettings(context)
 }
 
+async function uniteUnsent({ store, write }: Pick<EngineContext, 'store' | 'write'>, arrived: ReadonlySet<string>) {
+  if (arrived.size === 0) return
+  const vaults = (await store.listVaults()).flatMap(({ id, kind }) => (kind === 'team' ? [] : id))
+  // Usually nothing waits, and no record has to be read.
+  if ((await store.outbox.count(vaults, { types: HISTORY_TYPES })) === 0) return
+  await write((inner) =>
+    uniteAll(inner, {
+      isOurs: ({ revision, dirty }) => revision === 0 && dirty,
+      isTheirs: ({ id }) => arrived.has(id),
+    }),
+  )
+}
+
+interface Candidates {
+  isOurs: (record: StoredRecord) => boolean
+  isTheirs: (record: StoredRecord) => boolean
+}
+
+function candidatesOf(joined: Joined): Candidates {
+  const [ids, taken] = [new Set(joined.ids), new Set(joined.taken)]
+  return {
+    isOurs: ({ id }) => ids.has(id),
+    // Whoever makes an equal one later wants two.
+    isTheirs: ({ id, revision, createdAt }) =>
+      revision > 0 && !ids.has(id) && !taken.has(id) && createdAt <= (joined.since ?? Infinity),
+  }
+}
+
+async function uniteAll(store: Store, candidates: Candidates): Promise<ReadonlyMap<string, string>> {
+  const newIds = new Map<string, string>()
+  for (const vault of await store.listVaults())
+    if (vault.kind !== 'team') for (const [from, to] of await uniteIn(store, vault, candidates)) newIds.set(from, to)
+  return newIds
+}
+
 /** Returns the new ids of the records that have become one with others. */
-async function uniteIn(store: Store, { id: vaultId }: Vault, joined: Joined): Promise<ReadonlyMap<string, string>> {
+async function uniteIn(
+  store: Store,
+  { id: vaultId }: Vault,
+  candidates: Candidates,
+): Promise<ReadonlyMap<string, string>> {
   const marks = new Marks(store)
   const records = await store.listItems({ vaultId })
-  const newIds = await equalsOf(store, marks, records, joined)
+  const newIds = await equalsOf(store, marks, records, candidates)
   if (newIds.size === 0) return newIds
-  const ours = new Set(joined.ids)
   const gone: StoredRecord[] = []
   const logins = new Map<string, Login>()
   for (const record of records) {
@@ -91,7 +131,7 @@ async function uniteIn(store: Store, { id: vaultId }: Vault, joined: Joined): Pr
       continue
     }
     gone.push(record)
-    const login = ours.has(record.id) ? loginOf(JSON.parse(changed)) : undefined
+    const login = candidates.isOurs(record) ? loginOf(JSON.parse(changed)) : undefined
     if (login && (await marks.of({ id: same, vaultId }))?.kept) logins.set(same, login)
   }
   // Each computer has a key of its own for these, although the keys are equal.
@@ -111,13 +151,8 @@ async function equalsOf(
   store: Store,
   marks: Marks,
   records: readonly StoredRecord[],
-  joined: Joined,
+  { isOurs, isTheirs }: Candidates,
 ): Promise<Map<string, string>> {
-  const [ids, taken] = [new Set(joined.ids), new Set(joined.taken)]
-  const isOurs = ({ id }: StoredRecord) => ids.has(id)
-  // Whoever makes an equal one later wants two.
-  const isTheirs = ({ id, revision, createdAt }: StoredRecord) =>
-    revision > 0 && !ids.has(id) && !taken.has(id) && createdAt <= (joined.since ?? Infinity)
   const named = (record: StoredRecord) => `${record.type} ${recordName(record)}`
   const names = new Set(records.filter(isOurs).map(named))
   if (!records.some((record) => isTheirs(record) && names.has(named(record)))) return new Map()

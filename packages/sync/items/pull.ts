@@ -39,10 +39,14 @@ interface VaultRead {
   unseen: Set<string> | undefined
 }
 
-/** Reads the changes of all open vaults. Skips items with a local change: their push resolves the conflict. */
-export async function pull(context: EngineContext, report: SyncReport): Promise<void> {
+/**
+ * Reads the changes of all open vaults. Skips items with a local change: their push resolves the conflict. Returns the ids
+ * of those that this device did not have.
+ */
+export async function pull(context: EngineContext, report: SyncReport): Promise<ReadonlySet<string>> {
+  const arrived = new Set<string>()
   const vaults = await context.openVaults()
-  if (vaults.length === 0) return
+  if (vaults.length === 0) return arrived
   await backfillMarks(context)
   await restartMovedVaults(context, vaults)
   await restartLeftOut(context, vaults)
@@ -53,7 +57,7 @@ export async function pull(context: EngineContext, report: SyncReport): Promise<
     const page = await nextPage(context, reads)
     if (!page) continue
     if (page.items.length > 0) await secureProfile(context)
-    await storePage(context, reads, page, report)
+    for (const id of await storePage(context, reads, page, report)) arrived.add(id)
     if (!page.hasMore) break
   }
   // A full read also finds deletions without receiving any item.
@@ -61,6 +65,7 @@ export async function pull(context: EngineContext, report: SyncReport): Promise<
   if (report.skippedUnknown)
     logger.info('skipped items of types this version does not know', { count: report.skippedUnknown })
   await settleDeletions(context, report)
+  return arrived
 }
 
 /** Tries again to decrypt quarantined items, since their key may have arrived. Older versions stay refused. */
@@ -127,22 +132,28 @@ async function secureProfile({ session, guard }: EngineContext): Promise<void> {
   await guard?.snapshot('sync').catch((error: unknown) => logger.warn('no snapshot before the first sync', { error }))
 }
 
-/** Stores the items in the same transaction as the new cursors, so that nothing is lost or processed twice. */
+/**
+ * Stores the items in the same transaction as the new cursors, so that nothing is lost or processed twice. Returns the ids of
+ * new ones.
+ */
 async function storePage(
   context: EngineContext,
   reads: Map<string, VaultRead>,
   page: SyncPullResponse,
   report: SyncReport,
-): Promise<void> {
+): Promise<string[]> {
   const answered = [...reads.values()].filter(({ vault }) => page.cursors[vault.id] !== undefined)
   const hasNews = answered.some(({ vault, cursor, unseen }) => cursor !== page.cursors[vault.id] || unseen)
-  if (page.items.length === 0 && !hasNews) return noteKeysInUse(context, answered)
+  if (page.items.length === 0 && !hasNews) {
+    await noteKeysInUse(context, answered)
+    return []
+  }
 
   const vaults = new Map([...reads].map(([id, { vault }]) => [id, vault]))
   const served = await openAll(context, vaults, page.items, report)
   for (const { id, vaultId } of page.items) reads.get(vaultId)?.unseen?.delete(id)
-  await context.write(async (store) => {
-    await applyServed(context, store, vaults, served, report)
+  const arrived = await context.write(async (store) => {
+    const newIds = await applyServed(context, store, vaults, served, report)
     for (const { vault, unseen } of answered) {
       await queueLost(context, store, vault, page.lost?.[vault.id] ?? [])
       await store.cursors.set(vault.id, page.cursors[vault.id]!)
@@ -151,11 +162,13 @@ async function storePage(
       if (!page.hasMore) await planMissing(store, unseen)
       await store.meta.set(unseenKey(vault.id), page.hasMore ? [...unseen] : null)
     }
+    return newIds
   })
   for (const read of answered) {
     read.cursor = page.cursors[read.vault.id]!
     if (!page.hasMore) read.unseen = undefined
   }
+  return arrived
 }
 
 /** Shows that nothing new was written until now, whatever the next page has. */
@@ -194,6 +207,7 @@ async function openAll(
 
 /**
  * Looks up the waiting changes within the transaction, because the person may have edited an item during the request.
+ * Returns the ids of new items.
  */
 async function applyServed(
   context: EngineContext,
@@ -201,8 +215,8 @@ async function applyServed(
   vaults: ReadonlyMap<string, Vault>,
   served: readonly Served[],
   report: SyncReport,
-): Promise<void> {
-  if (served.length === 0) return
+): Promise<string[]> {
+  if (served.length === 0) return []
   await assertOwnIds(
     store,
     served.map(({ wire }) => wire),
@@ -246,6 +260,7 @@ async function applyServed(
   await carryOut(write, vaults, decided, report)
   await write.marks.save()
   report.pulled += decided.filter(({ steps }) => steps.includes('store theirs') || steps.includes('delete')).length
+  return decided.flatMap(({ id, ours, steps }) => (!ours && steps.includes('store theirs') ? id : []))
 }
 
 /** Nobody sends the deletions of a vault that has left its account or folder. The item may come back in another one. */

@@ -15,9 +15,9 @@ export async function syncItems(outer: EngineContext, report: SyncReport): Promi
   await requeueWithheldCredentials(context)
   await resumePush(context, report)
   await retryQuarantine(context, report)
-  await pull(context, report)
+  const arrived = await pull(context, report)
   // Two records where one would do are no reason to sync nothing.
-  await uniteJoined(context, report.pulled > 0).catch((error: unknown) =>
+  await uniteJoined(context, report.pulled > 0, arrived).catch((error: unknown) =>
     logger.error('equal records stay two', { error }),
   )
   return push(context, report)
