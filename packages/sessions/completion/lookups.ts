@@ -13,6 +13,7 @@ const MAX_RUNNING = 2
 const MAX_WAITING = 4
 const MAX_ANSWERS = 64
 const SHORT_MS = 10_000
+const PASSING_MS = 1000
 
 const logger = createLogger('completion')
 
@@ -103,7 +104,8 @@ export class Lookups {
     })
     const isLasting = probe.isLasting && value !== null
     const answers = isLasting ? this.#lasting : short
-    answers.set(probe.key, { value, until: isLasting ? Infinity : this.#clock() + SHORT_MS })
+    const keptMs = value !== null && probe.isPassing?.(value) ? PASSING_MS : SHORT_MS
+    answers.set(probe.key, { value, until: isLasting ? Infinity : this.#clock() + keptMs })
     keepNewest(answers, MAX_ANSWERS)
   }
 
