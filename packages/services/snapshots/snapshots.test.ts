@@ -72,6 +72,14 @@ test('a snapshot holds no history, and restoring one leaves the history as it is
   expect((await app.history.list('command')).map(({ command }) => command)).toEqual(['ls'])
 })
 
+test('what cannot be read in a snapshot is not deleted', async () => {
+  const { personal, entities } = profile
+  const host = hostIn(personal)
+  await profile.save(host)
+  const vaults = [{ vault: personal, entities: [{ type: 'hologram', id: host.id }] }]
+  expect(await previewRestore(entities, { exportedAt: 0, vaults }, 'snapshot')).toEqual({ vaults: [], refused: 0 })
+})
+
 test('what was added after the plan was shown stays', async () => {
   const { personal, entities } = profile
   const { id } = (await snapshots.create('manual'))!
