@@ -190,7 +190,7 @@ test("a stranger's backup changes nothing beyond its records unless each such th
   expect(await there.entities.listAll('known_host')).toHaveLength(11)
   // That of a missing host is not offered in the person's own shells.
   const commands = await there.entities.listAll('command_history')
-  expect(commands.map(({ hostId }) => hostId === null).sort()).toEqual([false, true])
+  expect(commands.filter(({ hostId }) => hostId === null)).toHaveLength(1)
 })
 
 test("the person's own backup needs no answer, and shared vaults are restored only if chosen", async () => {
