@@ -129,6 +129,17 @@ test('a shared host that is restored into the personal vault gets no access to p
   expect(resolved.map(({ effectivePassword }) => effectivePassword.value)).toEqual(['ours', null, null])
 })
 
+test("a login from another profile does not take the place of the person's own", async () => {
+  const host = hostIn(there.team, { config: { credentialsFromPersonal: true } })
+  await there.save(host, credentialFor(host, there.personal, { password: 'mine' }))
+  const entities = [credentialFor(host, here.personal, { password: 'theirs' })]
+  await restore(
+    there,
+    await here.app.exporter.seal({ exportedAt: 1, vaults: [{ vault: here.personal, entities }] }, 'secret'),
+  )
+  expect(await there.entities.listAll('personal_credential')).toMatchObject([{ password: 'mine' }])
+})
+
 test("a stranger's backup changes nothing beyond its records unless each such thing is allowed", async () => {
   const known = (vault: { id: string }, hostPattern: string, publicKey: string, marker: KnownHost['marker'] = 'none') =>
     ({ ...base(vault), type: 'known_host', hostPattern, port: 22, keyType: 'ssh-ed25519', publicKey, marker }) as const
