@@ -20,7 +20,10 @@ test('a host that was too busy to say whether it has a shell is asked again', as
   lookups.dispose()
 })
 
-test.each(['own', 'other'])('whoever types ahead of a prompt gets completions at it: %s shell', async (shell) => {
+test.each([
+  ['own', true],
+  ['other', false],
+])('while people type ahead, the answer that an %s shell reads the terminal lasts: %s', async (shell, lasts) => {
   let now = 0
   const runScript = async () => ({ stdout: `${ANSWER_MARK}${shell}\n`, exitCode: 0, truncated: false })
   const lookups = new Lookups(
@@ -29,7 +32,7 @@ test.each(['own', 'other'])('whoever types ahead of a prompt gets completions at
   )
   const probe = foregroundProbe(undefined)
   await lookups.ask(probe)
-  expect(lookups.known(probe)).toMatchObject({ isOwnShell: shell === 'own' })
+  expect(lookups.known(probe)).toMatchObject({ isOwnShell: lasts })
   now += 2000
-  expect(lookups.known(probe) === undefined).toBe(shell === 'other')
+  expect(lookups.known(probe) !== undefined).toBe(lasts)
 })
