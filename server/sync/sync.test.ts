@@ -200,8 +200,9 @@ test('session logs are stored only if the vault allows it, and are deleted with 
   const body = { keyVersion: 1, data: 'bG9n' }
   const put = () => ada.api['logs.chunks.put']({ params, body })
   await put()
+  const [commented] = await push(ada, [{ ...log, baseRevision: stored!.revision }])
   expect(await other.api['logs.chunks.get']({ params })).toEqual(body)
-  await push(ada, [{ ...log, baseRevision: stored!.revision, deleted: true, data: null }])
+  await push(ada, [{ ...log, baseRevision: commented!.revision, deleted: true, data: null }])
   await expect(other.api['logs.chunks.get']({ params })).rejects.toMatchObject({ code: 'NOT_FOUND' })
 
   await put()

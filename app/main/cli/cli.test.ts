@@ -252,6 +252,15 @@ test('unauthorized requests are refused, each with a reason in a sentence', asyn
     stdout: expect.stringMatching(/^name\tall\nmay\thosts, connect/),
   })
 
+  const { store } = main.container.app
+  const team = vaultWith('edit')
+  await store.upsertVault(team)
+  await store.putItem(snippetIn(team, { name: 'Clean up', script: 'id' }))
+  expect(await cli(['run', 'Clean up', '--hosts', 'web0'])).toMatchObject({
+    stdout: '',
+    stderr: expect.stringMatching(/have not approved/),
+  })
+
   await main.container.app.lock.setPin('246810')
   main.desktop.events.emit('lockScreen')
   expect(await cli(['hosts'])).toMatchObject({ status: 3, stderr: expect.stringMatching(/Velmarch is locked/) })

@@ -85,12 +85,12 @@ test('each host gets its own values in its own shell, is reported, and can be ru
   await expect(output(closed)).rejects.toMatchObject({ code: 'NOT_FOUND', details: { id: runId } })
 })
 
-test('no typed value is on the process list of a host, and the script has no input', async () => {
+test('a script that fails has run once, without input, and no typed value was on the process list of a host', async () => {
   const { invoke, snippet, ended, addHosts } = await setUp()
   const hostIds = await addHosts(['bash', 'zsh', 'fish'])
   const homes = servers.slice(0, 3).map(homeOf)
   const snippetId = await snippet(
-    `sh -c 'touch listed; until [ -e seen ]; do sleep 0.05; done'; cat; echo {{pw}}; exit 4`,
+    `sh -c 'touch listed; until [ -e seen ]; do sleep 0.05; done'; cat; echo {{pw}} | tee -a ran; exit 4`,
   )
   const pw = newId()
   const run = invoke('fleet.run.start', { snippetId, values: { pw }, hostIds })
@@ -101,6 +101,7 @@ test('no typed value is on the process list of a host, and the script has no inp
   for (const home of homes) writeFileSync(join(home, 'seen'), '')
   const { hosts } = await ended(run)
   expect(hosts).toMatchObject(Array(3).fill({ exitCode: 4, preview: [pw] }))
+  expect(homes.map((home) => readFileSync(join(home, 'ran'), 'utf8'))).toEqual(Array(3).fill(`${pw}\n`))
 })
 
 test.each([

@@ -11,7 +11,7 @@ import {
   symlinkSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { parseConnectInput } from '#core-model/connect/connect-input'
 import type { Host } from '#core-model/hosts/hosts'
 import { eventually } from '../../../test/core/sessions.ts'
@@ -19,6 +19,7 @@ import { askSsh, writeFiles } from '../../../test/import/ssh.ts'
 import { installation } from '../../../test/main/installation.ts'
 import { hostIn, ruleFor } from '../../../test/profile/records.ts'
 import { startSshServer } from '../../../test/servers/sshd.ts'
+import { UserConfigFile } from './config-file.ts'
 
 /** Includes options that no record can hold. They must survive every edit. */
 const CONFIG = `# mine
@@ -169,6 +170,18 @@ test('simultaneous edits of one host on both sides are merged', async () => {
   write({ config: CONFIG.replace('User ann', 'User bob') })
   await state()
   expect((await host('web'))?.config).toEqual({ username: 'bob', sshPort: 2222 })
+})
+
+test('what the person saves while an edit is being written stays', async () => {
+  const { main, write, text } = await link()
+  const file = new UserConfigFile(main.dir)
+  const meanwhile = `${CONFIG}# meanwhile\n`
+  vi.spyOn(file, 'read').mockImplementationOnce(async () => {
+    write({ config: meanwhile })
+    return meanwhile
+  })
+  await file.edit([{ kind: 'add', alias: 'new', edit: {} }], main.container)
+  expect(text()).toMatch(/Host new\n[^]*# meanwhile\n/)
 })
 
 test('edits that the file cannot hold are undone, with the reason', async () => {

@@ -2,6 +2,7 @@ import { createHmac } from 'node:crypto'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { utf8 } from '#core-model/bytes'
 import type { KnownHost } from '#core-model/hosts/hosts'
+import { newId } from '#core-model/ids'
 import type { Entity } from '#core-model/records/entities'
 import { createBackup, openBackup } from '#crypto/backup'
 import { everythingIn } from '#core-model/records/restore-plan'
@@ -128,6 +129,17 @@ test('a shared host that is restored into the personal vault gets no access to p
   expect(resolved.map(({ effectivePassword }) => effectivePassword.value)).toEqual(['ours', null, null])
 })
 
+test("a login from another profile does not take the place of the person's own", async () => {
+  const host = hostIn(there.team, { config: { credentialsFromPersonal: true } })
+  await there.save(host, credentialFor(host, there.personal, { password: 'mine' }))
+  const entities = [credentialFor(host, here.personal, { password: 'theirs' })]
+  await restore(
+    there,
+    await here.app.exporter.seal({ exportedAt: 1, vaults: [{ vault: here.personal, entities }] }, 'secret'),
+  )
+  expect(await there.entities.listAll('personal_credential')).toMatchObject([{ password: 'mine' }])
+})
+
 test("a stranger's backup changes nothing beyond its records unless each such thing is allowed", async () => {
   const known = (vault: { id: string }, hostPattern: string, publicKey: string, marker: KnownHost['marker'] = 'none') =>
     ({ ...base(vault), type: 'known_host', hostPattern, port: 22, keyType: 'ssh-ed25519', publicKey, marker }) as const
@@ -150,6 +162,7 @@ test("a stranger's backup changes nothing beyond its records unless each such th
     key(known(here.personal, '*', 'EVIL', 'cert-authority')),
     key(known(here.personal, 'x', 'TRUE ', 'revoked')),
     { ...base(here.personal), ...command },
+    { ...base(here.personal), ...command, hostId: newId() },
     { ...base(here.personal), type: 'synced_settings', values: { 'ssh.agentForwarding': 'all-keys' } },
   ]
   const vaults = [{ vault: here.personal, entities: records }]
@@ -167,7 +180,7 @@ test("a stranger's backup changes nothing beyond its records unless each such th
     { kind: 'newHostKey', host: '[own.example.com]:2222' },
     { kind: 'authority', host: '*' },
     { kind: 'revocation', host: 'x' },
-    { kind: 'commands', count: 1 },
+    { kind: 'commands', count: 2 },
     { kind: 'background' },
   ])
   const device = () => expect.unreachable('the background belongs to somebody else')
@@ -186,6 +199,9 @@ test("a stranger's backup changes nothing beyond its records unless each such th
   await expect.poll(() => there.settings.get()['ssh.agentForwarding']).toBe('all-keys')
   expect(await there.entities.get(group.id)).toMatchObject({ config: { agentForwarding: 'all-keys' } })
   expect(await there.entities.listAll('known_host')).toHaveLength(11)
+  // That of a missing host is not offered in the person's own shells.
+  const commands = await there.entities.listAll('command_history')
+  expect(commands.filter(({ hostId }) => hostId === null)).toHaveLength(1)
 })
 
 test("the person's own backup needs no answer, and shared vaults are restored only if chosen", async () => {

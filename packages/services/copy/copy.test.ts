@@ -133,6 +133,18 @@ test("a host that others have led elsewhere takes the person's own login along o
   expect(await typesIn(personal.id)).toEqual(['host', 'personal_credential'])
 })
 
+test('a host takes no key of another vault along, whatever a colleague has made it refer to', async () => {
+  const { app, entities, team, personal, store, addVault, save } = profile
+  const other = await addVault()
+  const key = keyIn(personal)
+  await save(key)
+  const planted = hostIn(team, { config: { keyId: key.id } })
+  await store.putItem(planted)
+  const [copyId] = await copyEntities(entities, { ids: [planted.id], targetVaultId: other.id })
+  expect(await typesIn(other.id)).toEqual(['host'])
+  expect(await app.hosts.buildConnectContext(copyId!)).toMatchObject({ keys: [], missingLogin: { type: 'key' } })
+})
+
 test('moving hosts also moves the credentials that nothing else uses', async () => {
   const { entities, team, personal } = profile
   const { group, key } = await savedGroup()

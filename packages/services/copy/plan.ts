@@ -69,8 +69,7 @@ export async function buildPlan(
     add(record)
     if (record.type === 'snippet_package') return
     for (const entry of historyByHost.get(`${record.vaultId}/${record.id}`) ?? []) await select(entry)
-    for (const member of await dependantsOf(record))
-      if (member.type !== 'personal_credential' && member.vaultId === record.vaultId) await select(member)
+    for (const member of await dependantsOf(record)) if (member.type !== 'personal_credential') await select(member)
   }
 
   for (const record of chosen) await select(record)

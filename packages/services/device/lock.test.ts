@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { fakeUptime } from '../../../test/system/uptime.ts'
-import { openApp, openProfile } from '../../../test/profile/profile.ts'
+import { openApp, openProfile, PROFILE_KEY } from '../../../test/profile/profile.ts'
 
 afterEach(() => void vi.restoreAllMocks())
 
@@ -83,6 +83,23 @@ test('a PIN that is on is not reported as failed, whatever else cannot be stored
   await app.lock.setPin('1234')
   app.lock.lockNow()
   expect(await app.lock.unlock('1234')).toBe(true)
+})
+
+test('a PIN outlives the settings', async () => {
+  const path = join(temporaryFolder(), 'velmarch.db')
+  const kept = new Map<string, Uint8Array>()
+  const secrets = {
+    get: async (name: string) => kept.get(name) ?? PROFILE_KEY,
+    set: async (name: string, value: Uint8Array) => void kept.set(name, value),
+  }
+  const first = await openApp(path, { secrets })
+  await first.lock.setPin('1234')
+  await first.store.meta.set('settings.local', null)
+  await first.close()
+
+  const { lock } = await openApp(path, { secrets })
+  expect(lock.locked).toBe(true)
+  expect(await lock.unlock('1234')).toBe(true)
 })
 
 test('a lock that a team requires cannot be removed', async () => {

@@ -4,7 +4,7 @@ import type { SnapshotReason } from '#core-model/records/snapshot-records'
 import { openProfile, type Profile } from '../../../test/profile/profile.ts'
 import { groupIn, hostIn, tagIn } from '../../../test/profile/records.ts'
 import { readVaults } from '../backup/payload.ts'
-import { previewRestore } from '../backup/plan.ts'
+import { previewRestore, restoreChosen } from '../backup/plan.ts'
 import type { SnapshotStorage } from './folder.ts'
 import { snapshotsToPrune } from './retention.ts'
 import { SnapshotService } from './snapshots.ts'
@@ -70,6 +70,16 @@ test('a snapshot holds no history, and restoring one leaves the history as it is
   ])
   expect(await snapshots.restore(id)).toMatchObject({ added: 0, removed: 0 })
   expect((await app.history.list('command')).map(({ command }) => command)).toEqual(['ls'])
+})
+
+test('what cannot be read in a snapshot is not deleted', async () => {
+  const { personal, entities } = profile
+  const host = hostIn(personal)
+  await profile.save(host)
+  const vaults = [{ vault: personal, entities: [{ type: 'hologram', id: host.id }] }]
+  const choices = { vaultIds: [], extras: [] }
+  await entities.transaction((inner) => restoreChosen(inner, { exportedAt: 0, vaults }, 'snapshot', choices))
+  expect(await entities.get(host.id)).toMatchObject({ label: host.label })
 })
 
 test('what was added after the plan was shown stays', async () => {

@@ -77,6 +77,8 @@ export const foregroundProbe = (shellPid: number | undefined): Probe<Foreground>
     const folder = path.join('\n')
     return { isOwnShell: owner === 'own', folder: isFullPath(folder) ? folder : null }
   },
+  // The person may type ahead while a command runs.
+  isPassing: ({ isOwnShell }) => !isOwnShell,
 })
 
 /** Tracks the working folder of a shell by the lines that it runs. Null means unknown. */

@@ -13,6 +13,8 @@ const MAX_RUNNING = 2
 const MAX_WAITING = 4
 const MAX_ANSWERS = 64
 const SHORT_MS = 10_000
+/** Each of these answers takes a command on the host. */
+const PASSING_MS = 1000
 
 const logger = createLogger('completion')
 
@@ -40,7 +42,10 @@ export class Lookups {
   #running = 0
   #exec: Promise<CompletionExec | null> | undefined
 
-  /** `openExec` is called for the first lookup. It returns null if lookups are not allowed. */
+  /**
+   * `openExec` is called for the first lookup. It returns null if none are possible, and is then called again: the host may
+   * only have been too busy to say whether it has a shell.
+   */
   constructor(openExec: () => Promise<CompletionExec | null>, clock: () => number) {
     this.#openExec = openExec
     this.#clock = clock
@@ -103,14 +108,14 @@ export class Lookups {
     })
     const isLasting = probe.isLasting && value !== null
     const answers = isLasting ? this.#lasting : short
-    answers.set(probe.key, { value, until: isLasting ? Infinity : this.#clock() + SHORT_MS })
+    const keptMs = value !== null && probe.isPassing?.(value) ? PASSING_MS : SHORT_MS
+    answers.set(probe.key, { value, until: isLasting ? Infinity : this.#clock() + keptMs })
     keepNewest(answers, MAX_ANSWERS)
   }
 
   async #askHost<Value>({ script, read, maxBytes = MAX_BYTES }: Probe<Value>): Promise<Value | null> {
     const { signal } = this.#life
     const exec = await (this.#exec ??= this.#openExec())
-    // The host may only have been too busy to say whether it has a shell.
     if (!exec) this.#exec = undefined
     if (!exec || signal.aborted) return null
     const options = { timeoutMs: TIMEOUT_MS, maxBytes, signal }

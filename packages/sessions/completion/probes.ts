@@ -17,6 +17,8 @@ export interface Probe<Answer> {
   maxBytes?: number
   /** Whether the answer stays valid for the whole session. Others are dropped after each command. */
   isLasting?: boolean
+  /** Whether this answer may be another one in a moment, without a further command. */
+  isPassing?(this: void, answer: Answer): boolean
 }
 
 /** Marks the start of the answer: shell startup files may print something before it. */

@@ -97,6 +97,12 @@ test.each<[string, Case, HostKeyOutcome, mine: string[]]>([
     'accepted-once',
     [],
   ],
+  [
+    'nor for another host',
+    { shared: 'view', teams: [{ ...AUTHORITY, hostPattern: '*.example' }], cert: {}, new: yes },
+    'accepted-once',
+    [],
+  ],
   ['nor too late', { shared: 'view', teams: [AUTHORITY], cert: { expired: true }, new: yes }, 'accepted-once', []],
   [
     'nor when revoked',
@@ -232,4 +238,24 @@ test('an unexpected key that is trusted once is accepted for that connection alo
   expect(await Promise.race(outcomes)).toBe('accepted-unexpected')
   answers[1]!.resolve({ accept: false })
   expect((await Promise.all(outcomes)).toSorted()).toEqual(['accepted-unexpected', 'rejected'])
+})
+
+test('of two hosts with one address, each is asked about a changed key', async () => {
+  const { deps, prompts, save, personal } = await openPorts()
+  const hosts = ['north', 'south'].map((label) =>
+    hostIn(personal, { label, address: 'web', config: { sshPort: 2222 } }),
+  )
+  await save(...hosts, known(personal.id, {}))
+  const answers: PromiseWithResolvers<PromptResponse<'hostkey-changed'>>[] = []
+  prompts.answers['hostkey-changed'] = () => {
+    answers.push(Promise.withResolvers())
+    return answers.at(-1)!.promise
+  }
+  const policy = new HostKeyPolicy(deps)
+  const outcomes = hosts.map(({ id: hostId }) => policy.verify(PRESENTED, { hostId }))
+  await expect.poll(() => answers.length).toBe(2)
+  answers[0]!.resolve({ accept: true, isOther: true })
+  expect(await Promise.race(outcomes)).toBe('accepted-apart')
+  answers[1]!.resolve({ accept: false })
+  expect((await Promise.all(outcomes)).toSorted()).toEqual(['accepted-apart', 'rejected'])
 })

@@ -304,13 +304,11 @@ function isRevoked(key: PresentedKey, records: readonly KnownHost[]): boolean {
 }
 
 function match(key: PresentedKey, records: readonly KnownHost[], now: number): KnownHostMatch {
-  const { host, port, keyType, publicKey, cert } = key
+  const { host, keyType, publicKey, cert } = key
   const isCertified =
     cert?.certType === 'host' && !cert.expired && cert.validAfter <= now && cert.principals.includes(host)
-  const isAuthority = ({ marker, fingerprintSha256, hostPattern }: KnownHost): boolean =>
-    marker === 'cert-authority' &&
-    fingerprintSha256 === cert?.caFingerprintSha256 &&
-    hostPatternMatches(hostPattern, host, port)
+  const isAuthority = ({ marker, fingerprintSha256 }: KnownHost): boolean =>
+    marker === 'cert-authority' && fingerprintSha256 === cert?.caFingerprintSha256
   const caPublicKey = isCertified ? records.find(isAuthority)?.publicKey : undefined
   return matchKnownHost(records, key, keyType, publicKey, { caPublicKey })
 }

@@ -15,6 +15,7 @@ import {
   hostKeyAliasOf,
   isSameRoute,
   planOf,
+  routeOf,
 } from './spec.ts'
 import { expandConnectContext, quickConnectContext } from './target.ts'
 
@@ -155,11 +156,13 @@ test.each<[string, ConfigOverrides, ConfigOverrides, boolean]>([
   expect(isSameRoute(route(change, jumpChange), before)).toBe(isSame)
 })
 
-test('the same address behind other proxies has its own host keys', () => {
+test('the same address behind other proxies is another machine, with its own host keys', () => {
   const proxies = [null, 'a', 'b'].map((host) => host && ({ type: 'http', host, port: 1 } as const))
   const specs = proxies.map((proxy) => build({ proxy: proxy || null }))
   const commands = ['nc a %p', 'nc b %p'].map((proxyCommand) => ({ ...build({}), proxyCommand }))
-  expect(new Set([...specs, ...commands].map((spec) => hostKeyAliasOf(spec, 0))).size).toBe(5)
+  const all = [...specs, ...commands]
+  expect(new Set(all.map((spec) => hostKeyAliasOf(spec, 0))).size).toBe(5)
+  expect(new Set(all.map((spec) => routeOf({ spec }))).size).toBe(5)
 })
 
 test("the keys of a linked ssh config come first and it may exclude those of the agent, but the host's user name and proxy have priority", () => {

@@ -94,3 +94,15 @@ test('the jump hosts of a typed connection follow each other as typed, after tho
     ['first', 'second', 'third', 'fourth'].map((name) => `${name}.example`),
   )
 })
+
+test.each([
+  ['ann', 22, 'secret'],
+  ['root', 22, null],
+  ['ann', 2222, null],
+])('as %s at port %d, the password of a saved host is %j', async (username, port, password) => {
+  const { deps, personal, save } = await openPorts()
+  const saved = hostIn(personal, { address: 'web.example', config: { username: 'ann', password: 'secret' } })
+  await save(saved)
+  const { ctx } = await resolveTarget(deps, { quick: { username, address: 'web.example', port, hostId: saved.id } })
+  expect(ctx.resolved.effectivePassword.value).toBe(password)
+})

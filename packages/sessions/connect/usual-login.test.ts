@@ -101,12 +101,10 @@ test.each(Object.entries(LOGINS))('an ssh config with %s leads to the same offer
   const offersOf = async (connect: () => unknown) => {
     const before = closed.log().length
     await connect()
-    return [
-      ...closed
-        .log()
-        .slice(before)
-        .matchAll(/Failed publickey .* (SHA256:\S+)/g),
-    ].map(([, key]) => key)
+    const said = () => closed.log().slice(before)
+    // The server may write it later.
+    await eventually(() => said().includes('[preauth]'))
+    return Array.from(said().matchAll(/Failed publickey .* (SHA256:\S+)/g), ([, key]) => key)
   }
   const options = ['BatchMode=yes', 'StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null'].map((one) => `-o${one}`)
   const env = { ...process.env, SSH_AUTH_SOCK: agents.wrong }

@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, 
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { XferStatus } from '#contract/ipc/views/transfers'
+import { newId, newMark } from '#core-model/ids'
 import type { FsTarget } from '#rpc/types'
 import type { SftpOptions } from '../sftp/channels.ts'
 import { TransferService } from './service.ts'
@@ -378,6 +379,40 @@ test.each([
   if (closes) await openFiles()
   await eventually(() => transfers.listUnfinished().length === 0)
   expectWhole()
+})
+
+test('what a transfer has not brought stays unfinished', async () => {
+  const { sessions, deps, host, line, here, there, openFiles } = await setUp()
+  const big = join(here, 'big')
+  const left = (paths: string[], dir = there, place: object = { kind: 'local' }) => {
+    const dst = { place: { kind: 'host', hostId: host.id }, dir }
+    return { id: newMark(), at: deps.clock(), src: { place, paths }, dst, conflict: 'ask', bytesDone: 1, totalBytes: 2 }
+  }
+  const others = [
+    left([big, join(here, 'more')]),
+    left([big], join(there, 'inner')),
+    left([big], there, { kind: 'host', hostId: newId() }),
+  ]
+  await deps.meta.set('xfer.unfinished', [...others, left([big])])
+  const transfers = new TransferService(deps, sessions.sftps)
+  await transfers.ready
+  line.open()
+  const target = await openFiles()
+  const copy = async (conflict: 'skip' | 'replace') => {
+    const { xferId } = await transfers.start({
+      src: { target: LOCAL, paths: [big] },
+      dst: { target, dir: there },
+      conflict,
+    })
+    await eventually(() => transfers.get(xferId)?.status === 'ok')
+  }
+  writeFileSync(join(there, 'big'), 'older')
+  execFileSync('chown', [`${server.username}:`, join(there, 'big')])
+  await copy('skip')
+  expect(transfers.listUnfinished()).toHaveLength(4)
+  await copy('replace')
+  await eventually(() => transfers.listUnfinished().length < 4)
+  expect(transfers.listUnfinished().map(({ id }) => id)).toEqual(others.map(({ id }) => id))
 })
 
 // Logs in by password.

@@ -126,6 +126,16 @@ test('a shell without bracketed paste gets no line as the answer to a password q
   await eventually(() => read(file) === 'typed\n')
 })
 
+test('Ctrl+C also ends the lines of a script that have not been typed', async () => {
+  const { run, type } = await openShell('/bin/dash')
+  const folder = temporaryFolder()
+  const typing = run(`touch ${folder}/one; sleep 1000\ntouch ${folder}/two`)
+  await eventually(() => existsSync(join(folder, 'one')))
+  await type('\x03')
+  expect(await typing).toEqual({ problem: 'interrupted', hasBegun: true })
+  expect(readdirSync(folder)).toEqual(['one'])
+})
+
 test('text that is typed on while a connection drops and returns does not reach the next shell', async () => {
   const { sessions, states, addHost, openTerminal } = await startSessions({ reconnect: { initialDelaySec: 0 } })
   const server = await startSshServer()
