@@ -189,29 +189,36 @@ test('edits that wait when passwords are synced again survive those of others', 
   ])
 })
 
-test('whoever has no login for a host gets that of the others once credentials are synced again', async () => {
-  const [home, work] = [await openFolderDevice(), await openFolderDevice()]
-  const location = temporaryFolder()
-  for (const device of [home, work]) {
-    onTestFinished(() => device.app.close())
-    await enable(device, location)
-  }
-  const vault = await home.app.vaults.personal()
-  const [login, host] = [identityIn(vault), hostIn(vault)]
-  const set = ({ app }: FolderDevice, isOn: boolean) => app.settings.set({ 'sync.syncCredentials': isOn })
-  await home.app.entities.save(host)
-  for (const { folderSync } of [home, work]) await folderSync.syncNow()
-  await home.app.entities.save(login)
-  await home.app.entities.save({ ...host, config: { identityId: login.id } })
-  await home.folderSync.syncNow()
-  for (const device of [home, work]) await set(device, false)
-  await home.app.entities.save({ ...host, notes: 'rack 4', config: { identityId: login.id } })
-  for (const { folderSync } of [home, work]) await folderSync.syncNow()
-  for (const device of [home, work]) await set(device, true)
-  for (const { folderSync } of [work, home, work, home]) await folderSync.syncNow()
-  for (const { app } of [home, work])
-    expect(await app.entities.listAll('host')).toMatchObject([{ notes: 'rack 4', config: { identityId: login.id } }])
-})
+test.each([undefined, 'at work'])(
+  'whoever has no login for a host gets that of the others once credentials are synced again, with its own password %s',
+  async (password) => {
+    const [home, work] = [await openFolderDevice(), await openFolderDevice()]
+    const location = temporaryFolder()
+    for (const device of [home, work]) {
+      onTestFinished(() => device.app.close())
+      await enable(device, location)
+    }
+    const vault = await home.app.vaults.personal()
+    const [login, host] = [identityIn(vault), hostIn(vault)]
+    const set = ({ app }: FolderDevice, isOn: boolean) => app.settings.set({ 'sync.syncCredentials': isOn })
+    await home.app.entities.save(host)
+    for (const { folderSync } of [home, work]) await folderSync.syncNow()
+    await home.app.entities.save(login)
+    await home.app.entities.save({ ...host, config: { identityId: login.id } })
+    await home.folderSync.syncNow()
+    for (const device of [home, work]) await set(device, false)
+    await home.app.entities.save({ ...host, notes: 'rack 4', config: { identityId: login.id } })
+    for (const { folderSync } of [home, work]) await folderSync.syncNow()
+    const [here] = await work.app.entities.listAll('host')
+    await work.app.entities.save({ ...here!, config: { password } })
+    for (const device of [home, work]) await set(device, true)
+    for (const { folderSync } of [work, home, work, home]) await folderSync.syncNow()
+    for (const { app } of [home, work])
+      expect(await app.entities.listAll('host')).toMatchObject([
+        { notes: 'rack 4', config: { identityId: login.id, ...(password && { password }) } },
+      ])
+  },
+)
 
 test('what stands for a login that stays here is the same on each computer, unless a password could be guessed from it', async () => {
   const kept = async (password: string | null) => {

@@ -234,15 +234,17 @@ export async function requeueWithheldCredentials(context: EngineContext): Promis
       const hosts = await store.listItems({ type: ['host', 'group'], vaultId: vault.id })
       const marks = new Marks(store)
       const stripped: Entity[] = []
-      for (const host of hosts) {
-        const { login, passwords = {} } = (await marks.of(host)) ?? {}
-        const own = notedVersion({ entity: host, origin: { past: [] } })
+      for (const stored of hosts) {
+        const { login, passwords = {} } = (await marks.of(stored)) ?? {}
+        const own = notedVersion({ entity: stored, origin: { past: [] } })
+        // Whoever has none takes that of the others.
+        const isTaken = login !== undefined && isSame(own.login, {}) && !isSame(login, {})
+        if (isTaken)
+          await store.rewriteItems([stored.id], (item) => (isConfigured(item) ? withLogin(item, login) : item))
+        const host = isTaken ? withLogin(stored, login) : stored
         const hasPassword = hasSecrets(host.config)
-        const hasOther = login !== undefined && !isSame(login, own.login)
-        if (hasOther && !hasPassword && isSame(own.login, {}))
-          // Whoever has none takes that of the others.
-          await store.rewriteItems([host.id], (item) => (isConfigured(item) ? withLogin(item, login) : item))
-        else if (hasOther || (hasPassword && !isSame(passwords, own.passwords))) {
+        const hasOther = login !== undefined && !isTaken && !isSame(login, own.login)
+        if (hasOther || (hasPassword && !isSame(passwords, own.passwords))) {
           // For the others, a login that they do not know is an edit. It is compared with what they have: otherwise another
           // computer that does the same would replace this one.
           if (host.revision > 0) {
