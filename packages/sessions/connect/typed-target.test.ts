@@ -106,3 +106,17 @@ test.each([
   const { ctx } = await resolveTarget(deps, { quick: { username, address: 'web.example', port, hostId: saved.id } })
   expect(ctx.resolved.effectivePassword.value).toBe(password)
 })
+
+test('a typed host that leads elsewhere since is not opened', async () => {
+  const { deps, personal, save } = await openPorts()
+  const gate = hostIn(personal, { address: 'gate.example' })
+  const typed = hostIn(personal, { address: '10.0.0.5', config: { username: 'ann' } })
+  await save(gate, typed)
+  const open = () =>
+    resolveTarget(deps, { quick: { username: 'ann', address: '10.0.0.5', port: 22, hostId: typed.id } })
+  expect((await open()).host?.id).toBe(typed.id)
+  for (const change of [{ address: '10.0.0.6' }, { config: { ...typed.config, hostChain: [gate.id] } }]) {
+    await save({ ...typed, ...change })
+    await expect(open()).rejects.toMatchObject({ code: 'OTHER_MACHINE' })
+  }
+})
