@@ -117,12 +117,20 @@ describe('a dialog', () => {
     await isTyped
     await expect.element(after!).toHaveValue('éa')
 
-    const typeRest = holdKeys()
-    compose('compositionstart')
-    focus(before!)
-    await typeRest()
-    await userEvent.keyboard('b')
-    await expect.element(before!).toHaveValue('')
+    for (const begin of [
+      () => compose('compositionstart'),
+      () => document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Dead', bubbles: true })),
+    ]) {
+      const typeRest = holdKeys()
+      begin()
+      focus(before!)
+      await userEvent.keyboard('b')
+      await typeRest()
+      await userEvent.keyboard('c{Enter}')
+      await expect.element(before!).toHaveValue('')
+      noteChoice()
+      focus(after!)
+    }
   })
 
   test('that must be answered stays open, and keeps the focus', async () => {
