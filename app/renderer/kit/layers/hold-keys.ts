@@ -32,11 +32,11 @@ let focusMovedAt = -Infinity
 let isTyping = false
 
 /**
- * Keeps what is typed from now on. The returned function calls `open`, and types it into what has the focus then. If `open`
- * returns false, nothing has opened, and what was typed for it goes nowhere, nor does what is typed on. With null, the
+ * Keeps what is typed from now on. The returned function calls `open` with the text, and types it into what has the focus
+ * then. If `open` returns false, nothing has opened, and what was typed for it goes nowhere, nor does what is typed on. With null, the
  * person has decided that all stays as it was.
  */
-export function holdKeys(): (open?: (() => unknown) | null) => Promise<void> {
+export function holdKeys(): (open?: ((typed: string) => unknown) | null) => Promise<void> {
   const before = document.activeElement
   const id = Symbol('hold')
   waiting.add(id)
@@ -46,7 +46,7 @@ export function holdKeys(): (open?: (() => unknown) | null) => Promise<void> {
     await until(() => begunAt === undefined, PAUSE_MS)
     let isOpen = false
     try {
-      isOpen = open !== null && open?.() !== false
+      isOpen = open !== null && open?.(held.filter((part) => typeof part === 'string').join('')) !== false
     } finally {
       if (!isOpen) held.length = 0
       if (open === null) noteChoice()
@@ -83,8 +83,9 @@ export function keepHeldKeys(isUrgent: (event: KeyboardEvent) => boolean = () =>
   addEventListener('pointerdown', () => (held.length = 0), options)
   return stopAll(
     () => listening.abort(),
+    forget,
     // A passphrase has to reach its field.
-    useLockState.subscribe(({ locked }) => locked && forget()),
+    useLockState.subscribe(({ locked }, before) => locked && !before.locked && forget()),
   )
 }
 
