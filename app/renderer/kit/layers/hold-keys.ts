@@ -28,6 +28,8 @@ let begunAt: number | undefined
 /** What the latest key types without the one before it. */
 let plainKey = ''
 let focusMovedAt = -Infinity
+/** Whether a key is pressed whose text comes with the next event. Without both, a terminal types nothing. */
+let isTextComing = false
 /** Only while a key is typed again, which this would keep once more. */
 let isTyping = false
 
@@ -129,11 +131,13 @@ function keep(event: Event): void {
 function keepKey(event: KeyboardEvent): void {
   const { type, key, repeat } = event
   if (type === 'keypress') {
+    isTextComing = false
     // An Enter that has opened something is still under way.
     if (isText(event)) keepText(key)
   } else if (type === 'keydown' && !MODIFIERS.includes(key)) {
     // The key that has opened something may still be down.
-    if ((isText(event) || HALVES.includes(key)) && !(repeat && ACTING_KEYS.includes(key))) return
+    const isPart = isText(event) || HALVES.includes(key)
+    if (isPart && !(repeat && ACTING_KEYS.includes(key))) return void (isTextComing = isText(event))
     if (!repeat) held.push(event)
   }
   event.preventDefault()
@@ -157,9 +161,9 @@ function keepText(text: string): void {
 
 /** Stops at a key that opens something else that has to load. */
 async function typeHeld(): Promise<void> {
-  while (waiting.size === 1 && (held.length > 0 || isForgotten())) {
+  while (waiting.size === 1 && (held.length > 0 || isTextComing || isForgotten())) {
     // Text that is inserted now would end a composition.
-    await until(() => begunAt === undefined && performance.now() > focusMovedAt + SETTLE_MS, PAUSE_MS)
+    await until(() => !isTextComing && begunAt === undefined && performance.now() > focusMovedAt + SETTLE_MS, PAUSE_MS)
     if (begunAt !== undefined) return drop()
     const focused = document.activeElement ?? document.body
     const next = held.shift()
@@ -227,5 +231,6 @@ function drop(event?: Event): void {
 function forget(): void {
   held.length = 0
   begunAt = undefined
+  isTextComing = false
   waiting.clear()
 }

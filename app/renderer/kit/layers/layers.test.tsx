@@ -117,6 +117,19 @@ describe('a dialog', () => {
     await isTyped
     await expect.element(after!).toHaveValue('éa')
 
+    focus(before!)
+    const typeLast = holdKeys()
+    const press = (type: string) =>
+      document.activeElement!.dispatchEvent(new KeyboardEvent(type, { key: 'b', bubbles: true }))
+    press('keydown')
+    const isLastTyped = typeLast(() => focus(after!))
+    await expect.element(after!).toHaveFocus()
+    await userEvent.keyboard('{Shift}')
+    // On a busy machine, the text of a key comes later than the key.
+    press('keypress')
+    await isLastTyped
+    await expect.element(after!).toHaveValue('éab')
+
     for (const begin of [
       () => compose('compositionstart'),
       () => document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Dead', bubbles: true })),
