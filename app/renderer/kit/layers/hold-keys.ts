@@ -35,8 +35,8 @@ let isTyping = false
 
 /**
  * Keeps what is typed from now on. The returned function calls `open` with the text, and types it into what has the focus
- * then. If `open` returns false, nothing has opened, and what was typed for it goes nowhere, nor does what is typed on. With null, the
- * person has decided that all stays as it was.
+ * then. If `open` returns false, nothing has opened, and what was typed for it goes nowhere, nor does what is typed on.
+ * With null, the person has decided that all stays as it was.
  */
 export function holdKeys(): (open?: ((typed: string) => unknown) | null) => Promise<void> {
   const before = document.activeElement
