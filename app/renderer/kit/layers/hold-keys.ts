@@ -34,9 +34,9 @@ let isTextComing = false
 let isTyping = false
 
 /**
- * Keeps what is typed from now on. The returned function calls `open` with the text, and types it into what has the focus
- * then. If `open` returns false, nothing has opened, and what was typed for it goes nowhere, nor does what is typed on.
- * With null, the person has decided that all stays as it was.
+ * Keeps what is typed from now on. The returned function calls `open` with the text, and types it into what has the
+ * focus then. If `open` returns false, nothing has opened, and what was typed for it goes nowhere, nor does what is
+ * typed on. With null, the person has decided that all stays as it was.
  */
 export function holdKeys(): (open?: ((typed: string) => unknown) | null) => Promise<void> {
   const before = document.activeElement
@@ -92,8 +92,8 @@ export function keepHeldKeys(isUrgent: (event: KeyboardEvent) => boolean = () =>
 }
 
 /**
- * Follows each character from its first key. If the focus has moved since, the browser has forgotten that one, and the next
- * key types what it does alone: "~/x" would become " /x".
+ * Follows each character from its first key. If the focus has moved since, the browser has forgotten that one, and the
+ * next key types what it does alone: "~/x" would become " /x".
  */
 function isHalfLost(event: Event): boolean {
   const { type, timeStamp } = event

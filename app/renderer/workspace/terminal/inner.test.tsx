@@ -41,7 +41,7 @@ test('the widget still has all internal members that we use', async () => {
             },
           },
         },
-        _themeService: { colors: { foreground: 'object' }, _onChangeColors: { fire: 'function' } },
+        _themeService: { colors: { foreground: { rgba: 'number' } }, _onChangeColors: { fire: 'function' } },
         _oscLinkService: { registerLink: 'function', addLineToLink: 'function', getLinkData: 'function' },
         _accessibilityManager: { value: { _liveRegion: 'object', _handleChar: 'function', _handleKey: 'function' } },
         _syncTextArea: 'function',

@@ -16,7 +16,7 @@ export interface Inner {
 interface InnerTerminal {
   _core: {
     _renderService: { _isPaused: boolean; _renderer: { value: Renderer } }
-    _themeService: { colors: { foreground: object }; _onChangeColors: { fire(colours: unknown): void } }
+    _themeService: { colors: { foreground: { rgba: number } }; _onChangeColors: { fire(colours: unknown): void } }
     _oscLinkService: Links
     /** Speaks to screen readers. Exists only while `screenReaderMode` is on. */
     _accessibilityManager: { value: Speech }
