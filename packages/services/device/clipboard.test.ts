@@ -60,6 +60,14 @@ test('a picture that the person copied since is kept', async () => {
   expect(written).toEqual(['secret'])
 })
 
+test('a text that the person copied since is kept while the program that holds it is busy', async () => {
+  const readText = vi.fn(async () => 'a recipe').mockRejectedValueOnce(new Error('busy'))
+  const { app, after } = await open({ readText })
+  await app.clipboard.writeSecret('secret', { from: 'none' })
+  expect(await after(99)).toBe('secret')
+  expect(readText).toHaveBeenCalledTimes(2)
+})
+
 test('a secret whose time is up in the background is cleared when the application returns to the foreground', async () => {
   let isInFront = false
   let comeBack = () => {}

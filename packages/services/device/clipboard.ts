@@ -6,6 +6,9 @@ import { OWN_SCOPE } from './settings.ts'
 
 const logger = createLogger('core-services.clipboard')
 
+/** Another program that holds the clipboard may be busy. */
+const READ_AGAIN_MS = 2000
+
 export interface PlatformClipboard {
   readText(): Promise<string>
   writeText(text: string): Promise<void>
@@ -71,8 +74,12 @@ export class ClipboardService {
   }
 
   async clearIfUnchanged(text: string): Promise<void> {
+    const read = () => this.#clipboard?.readText()
+    const readAgain = () => new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS)).then(read)
     // If the clipboard cannot be read, it may still contain the secret. Without a text it holds a picture or a file.
-    const held = await this.#clipboard?.readText().catch(() => text)
+    const held = await read()
+      ?.catch(readAgain)
+      .catch(() => text)
     if (held !== text)
       return logger.info('clipboard auto-clear skipped: the clipboard no longer holds the copied secret')
     await this.#clipboard?.writeText('').catch((error: unknown) => {

@@ -14,6 +14,7 @@ import { useSubmit } from '../../kit/forms/submit.ts'
 import { Input } from '../../kit/controls/Input.tsx'
 import { Notice } from '../../kit/display/Notice.tsx'
 import { LockIcon } from '../../kit/icons.tsx'
+import { holdKeys } from '../../kit/layers/hold-keys.ts'
 import { hasChosen, loseTyping } from '../../kit/layers/keyboard.ts'
 import {
   applyLockState,
@@ -123,13 +124,18 @@ function UnlockForm({ status }: { status: LockState }) {
     // Costs no attempt.
     if (isPassphrase && code.length < MIN_PASSPHRASE_LEN)
       throw new Error(t('passphraseTooShort', { min: MIN_PASSPHRASE_LEN }))
-    const answer = await invoke('lock.unlock', { pin: code })
-    applyLockState(answer)
-    if (!answer.locked) return
-    throw new Error(t(isPassphrase ? 'wrongPassphrase' : 'wrongCode'))
+    const typeHeldKeys = holdKeys()
+    try {
+      const answer = await invoke('lock.unlock', { pin: code })
+      applyLockState(answer)
+      if (answer.locked) throw new Error(t(isPassphrase ? 'wrongPassphrase' : 'wrongCode'))
+    } finally {
+      // Whoever has doubts types the passphrase again, which no shell may get.
+      void typeHeldKeys((typed) => useLockState.getState().locked || !isSameStart(typed, code))
+    }
   })
-  // The window may be unlocked before the answer arrives, or from another one. What was typed on meanwhile may be a
-  // command, or the passphrase again. It is in this field, and no shell gets its end.
+  // The window may be unlocked from another one. What was typed of the passphrase is in this field, and no shell gets its
+  // end.
   useLayoutEffect(() => {
     const field = input.current!
     return () => {
@@ -164,3 +170,6 @@ function UnlockForm({ status }: { status: LockState }) {
     </Form>
   )
 }
+
+/** Two letters may also begin a command. */
+const isSameStart = (typed: string, code: string): boolean => typed.length > 2 && typed.slice(0, 3) === code.slice(0, 3)

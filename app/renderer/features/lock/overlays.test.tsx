@@ -7,6 +7,7 @@ import { defaultSettings } from '#core-model/settings/settings'
 import { LOCKED, UNLOCKED, forThisTest, openWindow } from '../../../../test/window/frame.tsx'
 import { registerOverlay } from '../../frame/registry.ts'
 import { Dialog } from '../../kit/layers/Dialog.tsx'
+import { noteChoice } from '../../kit/layers/keyboard.ts'
 import { useScreenReader } from '../../state/screen-reader.ts'
 import { useSettings } from '../../state/settings.ts'
 import { useUiStore } from '../../state/ui.ts'
@@ -174,6 +175,31 @@ test('after a click on the lock button and unlocking, the person types on where 
   await userEvent.keyboard('1234{Enter}')
   await expect.element(field('Name')).toHaveFocus()
 })
+
+test.each([
+  ['ls', 'ls'],
+  ['1234', ''],
+])(
+  'what is typed while the window unlocks goes where the person was, but not the passphrase again (%s)',
+  async (typed, got) => {
+    onTestFinished(noteChoice)
+    let unlock = () => {}
+    const main = await openWindow({ 'lock.unlock': () => new Promise((end) => (unlock = () => end(UNLOCKED))) })
+    forThisTest(registerOverlay({ id: 'field', order: 0, component: () => <input aria-label="Name" autoFocus /> }))
+    await expect.element(field('Name')).toHaveFocus()
+    main.emit('lock.state', LOCKED)
+    await expect.element(field('PIN')).toHaveFocus()
+    await userEvent.keyboard(`1234{Enter}${typed}`)
+    unlock()
+    await expect.element(field('Name')).toHaveFocus()
+    // After an Enter and a pause, all that is typed arrives.
+    async function typeOn(): Promise<string> {
+      await userEvent.keyboard('.{Enter}')
+      return (field('Name').element() as HTMLInputElement).value
+    }
+    await expect.poll(typeOn, { interval: 1500 }).toMatch(new RegExp(`^${got}\\.+$`))
+  },
+)
 
 test('the key that locks says if app lock is off, and leads to it', async () => {
   const main = await openWindow({ 'lock.status': () => ({ ...UNLOCKED, hasPin: false }) })

@@ -229,6 +229,13 @@ test('a broadcast command goes on where it was begun if a terminal asks for a pa
     { sessionIds: ['s1'], data: '\x15' },
     { sessionIds: ['s2'], sourceId: 's2', data: '\r' },
   ])
+
+  await print('s1', '\r\n$ ')
+  await userEvent.keyboard('ask Password:;')
+  // The end of its own line is still on its way.
+  await print('s1', 'ask Password:')
+  await userEvent.keyboard('{Enter}')
+  expect(main.sent('session.write').at(-1)).toEqual({ sessionIds: ['s1', 's2'], sourceId: 's2', data: '\r' })
 })
 
 test('several pasted lines are confirmed, cleaned and pasted at once', async () => {

@@ -3,44 +3,52 @@ import { stopAll } from '../../state/subscriptions.ts'
 import { controls } from './focus.ts'
 import { isEditable } from './key-target.ts'
 import { ACTING_KEYS, hasChosen, loseTyping, noteChoice, noteTyping, PAUSE_MS } from './keyboard.ts'
+import { focusedTerminal } from './lost-focus.ts'
 
 /** Nobody types on for longer without a look at what they are waiting for. */
 const HOLD_MS = 5000
 /** What has opened gets the focus by then, if it takes it. */
 const FOCUS_MS = 500
+/** Until then, the browser may forget a character that was begun when the focus moved. */
+const SETTLE_MS = 150
 const STEP_MS = 5
 
-const EVENTS = ['keydown', 'keypress', 'keyup', 'beforeinput', 'input', 'paste'] as const
-const COMPOSING = ['compositionstart', 'compositionupdate', 'compositionend'] as const
+const KEYS = ['keydown', 'keypress', 'keyup'] as const
+const TEXTS = ['beforeinput', 'input', 'paste', 'compositionstart', 'compositionupdate', 'compositionend'] as const
+/** The keys of a character that is not complete. */
+const HALVES = ['Dead', 'Process']
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock']
 
 /** What is opening or closing. The last one stays until what was typed has reached it. */
 const waiting = new Set<symbol>()
 /** What was typed meanwhile: text, and keys without text. */
 const held: (string | KeyboardEvent)[] = []
-/** Whether a dead key or an input method has begun a character. */
-let isComposing = false
-/** For the rest of the task in which a composition has ended. */
-let hasJustComposed = false
+/** When a dead key or an input method has begun a character, until that is complete. */
+let begunAt: number | undefined
+/** What the latest key types without the one before it. */
+let plainKey = ''
+let focusMovedAt = -Infinity
+/** Whether a key is pressed whose text comes with the next event. Without both, a terminal types nothing. */
+let isTextComing = false
 /** Only while a key is typed again, which this would keep once more. */
 let isTyping = false
 
 /**
- * Keeps what is typed from now on. The returned function calls `open`, and types it into what has the focus then. If `open`
- * returns false, nothing has opened, and what was typed for it goes nowhere, nor does what is typed on. With null, the
- * person has decided that all stays as it was.
+ * Keeps what is typed from now on. The returned function calls `open` with the text, and types it into what has the
+ * focus then. If `open` returns false, nothing has opened, and what was typed for it goes nowhere, nor does what is
+ * typed on. With null, the person has decided that all stays as it was.
  */
-export function holdKeys(): (open?: (() => unknown) | null) => Promise<void> {
+export function holdKeys(): (open?: ((typed: string) => unknown) | null) => Promise<void> {
   const before = document.activeElement
   const id = Symbol('hold')
   waiting.add(id)
   const timer = setTimeout(giveUp, HOLD_MS)
   return async (open) => {
     // The browser forgets half a character when the focus moves.
-    await until(() => !isComposing, PAUSE_MS)
+    await until(() => begunAt === undefined, PAUSE_MS)
     let isOpen = false
     try {
-      isOpen = open !== null && open?.() !== false
+      isOpen = open !== null && open?.(held.filter((part) => typeof part === 'string').join('')) !== false
     } finally {
       if (!isOpen) held.length = 0
       if (open === null) noteChoice()
@@ -62,65 +70,90 @@ export function loseHeldKeys(): void {
 /** Must be the first to hear of keys. `isUrgent`: the key acts at once. */
 export function keepHeldKeys(isUrgent: (event: KeyboardEvent) => boolean = () => false): () => void {
   const listening = new AbortController()
-  const hold = (event: Event) => {
-    if (waiting.size === 0 || isTyping || (event instanceof KeyboardEvent && isUrgent(event))) return
+  const options = { capture: true, signal: listening.signal }
+  function hold(event: Event): void {
+    if (isTyping) return
+    const isHolding = waiting.size > 0 && !(event instanceof KeyboardEvent && isUrgent(event))
+    const isHalf = isHalfLost(event) && (isHolding || focusedTerminal() !== undefined)
+    if (!isHolding && !isHalf) return
     event.stopImmediatePropagation()
-    keep(event)
+    if (isHalf) drop(event)
+    else keep(event)
   }
-  for (const type of [...EVENTS, ...COMPOSING])
-    addEventListener(type, hold, { capture: true, signal: listening.signal })
-  addEventListener('focusout', onFocusOut, { capture: true, signal: listening.signal })
-  addEventListener('pointerdown', () => (held.length = 0), { capture: true, signal: listening.signal })
+  for (const type of [...KEYS, ...TEXTS]) addEventListener(type, hold, options)
+  for (const type of ['focusin', 'focusout']) addEventListener(type, () => (focusMovedAt = performance.now()), options)
+  addEventListener('pointerdown', () => (held.length = 0), options)
   return stopAll(
     () => listening.abort(),
+    forget,
     // A passphrase has to reach its field.
-    useLockState.subscribe(({ locked }) => locked && forget()),
+    useLockState.subscribe(({ locked }, before) => locked && !before.locked && forget()),
   )
 }
 
-/** The browser ends a composition just before the focus moves. The next key would begin another character. */
-function onFocusOut(): void {
-  if (waiting.size > 0 && (isComposing || hasJustComposed)) giveUp()
+/**
+ * Follows each character from its first key. If the focus has moved since, the browser has forgotten that one, and the
+ * next key types what it does alone: "~/x" would become " /x".
+ */
+function isHalfLost(event: Event): boolean {
+  const { type, timeStamp } = event
+  if (event instanceof KeyboardEvent && type === 'keydown') {
+    plainKey = event.key
+    if (HALVES.includes(plainKey)) begunAt ??= timeStamp
+    else if (!isText(event) && !MODIFIERS.includes(plainKey)) begunAt = undefined
+  }
+  if (type === 'compositionstart') begunAt ??= timeStamp
+  const isWhole = type === 'keypress' || isInserted(event) || (event instanceof CompositionEvent && isComposed(event))
+  if (!isWhole) return false
+  const isAlone = event instanceof KeyboardEvent && event.key === plainKey
+  const isLost = isAlone && isForgotten()
+  begunAt = undefined
+  return isLost
 }
+
+const isForgotten = (): boolean => begunAt !== undefined && begunAt < focusMovedAt + SETTLE_MS
 
 /** Characters are taken from what the browser makes of the keys, since only it can compose them. */
 function keep(event: Event): void {
-  if (event instanceof KeyboardEvent) keepKey(event)
-  else if (event instanceof CompositionEvent) {
-    isComposing = event.type !== 'compositionend'
-    if (isComposing) return
-    keepText(event.data)
-    hasJustComposed = true
-    queueMicrotask(() => (hasJustComposed = false))
-  } else if (event instanceof InputEvent && event.type === 'beforeinput' && event.inputType === 'insertText') {
+  if (event instanceof CompositionEvent) {
+    const { data, timeStamp } = event
+    // The browser also ends one just before the focus moves, in the same task. The next key would begin another character.
+    if (isComposed(event)) queueMicrotask(() => (focusMovedAt < timeStamp ? keepText(data) : drop()))
+  } else if (event instanceof KeyboardEvent) keepKey(event)
+  else {
     event.preventDefault()
-    keepText(event.data ?? '')
-  } else if (event.type === 'paste') {
+    if (isInserted(event)) keepText(event.data ?? '')
     // It cannot be pasted again, and a line without it would be another one.
-    event.preventDefault()
-    loseTyping({ isMidLine: true })
-    forget()
+    else if (event.type === 'paste') drop()
   }
 }
 
 function keepKey(event: KeyboardEvent): void {
-  const { type, key, repeat, ctrlKey, altKey, metaKey } = event
-  const isText = Array.from(key).length === 1 && !(ctrlKey || altKey || metaKey)
-  const isHalf = key === 'Dead' || key === 'Process'
+  const { type, key, repeat } = event
   if (type === 'keypress') {
+    isTextComing = false
     // An Enter that has opened something is still under way.
-    if (isText) keepText(key)
+    if (isText(event)) keepText(key)
   } else if (type === 'keydown' && !MODIFIERS.includes(key)) {
-    isComposing = isHalf
     // The key that has opened something may still be down.
-    if ((isText || isHalf) && !(repeat && ACTING_KEYS.includes(key))) return
+    const isPart = isText(event) || HALVES.includes(key)
+    if (isPart && !(repeat && ACTING_KEYS.includes(key))) return void (isTextComing = isText(event))
     if (!repeat) held.push(event)
   }
   event.preventDefault()
 }
 
+const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
+  Array.from(key).length === 1 && !(ctrlKey || altKey || metaKey)
+
+/** An empty one was cancelled. */
+const isComposed = ({ type, data }: CompositionEvent): boolean => type === 'compositionend' && data !== ''
+
+/** Without a key press: by an input method, or from a list of emojis. */
+const isInserted = (event: Event): event is InputEvent =>
+  event instanceof InputEvent && event.type === 'beforeinput' && event.inputType === 'insertText'
+
 function keepText(text: string): void {
-  isComposing = false
   const last = held.at(-1)
   if (typeof last === 'string') held[held.length - 1] = last + text
   else held.push(text)
@@ -128,10 +161,10 @@ function keepText(text: string): void {
 
 /** Stops at a key that opens something else that has to load. */
 async function typeHeld(): Promise<void> {
-  while (waiting.size === 1 && held.length > 0) {
+  while (waiting.size === 1 && (held.length > 0 || isTextComing || isForgotten())) {
     // Text that is inserted now would end a composition.
-    await until(() => !isComposing, PAUSE_MS)
-    if (isComposing) return giveUp()
+    await until(() => !isTextComing && begunAt === undefined && performance.now() > focusMovedAt + SETTLE_MS, PAUSE_MS)
+    if (begunAt !== undefined) return drop()
     const focused = document.activeElement ?? document.body
     const next = held.shift()
     if (next === undefined) return
@@ -183,14 +216,21 @@ async function until(isSo: () => boolean, limitMs: number): Promise<void> {
     await new Promise((resolve) => setTimeout(resolve, STEP_MS))
 }
 
-/** A line without this is another one. */
 function giveUp(): void {
-  if (held.length > 0 || isComposing) loseTyping({ isMidLine: true })
+  if (held.length > 0 || begunAt !== undefined) drop()
+  else forget()
+}
+
+/** A line without what was lost is another one. */
+function drop(event?: Event): void {
+  event?.preventDefault()
+  loseTyping({ isMidLine: true })
   forget()
 }
 
 function forget(): void {
   held.length = 0
-  isComposing = false
+  begunAt = undefined
+  isTextComing = false
   waiting.clear()
 }

@@ -117,12 +117,33 @@ describe('a dialog', () => {
     await isTyped
     await expect.element(after!).toHaveValue('éa')
 
-    const typeRest = holdKeys()
-    compose('compositionstart')
     focus(before!)
-    await typeRest()
-    await userEvent.keyboard('b')
-    await expect.element(before!).toHaveValue('')
+    const typeLast = holdKeys()
+    const press = (type: string) =>
+      document.activeElement!.dispatchEvent(new KeyboardEvent(type, { key: 'b', bubbles: true }))
+    press('keydown')
+    const isLastTyped = typeLast(() => focus(after!))
+    await expect.element(after!).toHaveFocus()
+    await userEvent.keyboard('{Shift}')
+    // On a busy machine, the text of a key comes later than the key.
+    press('keypress')
+    await isLastTyped
+    await expect.element(after!).toHaveValue('éab')
+
+    for (const begin of [
+      () => compose('compositionstart'),
+      () => document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Dead', bubbles: true })),
+    ]) {
+      const typeRest = holdKeys()
+      begin()
+      focus(before!)
+      await userEvent.keyboard('b')
+      await typeRest()
+      await userEvent.keyboard('c{Enter}')
+      await expect.element(before!).toHaveValue('')
+      noteChoice()
+      focus(after!)
+    }
   })
 
   test('that must be answered stays open, and keeps the focus', async () => {

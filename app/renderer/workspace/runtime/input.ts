@@ -113,12 +113,19 @@ function sharedLine(paneId: string, { paneIds, sourceId }: Targets, data: string
 /** Typed into an editor, "password:" is no question. */
 const isLikeQuestion = ({ asking, typed }: SharedLine) => asking.length === 0 && /[:：]\s*$/.test(typed)
 
+/** Half of the typed line may look like a question while its echo is late: `read -p "Password: "`. */
+function isEchoed(paneId: string, typed: string): boolean {
+  const [question] = /^.*[:：]/.exec(typed) ?? []
+  return question !== undefined && lineAtCursor(paneId).includes(question)
+}
+
 const awaitingOf = (paneIds: string[]) => paneIds.filter((id) => paneStatus(id).awaitingInput)
 
 /** Before a terminal takes the line for its password, the person is asked. */
 function sendShared(paneId: string, targets: Targets, line: SharedLine, data: string): void {
   const isAnswer = line.asking.length > 0
-  const asking = isAnswer || isLikeQuestion(line) ? line.asking : awaitingOf(targets.paneIds)
+  const isAsking = (id: string) => !isEchoed(id, line.typed)
+  const asking = isAnswer || isLikeQuestion(line) ? line.asking : awaitingOf(targets.paneIds).filter(isAsking)
   if (data.includes('\r') && asking.length > 0) {
     const others = targets.paneIds.filter((id) => !asking.includes(id))
     return openDialog({

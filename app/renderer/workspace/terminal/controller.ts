@@ -18,6 +18,7 @@ import { joinBoxLines } from './box-drawing.ts'
 import { blurCheaply } from './blur.ts'
 import { showColoursPerFrame } from './colour-changes.ts'
 import { parseClipboardWrite } from './clipboard-write.ts'
+import { keepReversedText } from './reversed-text.ts'
 import { sendComposedText } from './composition.ts'
 import { blinkByTimer } from './cursor-blink.ts'
 import { fitText, type TerminalSize } from './fit-text.ts'
@@ -193,6 +194,7 @@ export function createTerminal(
   trimNarrowerScreen(terminal)
   joinBoxLines(terminal)
   blurCheaply(terminal)
+  keepReversedText(terminal)
   forgetOldSelection(terminal)
   showColoursPerFrame(terminal)
   leaveClicksToProgram(terminal, element)

@@ -37,11 +37,11 @@ test('the widget still has all internal members that we use', async () => {
               _selectionRenderModel: { clear: 'function' },
               _injectCss: 'function',
               _rowContainer: 'object',
-              _rowFactory: { createRow: 'function' },
+              _rowFactory: { createRow: 'function', _applyMinimumContrast: 'function' },
             },
           },
         },
-        _themeService: { _onChangeColors: { fire: 'function' } },
+        _themeService: { colors: { foreground: { rgba: 'number' } }, _onChangeColors: { fire: 'function' } },
         _oscLinkService: { registerLink: 'function', addLineToLink: 'function', getLinkData: 'function' },
         _accessibilityManager: {
           value: {

@@ -16,7 +16,7 @@ export interface Inner {
 interface InnerTerminal {
   _core: {
     _renderService: { _isPaused: boolean; _renderer: { value: Renderer } }
-    _themeService: { _onChangeColors: { fire(colours: unknown): void } }
+    _themeService: { colors: { foreground: { rgba: number } }; _onChangeColors: { fire(colours: unknown): void } }
     _oscLinkService: Links
     /** Speaks to screen readers. Exists only while `screenReaderMode` is on. */
     _accessibilityManager: { value: Speech }
@@ -103,7 +103,11 @@ interface Renderer {
   _selectionRenderModel: { clear(): void }
   _injectCss(colours: unknown): void
   _rowContainer: HTMLElement
-  _rowFactory: { createRow(line: InnerLine, row: number, ...rest: unknown[]): HTMLElement[] }
+  _rowFactory: {
+    createRow(line: InnerLine, row: number, ...rest: unknown[]): HTMLElement[]
+    /** Returns whether it has given the text another colour. */
+    _applyMinimumContrast(element: HTMLElement, background: unknown, text: unknown, ...rest: unknown[]): boolean
+  }
 }
 
 export interface InnerLine {
