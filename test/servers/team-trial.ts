@@ -257,7 +257,7 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
     if (!isTaken || newest!.ownerId !== person.userId) return
     if (leaveAfterTransfer) {
       owner.isMember = false
-      // They hand in their computers. On an emptied server, a former owner could bring back the team as their own.
+      // They hand in their computers.
       for (const left of owner.devices) left.isLost = true
     }
     owner = person
