@@ -255,7 +255,11 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
       await next.app!.account.syncNow()
     })
     if (!isTaken || newest!.ownerId !== person.userId) return
-    if (leaveAfterTransfer) owner.isMember = false
+    if (leaveAfterTransfer) {
+      owner.isMember = false
+      // They hand in their computers.
+      for (const left of owner.devices) left.isLost = true
+    }
     owner = person
   }
 
@@ -386,8 +390,10 @@ export async function tryToBreakTeam({ server, folder, people: count, steps, ran
       const errors = await catchUp(device)
       if (errors.length > 0) tell(`${device.name}: ${errors.join()}`)
     }
-  for (const { devices } of people)
-    if (devices.some(({ isLost }) => isLost)) await endLost(devices.findLast(({ isLost }) => !isLost)!)
+  for (const person of people) {
+    const device = inUse([person]).at(-1)
+    if (device && person.devices.some(({ isLost }) => isLost)) await endLost(device)
+  }
 
   const boss = owner.devices.findLast(({ isLost }) => !isLost)!
   const { account, entities } = boss.app!

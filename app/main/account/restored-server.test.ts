@@ -140,53 +140,56 @@ test('a team that the server does not know at all comes back with its members an
   }
 })
 
-test('an emptied server gets a team back from its owner; until then, members keep its hosts, and nobody hears of a removal', async () => {
-  const server = await startAccountServer()
-  const ada = await personAt(server, 'ada')
-  const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
-  const ops = await vaultNamed(ada, 'Ops')
-  const ben = await addMember(server, ada, ops, 'ben', 'edit')
-  const eve = await addMember(server, ada, ops, 'eve', 'edit')
-  const dan = await addMember(server, ada, ops, 'dan', 'edit')
-  await save(ada, ops, 'web')
-  const all = ['Ops: web, undefined']
-  const everybody = async () => {
-    for (const person of [dan, ben, eve]) await person.invoke('sync.now')
-    return [await hosts(dan), await hosts(ben), await hosts(eve)]
-  }
-  await expect.poll(everybody, PATIENT).toEqual([all, all, all])
-  const told = async () => {
-    // Otherwise, a check this soon after the last one does nothing.
-    ben.container.notifications.hub.accessEnded()
-    await ben.container.notifications.hub.checkAccount()
-    const { items } = await ben.invoke('notifications.list')
-    return items.filter(({ kind }) => kind.startsWith('team.'))
-  }
-  expect(await told()).toEqual([])
-  await ada.invoke('account.stepUp', { password: PASSWORD })
-  await ada.invoke('teams.removeMember', { teamId, userId: eve.userId, mode: 'convert' })
-  // The new owner needs nobody who has owned the team before.
-  await ada.invoke('teams.transfer', { teamId, toUserId: dan.userId })
-  await dan.invoke('teams.transfer.accept', { teamId })
-  await expect.poll(everybody, PATIENT).toEqual([all, all, []])
-  await ada.laptop.quit()
+test.each(['away', 'back first'])(
+  'an emptied server gets a team back from its owner; until then, members keep its hosts, and nobody hears of a removal (the former owner is %s)',
+  async (former) => {
+    const server = await startAccountServer()
+    const ada = await personAt(server, 'ada')
+    const { id: teamId } = await ada.invoke('teams.create', { name: 'Ops' })
+    const ops = await vaultNamed(ada, 'Ops')
+    const ben = await addMember(server, ada, ops, 'ben', 'edit')
+    const eve = await addMember(server, ada, ops, 'eve', 'edit')
+    const dan = await addMember(server, ada, ops, 'dan', 'edit')
+    await save(ada, ops, 'web')
+    const all = ['Ops: web, undefined']
+    const everybody = async () => {
+      for (const person of [dan, ben, eve]) await person.invoke('sync.now')
+      return [await hosts(dan), await hosts(ben), await hosts(eve)]
+    }
+    await expect.poll(everybody, PATIENT).toEqual([all, all, all])
+    const told = async () => {
+      // Otherwise, a check this soon after the last one does nothing.
+      ben.container.notifications.hub.accessEnded()
+      await ben.container.notifications.hub.checkAccount()
+      const { items } = await ben.invoke('notifications.list')
+      return items.filter(({ kind }) => kind.startsWith('team.'))
+    }
+    expect(await told()).toEqual([])
+    await ada.invoke('account.stepUp', { password: PASSWORD })
+    await ada.invoke('teams.removeMember', { teamId, userId: eve.userId, mode: 'convert' })
+    // The new owner needs nobody who has owned the team before.
+    await ada.invoke('teams.transfer', { teamId, toUserId: dan.userId })
+    await dan.invoke('teams.transfer.accept', { teamId })
+    await expect.poll(everybody, PATIENT).toEqual([all, all, []])
+    if (former === 'away') await ada.laptop.quit()
 
-  await server.restart(() => rmSync(join(server.data, 'velmarch.db')))
-  const comeBack = async (person: Person) => {
-    await person.until('sync.state', ({ error }) => error === 'ACCOUNT_UNKNOWN')
-    await person.invoke('account.unlock', { password: PASSWORD })
-    await person.invoke('sync.now')
-  }
-  for (const person of [eve, ben]) await comeBack(person)
-  expect([await hosts(ben), await hosts(eve)]).toEqual([all, []])
-  expect(await ben.invoke('teams.trust')).toMatchObject([{ gone: true, lost: true, savableVaults: [ops] }])
-  expect(await told()).toEqual([])
-  await comeBack(dan)
-  await expect.poll(everybody, PATIENT).toEqual([all, all, []])
-  expect(await ben.invoke('teams.list')).toMatchObject([{ id: teamId, ownerId: dan.userId }])
-  expect(await dan.invoke('vaults.list')).toContainEqual(expect.objectContaining({ id: ops, rotationRequired: true }))
-  expect(await told()).toEqual([])
-})
+    await server.restart(() => rmSync(join(server.data, 'velmarch.db')))
+    const comeBack = async (person: Person) => {
+      await person.until('sync.state', ({ error }) => error === 'ACCOUNT_UNKNOWN')
+      await person.invoke('account.unlock', { password: PASSWORD })
+      await person.invoke('sync.now')
+    }
+    for (const person of former === 'away' ? [eve, ben] : [ada, eve, ben]) await comeBack(person)
+    expect([await hosts(ben), await hosts(eve)]).toEqual([all, []])
+    expect(await ben.invoke('teams.trust')).toMatchObject([{ gone: true, lost: true, savableVaults: [ops] }])
+    expect(await told()).toEqual([])
+    await comeBack(dan)
+    await expect.poll(everybody, PATIENT).toEqual([all, all, []])
+    expect(await ben.invoke('teams.list')).toMatchObject([{ id: teamId, ownerId: dan.userId }])
+    expect(await dan.invoke('vaults.list')).toContainEqual(expect.objectContaining({ id: ops, rotationRequired: true }))
+    expect(await told()).toEqual([])
+  },
+)
 
 test('a vault that an admin has made since the backup returns, even if the owner never saw it', async () => {
   const server = await startAccountServer()

@@ -69,10 +69,12 @@ export async function sendHead(state: TrustState, teamId: string, newest: Newest
   const membership = toB64U(signMembership(crypto, teamId, userId, keys.signSk))
   let known = newest
   const kept = [...state.record(teamId).earlier, { ...head.signed, ownerId: head.statement.ownerId }]
-  // One that the server refuses may not be needed: an empty one starts with any statement of an owner.
-  for (const { ownerId: _, ...statement } of kept)
-    if (statement.epoch > (known?.epoch ?? 0))
-      known = (await unlessRefused(teamId, () => resend(state, teamId, { statement, membership }))) ?? known
+  // A server that has lost the whole team starts with any statement of an owner. It may not know earlier ones.
+  const first = state.teams.find(teamId) ? 0 : kept.findLastIndex(({ signerId, ownerId }) => signerId === ownerId)
+  await unlessRefused(teamId, async () => {
+    for (const { ownerId: _, ...statement } of kept.slice(Math.max(first, 0)))
+      if (statement.epoch > (known?.epoch ?? 0)) known = await resend(state, teamId, { statement, membership })
+  })
   if (isCovered(head, known)) return true
   return (await unlessRefused(teamId, () => signOver(state, teamId, known?.epoch ?? 0))) ?? false
 }
@@ -85,10 +87,8 @@ async function resend(
   try {
     return await state.ports.api['teams.statements.resend']({ params: { id: teamId }, body })
   } catch (error) {
-    // Any other refusal says nothing about this account: the server may not know the signer, or lack a statement. Nor
-    // does an earlier statement, since the team may have added the account again after it.
-    const isNewest = body.statement.epoch === state.heads.get(teamId)?.statement.epoch
-    if (isNewest && toVelmarchError(error).code === 'FORBIDDEN') state.note(teamId, () => ({ isGone: true }))
+    // Any other refusal says nothing about this account: the server may not know the signer, or lack a statement.
+    if (toVelmarchError(error).code === 'FORBIDDEN') state.note(teamId, () => ({ isGone: true }))
     throw error
   }
 }
