@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { unlessMissing } from '#core-model/errors'
+import { hostNames } from '#core-model/hosts/host-names'
 import type { Vault } from '#core-model/records/entities'
 import { personalVault } from '#core-model/records/personal-vault'
 import { parseVariables } from '#core-model/snippets/snippet-template'
@@ -15,6 +16,7 @@ import type { VelmarchApp } from '#services/app'
 import { plaintextExportBlock, teamOfVault } from '#services/account/team-rules'
 import { baseNameOf, joinPath } from '#sessions/remote-files'
 import type { XferInput } from '#sessions/transfers/service'
+import { indexInSlices, mapInSlices } from '#store/time-slice'
 import { unavailableError } from '../container/gate.ts'
 import type { ProfileContext } from '../context/context.ts'
 import { LOCAL, remotePathFor, runTransfer, withChannel } from '../files/copying.ts'
@@ -83,7 +85,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   /** Leaves out the hosts of a team that forbids plain-text exports, or whose policies cannot be read. */
   async #listHosts() {
     const app = this.#app
-    const [hosts, vaults] = [await app.entities.listAll('host'), await app.vaults.list()]
+    const [hosts, vaults] = [await this.#savedHosts(), await app.vaults.list()]
     const teamOf = teamOfVault(vaults)
     const hasTeams = vaults.some(({ teamId }) => teamId !== null)
     const policies = hasTeams ? await app.account.devicePolicies().catch(() => undefined) : undefined
@@ -99,7 +101,7 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
     const shown = hosts.filter(({ vaultId }) => !keeping.has(vaultId))
     return {
       hosts: shown
-        .map(({ id, label, address }) => ({ id, label, address }))
+        .map(({ id, name, address }) => ({ id, label: name, address }))
         .toSorted((one, other) => one.label.localeCompare(other.label)),
       leftOut: hosts.length - shown.length,
     }
@@ -108,12 +110,12 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   async #run({ snippet: name, hosts: names, vars }: CliArgs['snippet.run'], signal: AbortSignal) {
     const { entities } = this.#app
     const vaults = await this.#app.vaults.list()
-    const snippet = pick(await entities.listAll('snippet'), name, (one) => one.name, NO_SNIPPET, vaults)
+    const snippet = pick(await entities.listAll('snippet'), name, (one) => [one.name], NO_SNIPPET, vaults)
     refuseUnlessCommand(snippet)
     if (await this.#snippets.approvals.pending(snippet)) throw new CliHandlerError('FORBIDDEN', UNSEEN_SNIPPET)
     refuseUnknown(snippet, Object.keys(vars))
-    const saved = await entities.listAll('host')
-    const hostIds = new Set(names.map((host) => pick(saved, host, ({ label }) => label, NO_HOST, vaults).id))
+    const saved = await this.#savedHosts()
+    const hostIds = new Set(names.map((host) => pick(saved, host, namesOfHost, NO_HOST, vaults).id))
 
     const { fleetRuns } = this.#snippets
     const outputs = new Map<string, RunOutput>()
@@ -197,8 +199,19 @@ export class CliBridge implements Pick<CliPorts, 'auth' | 'handlers'> {
   }
 
   async #host(name: string) {
+    return pick(await this.#savedHosts(), name, namesOfHost, NO_HOST, await this.#app.vaults.list())
+  }
+
+  /** With what each is called among the others. A login never tells them apart here, since no token gives one out. */
+  async #savedHosts() {
     const { entities, vaults } = this.#app
-    return pick(await entities.listAll('host'), name, ({ label }) => label, NO_HOST, await vaults.list())
+    const hosts = await entities.listAll('host')
+    const nameOf = hostNames({
+      hosts: await indexInSlices(hosts, ({ id }) => id),
+      groups: await indexInSlices(await entities.listAll('group'), ({ id }) => id),
+      vaults: await vaults.list(),
+    })
+    return mapInSlices(hosts, (host) => ({ ...host, name: nameOf(host) }))
   }
 
   /**
@@ -226,6 +239,8 @@ interface Kind {
   listedBy: string
 }
 const NO_HOST: Kind = { what: 'host', listedBy: 'velmarch-cli hosts' }
+/** As it is listed, and its label, which others may have too. */
+const namesOfHost = ({ name, label }: { name: string; label: string }) => [name, label] as const
 const UNSEEN_SNIPPET =
   'Other people can change this snippet, and you have not approved its current text on this device. Run it once in Velmarch, from the palette or with its shortcut, to review it.'
 const NO_SNIPPET: Kind = { what: 'snippet', listedBy: 'velmarch-cli help' }
@@ -237,21 +252,23 @@ const NO_SNIPPET: Kind = { what: 'snippet', listedBy: 'velmarch-cli help' }
 export function pick<Item extends { id: string; vaultId: string }>(
   items: readonly Item[],
   given: string,
-  nameOf: (item: Item) => string,
+  namesOf: (item: Item) => readonly [string, ...string[]],
   { what, listedBy }: Kind,
   vaults: readonly Vault[],
 ): Item {
   const byId = items.find(({ id }) => id === given)
   if (byId) return byId
-  const alike = items.filter((item) => nameOf(item).toLowerCase() === given.toLowerCase())
+  const alike = items.filter((item) => namesOf(item).some((name) => name.toLowerCase() === given.toLowerCase()))
   const own = alike.filter(({ vaultId }) => vaultId === personalVault(vaults)?.id)
   const named = own.length > 0 ? own : alike
-  const exact = named.filter((item) => nameOf(item) === given)
+  const exact = named.filter((item) => namesOf(item).includes(given))
   const [found, ...others] = exact.length > 0 ? exact : named
   if (!found) throw new CliHandlerError('NOT_FOUND', `No ${what} has the name or id ${given} (see \`${listedBy}\`)`)
   if (others.length === 0) return found
   const vaultNames = new Map(vaults.map(({ id, name }) => [id, name]))
-  const matches = [found, ...others].map((item) => `${nameOf(item)} in ${vaultNames.get(item.vaultId)} (${item.id})`)
+  const matches = [found, ...others].map(
+    (item) => `${namesOf(item)[0]} in ${vaultNames.get(item.vaultId)} (${item.id})`,
+  )
   throw new CliHandlerError('AMBIGUOUS', `More than one ${what} has that name. Use the id: ${matches.join(', ')}`)
 }
 

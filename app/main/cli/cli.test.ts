@@ -7,7 +7,7 @@ import { createCliServer } from '#cli/bridge/server'
 import { newId } from '#core-model/ids'
 import { addTrustedHost, containerForTest } from '../../../test/main/container.ts'
 import { eventually } from '../../../test/core/sessions.ts'
-import { hostIn, snippetIn, vaultWith } from '../../../test/profile/records.ts'
+import { groupIn, hostIn, snippetIn, vaultWith } from '../../../test/profile/records.ts'
 import { startScriptedServer } from '../../../test/servers/scripted-ssh.ts'
 import { makeFolder, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
@@ -275,12 +275,30 @@ test('unauthorized requests are refused, each with a reason in a sentence', asyn
   })
 })
 
+test('the hosts of two customers are listed, opened and refused by names that tell whose they are', async () => {
+  const { main, hosts, cli } = await setUp()
+  const { entities, vaults } = main.container.app
+  const personal = await vaults.personal()
+  for (const [at, name] of ['North', 'South'].entries()) {
+    const group = await entities.save(groupIn(personal, { name }))
+    await entities.save({ ...hosts[at]!, label: 'web', parentGroupId: group.id, config: { username: name } })
+  }
+  const { stdout } = await cli(['hosts'])
+  expect(stdout.split('\n').map((line) => line.split('\t')[0])).toEqual(['North · web', 'South · web', ''])
+  expect(await cli(['connect', 'south · web'])).toMatchObject({ status: 0 })
+  expect(await main.invoke('cli.take')).toMatchObject([{ id: hosts[1]!.id }])
+  expect(await cli(['connect', 'web'])).toMatchObject({
+    stderr: expect.stringContaining(`North · web in ${personal.name} (${hosts[0]!.id}), South · web in`),
+    status: 1,
+  })
+})
+
 test('a name means the own host before a shared one, and matches in any letter case; several are named', () => {
   const vaults = [vaultWith('view'), { ...vaultWith('owner'), name: 'Mine' }] as const
   const [team, own] = vaults
   const hosts = [hostIn(team, { label: 'db' }), hostIn(own, { label: 'DB' }), hostIn(team, { label: 'x' })]
   hosts.push(hostIn(own, { label: 'Web' }), hostIn(own, { label: 'WEB' }))
-  const find = (name: string) => pick(hosts, name, ({ label }) => label, { what: 'host', listedBy: '' }, vaults)
+  const find = (name: string) => pick(hosts, name, ({ label }) => [label], { what: 'host', listedBy: '' }, vaults)
   expect(['db', 'x', 'WEB', hosts[0]!.id].map(find)).toEqual([hosts[1], hosts[2], hosts[4], hosts[0]])
   expect(() => find('web')).toThrow(`Web in Mine (${hosts[3]!.id}), WEB in Mine (${hosts[4]!.id})`)
 })

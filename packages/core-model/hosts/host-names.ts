@@ -15,7 +15,8 @@ interface Named {
 interface Surroundings {
   hosts: ReadonlyMap<string, Host>
   groups: ReadonlyMap<string, Group>
-  identities: ReadonlyMap<string, Pick<Identity, 'vaultId' | 'username'>>
+  /** Without them, no name contains a login. */
+  identities?: ReadonlyMap<string, Pick<Identity, 'vaultId' | 'username'>>
   vaults: readonly Vault[]
 }
 
@@ -41,6 +42,7 @@ export function hostNames({ hosts, groups, identities, vaults }: Surroundings): 
     if (vault && isSharedVault(vault)) yield vault.name
     yield* groupNamesOf(host, groups)
     yield address
+    if (!identities) return
     const way = config.hostChain?.map((id) => findIn(vaultId, hosts, id)?.address ?? '?') ?? []
     const username = findIn(vaultId, identities, config.identityId)?.username ?? config.username ?? null
     yield [...way, placeText({ address, port: config.sshPort, username })].join(' › ')

@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from 'node:util'
+import { hostNames } from '#core-model/hosts/host-names'
 import type { Host } from '#core-model/hosts/hosts'
 import { opensTelnet } from '#core-model/hosts/route'
 import type { ExportSource } from '#services/context'
-import { mapInSlices } from '#store/time-slice'
+import { indexInSlices, mapInSlices } from '#store/time-slice'
 import { escapeHostName, isPlainName, isWritable, jumpHop, MISSING_HOP, quoteArg } from './lines.ts'
 import { proxyCommandFor } from './proxy-command.ts'
 
@@ -22,7 +23,7 @@ interface Named {
 
 /** Writes one Host block for each host but those that speak telnet, with its effective settings. Values that a line cannot contain are omitted. */
 export async function toSshConfig(source: ExportSource): Promise<string> {
-  const named = await nameHosts(source.hosts.filter((host) => !opensTelnet(host, source.resolve(host.id))))
+  const named = await nameHosts(source)
   const blocks = await mapInSlices(named.values(), (entry) => blockOf(entry, source, named))
   return `${[HEADER, ...blocks].join('\n\n')}\n`
 }
@@ -84,15 +85,28 @@ function hopOf({ host, alias }: Named, source: ExportSource): string | undefined
 /** What ssh accepts in no name that it is to connect to, or reads as something else: a pattern, or a user name. */
 const NOT_IN_NAMES = /^[!-]|[\s\p{Cc}*?!@,;&|<>(){}$`'"\\]+/gu
 
+/** What a jump host's name consists of. */
+const NOT_PLAIN = /[^\p{L}\p{M}\p{N}_.+-]+/gu
+
 /**
  * By host id. The alias is the label, unless ssh would refuse it or apply the settings to other hosts: those of an earlier
- * block with the same name are merged.
+ * block with the same name are merged. Namesakes are called after what tells them apart: a mere number would be another
+ * customer's in the next export, once hosts were added or deleted.
  */
-async function nameHosts(hosts: Host[]): Promise<Map<string, Named>> {
+async function nameHosts(source: ExportSource): Promise<Map<string, Named>> {
+  const hosts = source.hosts.filter((host) => !opensTelnet(host, source.resolve(host.id)))
+  const nameOf = hostNames({
+    hosts: await indexInSlices(source.hosts, ({ id }) => id),
+    groups: await indexInSlices(source.groups, ({ id }) => id),
+    identities: await indexInSlices(source.identities, ({ id }) => id),
+    vaults: [],
+  })
   const labels = new Set(hosts.map(({ label }) => label))
   const lastNumber = new Map<string, number>()
   const named = await mapInSlices(hosts, (host) => {
-    const name = host.label.replace(NOT_IN_NAMES, '_')
+    const shown = nameOf(host)
+    const told = shown === host.label ? shown : shown.replace(/ [›·] /g, '-').replace(NOT_PLAIN, '_')
+    const name = told.replace(NOT_IN_NAMES, '_')
     let alias = name
     let number = lastNumber.get(name) ?? 1
     while (lastNumber.has(alias) || (alias !== host.label && labels.has(alias))) alias = `${name}-${++number}`

@@ -71,6 +71,26 @@ test('two customers have the same names and addresses: whatever is imported, eac
   expect(await machines()).toEqual(before)
 })
 
+test('a name in an exported ssh_config never becomes that of another customer, whoever comes or goes', async () => {
+  const { app, entities, personal, save } = await openProfile()
+  const customers = ['North', 'South & Sons', 'East'].map((name) => groupIn(personal, { name }))
+  const gates = customers.map(({ id }, at) =>
+    hostIn(personal, { label: 'gw', address: `192.0.2.${at}`, parentGroupId: id }),
+  )
+  const hosts = gates.map(({ id, parentGroupId }) =>
+    hostIn(personal, { label: 'web', address: '10.0.0.1', parentGroupId, config: { hostChain: [id] } }),
+  )
+  const exported = async () => {
+    const [, ...blocks] = (await app.exporter.sshConfig()).split('\n\n')
+    return blocks.map((block) => block.match(/(?<=^Host |ProxyJump ).+/gm)!.join(' > ')).toSorted()
+  }
+  await save(...customers, ...gates, ...hosts)
+  const all = ['East', 'North', 'South_Sons'].flatMap((name) => [`${name}-gw`, `${name}-web > ${name}-gw`])
+  expect(await exported()).toEqual(all)
+  await entities.delete([hosts[0]!.id, gates[0]!.id])
+  expect(await exported()).toEqual(all.filter((name) => !name.startsWith('North')))
+})
+
 test.each([
   ['a company without groups', '', ['192.0.2.1']],
   ['one of two customers', 'North', []],

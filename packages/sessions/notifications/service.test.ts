@@ -207,6 +207,12 @@ test('no question outlives the application, which can no longer take its answer'
   expect((await reopen()).list()).toEqual([rang])
 })
 
+test('a transfer that failed before the last start cannot be tried again, so nothing offers that', async () => {
+  const { service, reopen } = await open()
+  const failed = service.notify({ kind: 'transfer.failed', actions: ['retry-transfer', 'show-transfers'] })
+  expect((await reopen()).list()).toEqual([{ ...failed, actions: ['show-transfers'] }])
+})
+
 test('the history survives a restart, without damaged, old or excess records', async () => {
   const { service, store, time, meta, reopen, createStore } = await open()
   for (let minute = 0; minute < 210; minute++, time.now += 60_000) service.notify(bell(`${minute}`))

@@ -170,6 +170,8 @@ export class NotificationStore {
         .filter(({ time }) => time >= oldest)
         // Whatever asked has ended with the application.
         .filter(({ kind, sticky }) => !sticky && kind !== 'terminal.input' && kind !== 'share.request')
+        // Ended transfers are not kept. What one has left unfinished is resumed in the list of transfers.
+        .map((record) => ({ ...record, actions: record.actions.filter((action) => action !== 'retry-transfer') }))
       // Other records may have been added meanwhile.
       this.#records = newest([...this.#records, ...valid.filter(({ id }) => !this.get(id))])
       if (valid.length > 0) this.#changes.emit()

@@ -97,10 +97,11 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
   const system = resolveOs(host)?.label
   const path = props.showsPath ? groupPath(host.parentGroupId, library.index) : null
   const where = joined(path, ...tagNamesOf(host, library.tagsById).map((name) => `#${name}`))
+  const label = props.showsPath ? hostName(host) : host.label
   const name = (
     <>
       <TabColorMark color={hostTabColor(host, library.index.byId)} />
-      <EntryName text={props.showsPath ? hostName(host) : host.label} />
+      <EntryName text={label} />
       {props.showsReach && <Reach hostId={host.id} target={target} />}
     </>
   )
@@ -115,8 +116,8 @@ export const HostItem = memo(function HostItem(props: HostItemProps) {
     <EntryFrame
       {...props}
       entry={host}
-      spokenName={[host.label, target, usage?.label].filter(Boolean).join(', ')}
-      menuLabel={() => t('list.actions', { label: host.label })}
+      spokenName={[label, target, usage?.label].filter(Boolean).join(', ')}
+      menuLabel={() => t('list.actions', { label })}
       dragProps={viewOnly ? undefined : { draggable: true, onDragStart }}
     >
       {view === 'list' ? (

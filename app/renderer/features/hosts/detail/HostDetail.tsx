@@ -148,6 +148,10 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
   const hops = resolved?.hostChain.value ?? []
   // A jump host that inherits the route through itself connects as far as that.
   const route = hops.slice(0, hops.includes(host.id) ? hops.indexOf(host.id) : undefined)
+  const hopName = (id: string) => {
+    const hop = findIn(host.vaultId, hosts, id)
+    return hop ? hostName(hop) : t('editor.chainMissingHost')
+  }
   const tagNames = tagNamesOf(host, library.tagsById)
   const linked = linkedHost(link, host.id)
   return (
@@ -160,7 +164,7 @@ function HostFacts({ host, library, link }: { host: Host; library: Library; link
         <Fact label={t('detail.group')}>{groupPath(host.parentGroupId, library.index) ?? t('detail.noGroup')}</Fact>
         {route.length > 0 && (
           <Fact label={t('detail.route')} className="col-span-full">
-            {route.map((id) => findIn(host.vaultId, hosts, id)?.label ?? t('editor.chainMissingHost')).join(' → ')}
+            {route.map(hopName).join(' → ')}
           </Fact>
         )}
         {tagNames.length > 0 && (

@@ -129,6 +129,19 @@ test('a search or tag filter includes all folders, and keeps hidden hosts select
   await expect.poll(() => names(true)).toBe('a b')
 })
 
+test('a search says whose host each of several namesakes is, also to a screen reader, and so does the way there', async () => {
+  const customers = ['North', 'South'].map((name) => groupIn(PERSONAL, { name }))
+  const records = customers.flatMap(({ id: parentGroupId }) => {
+    const gate = hostIn(PERSONAL, { label: 'gate', parentGroupId })
+    return [gate, hostIn(PERSONAL, { label: 'mail', parentGroupId, config: { hostChain: [gate.id] } })]
+  })
+  await openHostsScreen([...customers, ...records])
+  await search.fill('mail')
+  await expect.poll(() => names()).toBe('North · mail South · mail')
+  await entry('South · mail').click()
+  await expect.element(detail).toMatchTextContent('ThroughSouth · gate')
+})
+
 test('whoever returns from a terminal finds the same folder and host', async () => {
   await open()
   await entry('Prod').dblClick()
