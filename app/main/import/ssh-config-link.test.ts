@@ -164,6 +164,24 @@ test('a new file that matches an Include is read', async () => {
   }
 })
 
+test('a host that is missing from the file for a while comes back with all that only its record holds', async () => {
+  const { app, write, state, host, edit } = await link()
+  const own = { notes: 'mine', config: { password: 'secret' } }
+  const { id } = await edit('web', own)
+  await edit('included', own)
+  const [rule] = await app.entities.listAll('port_forward_rule')
+  await app.entities.save({ ...rule!, label: 'Shop database' })
+  write({ config: 'Include more', more: '' })
+  expect((await state()).hosts).toEqual([])
+
+  write({ config: CONFIG, more: 'Host included\n HostName other' })
+  await state()
+  expect(await host('web')).toMatchObject({ id, ...own })
+  expect(await app.entities.listAll('port_forward_rule')).toMatchObject([{ label: 'Shop database' }])
+  const { notes, config } = (await host('included'))!
+  expect({ notes, config }).toEqual({ notes: '', config: {} })
+})
+
 test('simultaneous edits of one host on both sides are merged', async () => {
   const { write, state, host, edit } = await link()
   await edit('web', { config: { sshPort: 2222 } })

@@ -49,6 +49,7 @@ export class SshConfigLink {
     this.#file = new UserConfigFile(context.options.home)
     // Jobs do nothing while locked, so the unlock catches up.
     for (const event of ['opened', 'unlocked'] as const) context.on(event, () => this.#run(() => this.#refresh()))
+    context.on('locked', () => void this.#jobs.run(async () => this.#forgetGone()))
     context.on('settingsChanged', (settings, previous) => {
       if (settings['ssh.configLink'] !== previous['ssh.configLink']) void this.#run(() => this.#refresh())
     })
@@ -178,6 +179,10 @@ export class SshConfigLink {
   readonly #fileChanged = (): void => {
     clearTimeout(this.#readTimer)
     this.#readTimer = setTimeout(() => void this.#run(() => this.#reread()), READ_DEBOUNCE_MS)
+  }
+
+  #forgetGone(): void {
+    if (this.#linked) this.#linked.folder = { ...this.#linked.folder, gone: [] }
   }
 
   #emit(): void {

@@ -12,7 +12,8 @@ const CONFIG_IN_HOME = /[\\/]\.ssh[\\/]config$/
 /** Undefined until the main process has answered, and after an error. */
 export function useSshConfigLink(): SshConfigLinkState | undefined {
   useEffect(() => on('sshConfig.changed', (state) => queryClient.setQueryData(LINK_KEY, state)), [])
-  return useQuery({ queryKey: LINK_KEY, queryFn: () => invoke('sshConfig.state') }).data
+  // Changes are followed only while a component uses this, so an earlier answer may be outdated.
+  return useQuery({ queryKey: LINK_KEY, queryFn: () => invoke('sshConfig.state'), staleTime: 0 }).data
 }
 
 export function linkedHost(state: SshConfigLinkState | undefined, hostId: string | undefined): LinkedHost | undefined {

@@ -7,8 +7,10 @@ import { newId, newRecord } from '#core-model/ids'
 import { createLogger } from '#core-model/logger'
 import { cutText } from '#core-model/text/cut-text'
 import type { EntityService } from '#services/context'
+import { undoDeletion } from '#services/records/deletion'
 import { getPersonalVault } from '#services/vaults/personal-vault'
 import { filterInSlices, indexInSlices, yieldIfOverdue } from '#store/time-slice'
+import type { StoredRecord } from '#store/types'
 import { forwardLabel } from '../../addresses.ts'
 import { forwardKey } from '../edit.ts'
 import type { ParsedConfig } from '../linked.ts'
@@ -33,9 +35,17 @@ export async function reconcile(
     await entities.list('host', group.vaultId),
     ({ id, parentGroupId }) => parentGroupId === group.id || Boolean(previous?.entries.has(id)),
   )
-  const wanted = await entriesFor(config, await idAllocator(rows, previous))
-  const stored = await indexInSlices<Host, string>(rows, ({ id }) => id)
+  const gone = previous?.gone ?? []
+  const goneHosts = gone.filter((record) => record.type === 'host')
+  const wanted = await entriesFor(config, await idAllocator([...goneHosts, ...rows], previous))
   const entries = await indexInSlices(wanted, ({ hostId }) => hostId)
+  const returned = goneHosts.filter((host) => leadsAsBefore(host, entries.get(host.id)))
+  const returnedIds = new Set(returned.map(({ id }) => id))
+  const hostIdOf = (record: StoredRecord) => (record.type === 'port_forward_rule' ? record.hostId : record.id)
+  const back = gone.filter((record) => returnedIds.has(hostIdOf(record)))
+  if (back.length > 0)
+    await undoDeletion(entities, { deleted: back, whole: new Map(), changed: [], secrets: new Map() })
+  const stored = await indexInSlices<Host, string>([...rows, ...returned], ({ id }) => id)
   const staleIds = new Set<string>()
 
   const put = async (entry: LinkEntry) => {
@@ -48,9 +58,20 @@ export async function reconcile(
   for (const entry of wanted) if (!stored.has(entry.hostId)) await put(withoutChain(entry))
   for (const entry of entries.values()) await put(entry)
 
-  await entities.delete(await filterInSlices(stored.keys(), (id) => !entries.has(id) && !staleIds.has(id)))
+  const unwanted = await filterInSlices(stored.keys(), (id) => !entries.has(id) && !staleIds.has(id))
+  const { deleted } = await entities.delete(unwanted)
+  const stillGone = gone.filter((record) => !entries.has(hostIdOf(record)))
   await reconcileRules(entities, group, entries)
-  return { groupId: group.id, entries, staleIds }
+  return { groupId: group.id, entries, staleIds, gone: [...stillGone, ...deleted] }
+}
+
+/**
+ * Another branch of one's dotfiles, or a folder that is not mounted, may take a host out of the file for a while. It comes
+ * back with its password and notes, unless the name now leads to another machine.
+ */
+function leadsAsBefore({ address, config }: Host, entry: LinkEntry | undefined): boolean {
+  if (entry?.snapshot.address !== address) return false
+  return FILE_KEYS.every((key) => isDeepStrictEqual(entry.snapshot.config[key], config[key]))
 }
 
 /** Deletes the group with its content, and the linked hosts that were moved out of it. */
