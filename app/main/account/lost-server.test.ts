@@ -60,13 +60,13 @@ test('a server that was started with other data for a while asks nobody for a pa
   const { server, first, second } = await twoSynced()
   const [data, aside] = [join(server.data, 'velmarch.db'), join(server.data, 'aside.db')]
   await server.restart(() => renameSync(data, aside))
-  for (const device of [first, second]) {
+  for (const [label, device] of Object.entries({ one: first, two: second })) {
     await device.until('sync.state', ({ error }) => error === 'ACCOUNT_UNKNOWN')
-    await addHost(device, 'meanwhile')
+    await addHost(device, label)
   }
   await server.restart(() => renameSync(aside, data))
   for (const device of [first, second, first]) await sync(device)
-  const all = ['meanwhile', 'meanwhile', 'web'].map((label) => `Personal: ${label}, of ${label}`)
+  const all = ['one', 'two', 'web'].map((label) => `Personal: ${label}, of ${label}`)
   for (const device of [first, second]) {
     expect(await hosts(device)).toEqual(all)
     expect(await device.invoke('account.status')).toMatchObject({ locked: false })
