@@ -303,6 +303,7 @@ async function prepare(
     ...(isWithheld && { withheld: true }),
     ...(keepsLogin && { keepsPasswords: true }),
     ...(mayHavePasswords && { mayHavePasswords }),
+    ...((keepsLogin || mayHavePasswords) && { passwordsAt: mark?.passwordsAt }),
     ...(kept && { kept }),
   }
   const payload = { entity: stripped.entity, origin }

@@ -1,8 +1,9 @@
 import type { SyncReport } from '#core-model/account/sync-records'
 import { internalError, VelmarchError } from '#core-model/errors'
-import { isCopiedInConflict, isSameWriting, makeConflictCopy } from '#core-model/records/conflicts'
+import { isSameWriting, makeConflictCopy } from '#core-model/records/conflicts'
 import type { Entity, Vault } from '#core-model/records/entities'
 import { recordName } from '#core-model/records/record-name'
+import { typesThat } from '#core-model/records/record-types'
 import type { ItemWire } from '#contract/api/sync'
 import { claimId } from '#store/claim-ids'
 import type { Store } from '#store/store'
@@ -14,6 +15,8 @@ import { deleteFromSync, type ItemWrite, putFromServer, queueOn } from './item-w
 import { clearQuarantine, type ItemKey, quarantine, SYNC_ROLLBACK } from './quarantine.ts'
 import type { Deletion } from './versions.ts'
 import type { ServedItem } from './wire.ts'
+
+const COPIED_TYPES = [...typesThat('isCopied')]
 
 /** A record, what the server has of it, and what was decided, which implies the rest. */
 export interface Decided extends ItemKey, Partial<ServedItem> {
@@ -39,7 +42,7 @@ export async function carryOut(
   const at = (revision: number) => ({ fromSync: { revision } })
 
   report.conflicts += all('report conflict').length
-  for (const { id } of all('copy ours')) await keepCopy(write, id)
+  await keepCopies(write, all('copy ours'))
   const refused = all('refuse theirs').map(({ wire, failure = rollback() }) => ({ wire: wire!, failure }))
   await quarantine(context, store, refused, report)
   await clearQuarantine(store, all('clear quarantine'))
@@ -72,25 +75,25 @@ export async function carryOut(
   await store.outbox.deleteAgain(repeated.map(({ id }) => id))
 }
 
-/** With the secrets that are stored separately under the item's id. */
-async function keepCopy({ store, marks }: ItemWrite, id: string): Promise<void> {
-  const whole = await store.getWhole(id)
-  if (!whole) return
-  const made = makeConflictCopy(await withStoredSecrets(store, whole.entity), store.localIds.toOriginal(whole.entity))
-  const copy = { ...made, id: await claimId(store, made) }
-  // Another device may have made it already, and the person may have deleted it.
-  if ((await store.getItem(copy.id)) || (await marks.of(copy))) return
-  if (!(await isCopied(store, copy))) await store.putItem(copy)
+/** With the secrets that are stored separately under the ids of the items. */
+async function keepCopies({ store, marks }: ItemWrite, items: readonly ItemKey[]): Promise<void> {
+  if (items.length === 0) return
+  const others = Map.groupBy(await store.listItems({ type: COPIED_TYPES }), recordName)
+  for (const { id } of items) {
+    const whole = await store.getWhole(id)
+    if (!whole) continue
+    const made = makeConflictCopy(await withStoredSecrets(store, whole.entity), store.localIds.toOriginal(whole.entity))
+    const copy = { ...made, id: await claimId(store, made) }
+    // Another device may have made it already, and the person may have deleted it.
+    if ((await store.getItem(copy.id)) || (await marks.of(copy))) continue
+    if (!(await hasEqual(store, copy, others.get(recordName(copy))))) await store.putItem(copy)
+  }
 }
 
 /** Whether somebody else has made the same edit, and there is a copy of it. */
-async function isCopied(store: Store, copy: Entity): Promise<boolean> {
-  if (!isCopiedInConflict(copy)) return false
-  for (const other of await store.listItems({ type: copy.type, vaultId: copy.vaultId }))
-    if (recordName(other) === recordName(copy)) {
-      const whole = await withStoredSecrets(store, other)
-      if (isSameWriting({ ...whole, id: copy.id }, copy)) return true
-    }
+async function hasEqual(store: Store, copy: Entity, others: readonly Entity[] = []): Promise<boolean> {
+  for (const other of others)
+    if (isSameWriting({ ...(await withStoredSecrets(store, other)), id: copy.id }, copy)) return true
   return false
 }
 

@@ -164,6 +164,46 @@ test('a password that was typed while others edited the host without theirs is a
   }
 })
 
+test('a computer that has not heard of a new password does not bring back the old one after another has edited the host without theirs', async () => {
+  const [home, laptop, work] = [await openFolderDevice(), await openFolderDevice(), await openFolderDevice()]
+  const location = temporaryFolder()
+  for (const device of [home, laptop, work]) {
+    onTestFinished(() => device.app.close())
+    await enable(device, location)
+  }
+  await work.app.settings.set({ 'sync.syncCredentials': false })
+  const host = hostIn(await home.app.vaults.personal(), { config: withPassword('old') })
+  await home.app.entities.save(host)
+  for (const { folderSync } of [home, laptop, work]) await folderSync.syncNow()
+  await home.app.entities.save({ ...host, config: withPassword('new') })
+  for (const { folderSync } of [home, work]) await folderSync.syncNow()
+  for (const notes of ['rack 4', 'rack 5']) {
+    await work.app.entities.save({ ...host, notes, config: withPassword('new') })
+    await work.folderSync.syncNow()
+  }
+  for (const { folderSync } of [laptop, home, laptop]) await folderSync.syncNow()
+  for (const { app } of [home, laptop, work])
+    expect(await app.entities.listAll('host')).toMatchObject([{ notes: 'rack 5', config: withPassword('new') }])
+})
+
+test('where passwords stay, an edit is no conflict with a new password of others', async () => {
+  const [home, work] = [await openFolderDevice(), await openFolderDevice()]
+  const location = temporaryFolder()
+  for (const device of [home, work]) {
+    onTestFinished(() => device.app.close())
+    await enable(device, location)
+  }
+  await work.app.settings.set({ 'sync.syncCredentials': false })
+  const host = hostIn(await home.app.vaults.personal(), { config: withPassword('old') })
+  await home.app.entities.save(host)
+  for (const { folderSync } of [home, work]) await folderSync.syncNow()
+  await work.app.entities.save({ ...host, notes: 'rack 4' })
+  await home.app.entities.save({ ...host, config: withPassword('new') })
+  for (const { folderSync } of [home, work, home]) await folderSync.syncNow()
+  for (const { app } of [home, work])
+    expect(await app.entities.listAll('host')).toMatchObject([{ notes: 'rack 4', config: withPassword('new') }])
+})
+
 test('edits that wait when passwords are synced again survive those of others', async () => {
   const [home, work] = [await openFolderDevice(), await openFolderDevice()]
   const location = temporaryFolder()

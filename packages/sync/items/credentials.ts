@@ -128,6 +128,12 @@ export function withLogin<Item extends Configured>(item: Item, login: Login): It
   return { ...item, config: { ...config, ...login } }
 }
 
+/** The host or group with the passwords of another version. */
+export function withPasswordsOf(other: Entity, item: Entity): Entity {
+  if (!isConfigured(item) || !isConfigured(other)) return item
+  return { ...item, config: mapSecrets(item.config, SETTING_SECRETS, (_, secret) => secretIn(other.config, secret)) }
+}
+
 function secretsByName(holder: object, secrets: readonly Secret[], missing?: null): Stripped['secrets'] {
   const entries = secrets.map((secret) => {
     const value = secretIn(holder, secret)
@@ -191,17 +197,20 @@ export async function withLocalCredentials(
 
 /**
  * Whether another device keeps its passwords to itself, and has sent the item without those that this one syncs. Unless
- * they are sent again, new devices get none.
+ * they are sent again, new devices get none. But if the author has seen newer ones, only those who have them may do so.
  */
 export async function lacksSharedPasswords(
-  { context, store }: { context: EngineContext; store: Store },
+  { context, store, marks }: { context: EngineContext; store: Store; marks: Marks },
   vault: Vault | undefined,
   { entity, origin }: ServedItem,
 ): Promise<boolean> {
   if (!(origin?.keepsPasswords || origin?.mayHavePasswords) || vault?.kind !== 'personal' || !context.syncCredentials())
     return false
   const ours = await store.getItem(entity.id)
-  return ours !== undefined && isConfigured(ours) && hasSecrets(ours.config)
+  if (!ours || !isConfigured(ours) || !hasSecrets(ours.config)) return false
+  const { passwords, passwordsAt = Infinity } = (await marks.of(entity)) ?? {}
+  const isTypedSince = !isSame(passwords, notedVersion({ entity: ours, origin: { past: [] } }).passwords)
+  return isTypedSince || (origin.passwordsAt ?? 0) <= passwordsAt
 }
 
 /** The item with the secrets that this device stores separately. */

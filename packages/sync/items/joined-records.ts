@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { ENTITY_TYPES } from '#core-model/base'
 import { DAY_MS } from '#core-model/expiry'
 import type { Group, Host } from '#core-model/hosts/hosts'
 import { addressOf, isPublic, machineOf } from '#core-model/hosts/machine'
@@ -24,6 +25,8 @@ import { type Login, loginOf } from './versions.ts'
 
 const JOINED = 'sync.joinedRecords'
 const ROUTINE_TYPES = typesThat('isRoutine')
+/** The history may be longer than everything else, and is read only if something becomes one. */
+const COMPARED_TYPES = ENTITY_TYPES.filter((type) => !ROUTINE_TYPES.has(type) && type !== 'synced_settings')
 /** The others may still be sending theirs, or their sync tool may still be copying them. */
 const COMPARED_FOR_MS = DAY_MS
 
@@ -114,12 +117,11 @@ async function uniteIn(
   candidates: Candidates,
 ): Promise<ReadonlyMap<string, string>> {
   const marks = new Marks(store)
-  const records = await store.listItems({ vaultId })
-  const newIds = await equalsOf(store, marks, records, candidates)
+  const newIds = await equalsOf(store, marks, await store.listItems({ type: COMPARED_TYPES, vaultId }), candidates)
   if (newIds.size === 0) return newIds
   const gone: StoredRecord[] = []
   const logins = new Map<string, Login>()
-  for (const record of records) {
+  for (const record of await store.listItems({ vaultId })) {
     await yieldIfOverdue()
     const text = JSON.stringify(record)
     const changed = replaceIds(text, (id) => newIds.get(id) ?? id)
@@ -234,5 +236,5 @@ function canBeOne(record: StoredRecord): boolean {
   const isLinked = localOnly && !CREDENTIAL_TYPES.has(type)
   // The cloud logins of a group are stored for its id.
   const isInventory = type === 'group' && record.cloudSync !== undefined
-  return !isLinked && !isInventory && !isBoundToDevice(record) && !ROUTINE_TYPES.has(type) && type !== 'synced_settings'
+  return !isLinked && !isInventory && !isBoundToDevice(record) && COMPARED_TYPES.includes(type)
 }

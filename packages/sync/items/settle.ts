@@ -2,11 +2,18 @@ import type { SyncReport } from '#core-model/account/sync-records'
 import { isSameContent } from '#core-model/records/conflicts'
 import type { Entity, Vault } from '#core-model/records/entities'
 import type { SyncPushResult } from '#contract/api/sync'
+import { isPersonalKind } from '#services/vaults/vault-rules'
 import type { OutboxEntry } from '#store/side-tables'
 import type { StoredRecord } from '#store/types'
 import { carryOut, type Decided } from './carry-out.ts'
 import type { EngineContext } from './context.ts'
-import { hasWithheldEdit, lacksSharedPasswords, notedVersion, withLocalCredentials } from './credentials.ts'
+import {
+  hasWithheldEdit,
+  lacksSharedPasswords,
+  notedVersion,
+  withLocalCredentials,
+  withPasswordsOf,
+} from './credentials.ts'
 import { type Conflict, decideConflict, editOf, isSending } from './decisions.ts'
 import { heldDeletions } from './held.ts'
 import { isTwin, type ItemWrite, putFromServer, queueOn, relationTo } from './item-write.ts'
@@ -235,7 +242,8 @@ async function readConflict(
   const version = theirs ? versionOf(theirs) : deletion
   const mark = await marks.of({ id, vaultId: change.vaultId })
   const relation = await relationTo(write, mark, theirs ?? { deletion })
-  const whole = await store.getWhole(id)
+  const withLocal = theirs && (await withLocalCredentials(write, theirs))
+  const whole = await wholeBeside(write, id, withLocal)
   const ours = whole?.entity
   // If this profile was restored from an older copy, it had sent the same edit before.
   const sent = row?.idemKey === change.idemKey && change.payload ? change.payload : undefined
@@ -244,7 +252,7 @@ async function readConflict(
   const lastSynced = relation === 'newer' ? whole?.base : ours && (await settingsAtSignOut(store, ours))
   return {
     ours,
-    theirs: theirs && (await withLocalCredentials(write, theirs)),
+    theirs: withLocal,
     relation,
     isSeen: isSeen && version !== undefined && relation === 'newer',
     base: change.base ?? lastSynced,
@@ -254,4 +262,12 @@ async function readConflict(
     isNumberedInOrder: context.isNumberedInOrder,
     now: context.clock(),
   }
+}
+
+/** Which passwords a device has that keeps its own was decided for `theirs`. They are no edits of either side. */
+async function wholeBeside({ context, store }: ItemWrite, id: string, theirs: Entity | undefined) {
+  const whole = await store.getWhole(id)
+  const vault = theirs && (await store.listVaults()).find(({ id: vaultId }) => vaultId === theirs.vaultId)
+  if (!whole || !vault || context.syncCredentials() || !isPersonalKind(vault)) return whole
+  return { entity: withPasswordsOf(theirs, whole.entity), base: whole.base && withPasswordsOf(theirs, whole.base) }
 }

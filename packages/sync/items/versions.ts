@@ -21,6 +21,8 @@ export const Origin = z.object({
   keepsPasswords: z.boolean().optional(),
   /** Some of which the author has never heard, because whoever had sent the item before keeps them. */
   mayHavePasswords: z.boolean().optional(),
+  /** The number of the newest version with passwords that the author has seen, if this one lacks them. */
+  passwordsAt: z.int().optional(),
   /**
    * Stands for the login of a host that stays on the author's device, without revealing it: only an equal login has the
    * same texts.
@@ -81,6 +83,8 @@ export interface Mark {
   kept?: Origin['kept']
   /** The passwords that the others have, as hashes by name. Missing if this device does not know whether there are any. */
   passwords?: Readonly<Record<string, string>> | undefined
+  /** The number of the version that had them. */
+  passwordsAt?: number | undefined
 }
 
 /**
@@ -197,6 +201,7 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
   // The author may have heard of passwords since, and keeps them.
   const hasNone = Object.keys(before?.passwords ?? {}).length === 0
   const passwords = version.passwords ?? (hasNone ? undefined : before?.passwords)
+  const passwordsAt = version.passwords ? seq : before?.passwordsAt
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
@@ -211,6 +216,7 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
     ...(login && { login }),
     ...(kept && { kept }),
     ...(passwords && { passwords }),
+    ...(passwords && passwordsAt !== undefined && { passwordsAt }),
   }
 }
 
