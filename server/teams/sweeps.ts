@@ -35,7 +35,15 @@ function applyRetention(context: ServerContext): void {
     const head = heads.of(id)
     const before = (days: unknown) => (typeof days === 'number' && days > 0 ? now - days * DAY_MS : 0)
     const auditBefore = before(policyOf(context, head, 'audit.retentionDays').value)
-    if (auditBefore > 0) database.run('DELETE FROM audit WHERE team_id = ? AND at < ?', id, auditBefore)
+    // Whoever has left may still be signed as a member. Only this log keeps them from joining again.
+    if (auditBefore > 0)
+      database.run(
+        `DELETE FROM audit WHERE team_id = ? AND at < ?
+           AND NOT (type = 'member.removed' AND user_id IN (SELECT value FROM json_each(?)))`,
+        id,
+        auditBefore,
+        JSON.stringify(head?.members.map(({ userId }) => userId) ?? []),
+      )
     const logsBefore = before(policyOf(context, head, 'retention.sessionLogsMaxDays').value)
     if (logsBefore > 0)
       database.run(

@@ -115,7 +115,7 @@ export const NOTIFY_TEXT = {
   'team.accessChanged.vaultAs.view': '{{name}}: you can now only view.',
   'team.removed.deletedTitle': '{{name}} was deleted',
   'team.removed.deletedBody': 'Its owner deleted the team. Its vaults are closed on this device.',
-  'team.removed.title': 'You were removed from {{name}}',
+  'team.removed.title': 'You are no longer in {{name}}',
   'team.removed.body': 'Its vaults are closed on this device.',
   'share.request.title': 'Your shared session on {{host}} needs an answer',
   'share.request.join': '{{name}} is waiting to be let in.',

@@ -89,7 +89,7 @@ test('changes by others in the account are reported once, and the first check re
     expect.stringMatching(/^A passkey .*\|Key\./),
     'Your access in Ops changed|You are now its owner.',
     'You were added to New|',
-    'You were removed from Left|Its vaults are closed on this device.',
+    'You are no longer in Left|Its vaults are closed on this device.',
     'Deleted was deleted|Its owner deleted the team. Its vaults are closed on this device.',
     expect.stringMatching(/^Fay has joined Just made\|/),
     expect.stringMatching(/^Eve has joined Own\|/),

@@ -14,6 +14,7 @@ async function offeredTeam(isLeaving: boolean) {
   const proxy = await startHostileProxy(server.url)
   const [ada, ben, eve] = await Promise.all(['ada', 'ben', 'eve'].map((name) => signUp(server, name)))
   const { teamId, vault } = await createSignedTeam(ada!)
+  const restore = server.backUp()
   for (const person of [ben!, eve!]) await join(ada!, teamId, person)
   await share(ada!, teamId, vault, { person: ben!, permission: 'view' })
   const owner = await trustOf(server.url, ada!)
@@ -31,7 +32,7 @@ async function offeredTeam(isLeaving: boolean) {
     await noteTakeOverAccepted(next.get(), teamId)
     await ben!.api['teams.transfer.accept']({ params: { id: teamId } })
   }
-  return { proxy, teamId, vault, people: { ada: ada!, ben: ben! }, owner, next, member, offer, accept }
+  return { proxy, teamId, vault, people: { ada: ada!, ben: ben! }, owner, next, member, offer, accept, restore }
 }
 
 test.each([false, true])('a team is transferred; its old owner leaves: %s', async (isLeaving) => {
@@ -73,4 +74,14 @@ test('only the offer that was accepted is signed, and one that was declined is w
   await people.ben.api['teams.transfer.accept']({ params: { id: teamId } })
   expect(await next.read()).toEqual([])
   expect(next.get().heads.get(teamId)?.statement.ownerId).toBe(people.ada.userId)
+})
+
+test('a handover holds if the former owner has missed it, and is the first at a server that has lost the next one', async () => {
+  const { teamId, people, owner, next, accept, restore } = await offeredTeam(false)
+  await accept()
+  await next.read()
+  await restore()
+  for (const device of [owner, next, next, owner]) await device.read()
+  expect(await people.ada.api['teams.get']({ params: { id: teamId } })).toMatchObject({ ownerId: people.ben.userId })
+  for (const { get } of [owner, next]) expect(get().heads.get(teamId)?.statement.ownerId).toBe(people.ben.userId)
 })

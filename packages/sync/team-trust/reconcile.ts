@@ -123,10 +123,14 @@ function isAccessLeft(state: TrustState, { teamId, transferTo }: TeamStatement):
   return !isOffered && Object.keys(state.record(teamId).offered).length > 0
 }
 
-/** Whether the server says that the transfer was declined or cancelled. */
+/**
+ * Whether the server says that the transfer was declined or cancelled. One that was restored from a backup may not know
+ * the next owner as a member yet.
+ */
 async function isOfferGone({ ports }: TrustState, team: TeamView, { transferTo }: TeamStatement): Promise<boolean> {
   if (!transferTo) return false
-  const isOpen = ({ pendingOwnerId, ownerId }: TeamView) => [pendingOwnerId, ownerId].includes(transferTo.userId)
+  const isOpen = ({ pendingOwnerId, ownerId, members }: TeamView) =>
+    [pendingOwnerId, ownerId].includes(transferTo.userId) || !members.some(({ userId }) => userId === transferTo.userId)
   // The offer may be newer than the list of teams.
   return !isOpen(team) && !isOpen(await ports.api['teams.get']({ params: { id: team.id } }))
 }

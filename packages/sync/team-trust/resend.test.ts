@@ -118,8 +118,12 @@ test('whoever has joined since the backup is a member again, unlike whoever has 
   await newcomer.read()
   expect(await names()).toEqual(['ada', 'ben', 'eve', 'dan'])
 
+  await amend(ada, teamId, ({ policy }) => policy.items.push({ key: 'audit.retentionDays', value: 30, mode: 'locked' }))
   await eve.api['teams.members.remove']({ params: { id: teamId, userId: eve.userId }, body: { mode: 'convert' } })
   await member.read()
+  expect(await codeOf(send(eve, eve))).toBe('FORBIDDEN')
+  server.advance(60 * DAY_MS)
+  server.sweepOld()
   expect(await codeOf(send(eve, eve))).toBe('FORBIDDEN')
   expect(await names()).toEqual(['ada', 'ben', 'dan'])
 })
