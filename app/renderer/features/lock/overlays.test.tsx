@@ -1,3 +1,4 @@
+import type { FormEvent } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ProfileStatus } from '#contract/ipc/views/profiles'
@@ -177,15 +178,26 @@ test('after a click on the lock button and unlocking, the person types on where 
 })
 
 test.each([
-  ['ls', 'ls'],
-  ['1234', ''],
+  ['ls{Enter}', 'ls'],
+  ['{Enter}', '.'],
+  ['1234', '.'],
 ])(
-  'what is typed while the window unlocks goes where the person was, but not the passphrase again (%s)',
-  async (typed, got) => {
+  'what is typed while the window unlocks goes where the person was, but neither a second Enter nor the passphrase (%s)',
+  async (typed, firstLine) => {
     onTestFinished(noteChoice)
     let unlock = () => {}
     const main = await openWindow({ 'lock.unlock': () => new Promise((end) => (unlock = () => end(UNLOCKED))) })
-    forThisTest(registerOverlay({ id: 'field', order: 0, component: () => <input aria-label="Name" autoFocus /> }))
+    const lines: string[] = []
+    function enter(event: FormEvent): void {
+      event.preventDefault()
+      lines.push((field('Name').element() as HTMLInputElement).value)
+    }
+    const component = () => (
+      <form onSubmit={enter}>
+        <input aria-label="Name" autoFocus />
+      </form>
+    )
+    forThisTest(registerOverlay({ id: 'field', order: 0, component }))
     await expect.element(field('Name')).toHaveFocus()
     main.emit('lock.state', LOCKED)
     await expect.element(field('PIN')).toHaveFocus()
@@ -193,11 +205,11 @@ test.each([
     unlock()
     await expect.element(field('Name')).toHaveFocus()
     // After an Enter and a pause, all that is typed arrives.
-    async function typeOn(): Promise<string> {
+    async function typeOn(): Promise<string | undefined> {
       await userEvent.keyboard('.{Enter}')
-      return (field('Name').element() as HTMLInputElement).value
+      return lines[0]
     }
-    await expect.poll(typeOn, { interval: 1500 }).toMatch(new RegExp(`^${got}\\.+$`))
+    await expect.poll(typeOn, { interval: 1500 }).toBe(firstLine)
   },
 )
 

@@ -53,7 +53,8 @@ export function holdKeys(): (open?: ((typed: string) => unknown) | null) => Prom
       if (!isOpen) held.length = 0
       if (open === null) noteChoice()
       else if (!isOpen) loseTyping()
-      else if (waiting.has(id)) await focusLeaves(before)
+      // After a wrong passphrase, the next one belongs into the same field.
+      else if (waiting.has(id) && !useLockState.getState().locked) await focusLeaves(before)
       await typeHeld()
       clearTimeout(timer)
       waiting.delete(id)

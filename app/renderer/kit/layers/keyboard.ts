@@ -1,6 +1,8 @@
 import type { KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { create } from 'zustand'
 import { commandLetter } from '../../commands/accelerators.ts'
+import { useLockState } from '../../state/lock.ts'
+import { stopAll } from '../../state/subscriptions.ts'
 import { isEditable } from './key-target.ts'
 
 // Who has the keyboard. People type without looking, and while they type, things open by themselves: a question, the
@@ -64,10 +66,10 @@ export function followKeys(): () => void {
     // The first press may have opened or closed something, so that the next would reach another one.
     else if (ACTING_KEYS.includes(key) && (target !== pressed || !isTypedInto(event))) return drop(event)
     // Unlocking takes a moment. An Enter that is pressed again meanwhile must not run what was left at a prompt.
-    if (key !== 'Enter') unlockedAt = -Infinity
-    else if (target instanceof Element && target.closest(LOCK)) unlockedAt = timeStamp
-    else if (timeStamp - unlockedAt < PAUSE_MS) return drop(event)
-    if (isLost(event)) drop(event)
+    if (key === 'Enter' && hasChosen() && timeStamp - unlockedAt < PAUSE_MS) {
+      unlockedAt = timeStamp
+      drop(event)
+    } else if (isLost(event)) drop(event)
     else if (isPartOfLine(event) && target instanceof Element) {
       // Enter in a field submits it, and what follows is meant for whatever that opens.
       if (key === 'Enter' && target instanceof HTMLInputElement) noteChoice()
@@ -90,7 +92,12 @@ export function followKeys(): () => void {
   for (const type of ['compositionend', 'paste'] as const) addEventListener(type, onText, options)
   addEventListener('pointerdown', onPointerDown, options)
   addEventListener('click', noteChoice, options)
-  return () => listening.abort()
+  return stopAll(
+    () => listening.abort(),
+    useLockState.subscribe(({ locked }, before) => {
+      if (before.locked && !locked) unlockedAt = performance.now()
+    }),
+  )
 }
 
 /** Somebody types in this place. */
