@@ -122,6 +122,22 @@ test('a line is completed however late the host echoes it', async () => {
   await expect.element(option('checkout')).toBeVisible()
 })
 
+test('suggestions that arrive while the shell draws its line anew are shown once it is there again', async () => {
+  const { type, print, main } = await openTerminal()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const answer = main.answers['autocomplete.suggest']!
+  main.answers['autocomplete.suggest'] = async (question) => {
+    await promise
+    return answer(question)
+  }
+  await type('git c')
+  await print('s1', '\r\x1b[K')
+  resolve()
+  await new Promise(requestIdleCallback)
+  await print('s1', '$ git c')
+  await expect.element(option('checkout')).toBeVisible()
+})
+
 test('for a screen reader the terminal is text, and Tab belongs to the shell', async () => {
   const { main, type, written, asked } = await openTerminal()
   onTestFinished(() => useScreenReader.setState(false))

@@ -214,6 +214,8 @@ export class Completer {
     // The typed character is drawn first, and the list one frame later.
     const [first] = await Promise.all([this.#ask(sessionId, line, false), nextFrame()])
     for (let answer: Answer | undefined = first; answer && this.#wanted === line;) {
+      // The shell may be drawing its line anew, for example in a window that has another size.
+      if (!(await this.#whenEchoed(line))) return false
       const isShown = this.#show(answer)
       if (!answer.pending) return isShown
       if (!isShown) close(this.#paneId)
@@ -259,7 +261,6 @@ export class Completer {
     const items = isMissing ? [...found, selected] : found
     const ghost = this.#ghostOf(rest)
     if (this.#isDismissed(answer) || (items.length === 0 && !ghost)) return false
-    if (!isEchoed(this.#runtime.ctl.raw, line)) return false
     this.#dismissed = undefined
     this.#answered = line
     const index = items.findIndex(isSelected)
