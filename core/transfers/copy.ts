@@ -79,11 +79,14 @@ export class Copy {
   readonly #begun = new Set<Item>()
   /** Whether an earlier attempt may have left files that it had begun. Their originals may be gone. */
   #hasOlder: boolean
+  readonly #onSince: () => void
   /** Something has happened for which `run` may be waiting. */
   #wake = (): void => {}
 
-  constructor(ends: Ends, request: CopyRequest, onClash: OnClash) {
+  /** `onSince` is called once the copy has begun to write: see `places.since`. */
+  constructor(ends: Ends, request: CopyRequest, onClash: OnClash, onSince = () => {}) {
     this.ends = ends
+    this.#onSince = onSince
     this.#request = request
     this.#mark = request.mark ?? newMark()
     this.#hasOlder = request.resume === true
@@ -274,7 +277,7 @@ export class Copy {
       // Small files are always finished, so that a pause leaves few part files.
       signal: sizeOf(item) > this.#pace.aheadBytes ? halt : undefined,
       onWritten,
-      onBegun: places.since === undefined ? ({ mtime }) => (places.since ??= mtime || undefined) : undefined,
+      onBegun: places.since === undefined ? ({ mtime }) => this.#noteSince(mtime) : undefined,
       onFilled: () => {
         item.isFilled = true
         this.#wake()
@@ -285,6 +288,12 @@ export class Copy {
     })
     this.#begun.delete(item)
     if (this.verified !== 'size') this.verified = check ?? this.verified
+  }
+
+  #noteSince(mtime: number): void {
+    if (mtime === 0 || this.places.since !== undefined) return
+    this.places.since = mtime
+    this.#onSince()
   }
 
   async #discardPart(item: Item): Promise<void> {
