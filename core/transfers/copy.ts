@@ -70,8 +70,6 @@ export class Copy {
   verified: Check | undefined
   /** Settles once the destination folder is there, or the copy has failed. Meanwhile, the first items are looked up. */
   #dirMade = Promise.resolve()
-  /** Why the first path was left out. */
-  #firstError: RpcError | undefined
   readonly #request: CopyRequest
   readonly #mark: string
   readonly #pace = new Pace()
@@ -115,9 +113,10 @@ export class Copy {
 
   /** Set if anything was left out. */
   get failure(): RpcError | undefined {
-    const { count } = this.leftOut
+    const { count, files } = this.leftOut
     const message = `${count} files or folders were not copied.`
-    return count > 1 ? new RpcError('TRANSFER_FAILED', message, { variant: 'leftOut', count }) : this.#firstError
+    if (count > 1) return new RpcError('TRANSFER_FAILED', message, { variant: 'leftOut', count })
+    return files[0] && RpcError.fromData(files[0].error)
   }
 
   /**
@@ -310,7 +309,6 @@ export class Copy {
   }
 
   #leaveOut(path: string, error: RpcError): void {
-    this.#firstError ??= error
     this.leftOut.count++
     if (this.leftOut.files.length < MOST_NAMED)
       this.leftOut.files.push({ path: shownName(path), error: error.toData() })
