@@ -105,8 +105,8 @@ async function writeAll(files: FileSystem, file: OpenFile, start: number, bytes:
 }
 
 /**
- * Returns fewer than `length` bytes only at the end of the file. A short read that stops exactly at `size` counts as
- * the end.
+ * Returns fewer than `length` bytes only at the end of the file. A short read that reaches `size` counts as the end: a
+ * log may grow faster than a distant host replies. Files in /proc have a size of 0.
  */
 export async function readFully(
   file: Pick<OpenFile, 'read'>,
@@ -116,7 +116,7 @@ export async function readFully(
 ): Promise<Buffer> {
   const first = await file.read(position, length)
   const reached = position + first.length
-  if (first.length === length || first.length === 0 || reached === size) return first
+  if (first.length === length || first.length === 0 || (size > 0 && reached >= size)) return first
   return Buffer.concat([first, await readFully(file, reached, length - first.length, size)])
 }
 

@@ -47,7 +47,7 @@ export async function listFolder(
     if (length <= LONGEST_LIST) return
     throw fileError('SFTP_FAILURE', path, `The folder holds ${count} entries, too many to be shown`)
   }
-  await new Lister(files, MOST_ENTRIES, signal).read(path, (child) => {
+  await new Lister(files, signal, MOST_ENTRIES).read(path, (child) => {
     const { name, facts } = child
     if (!showHidden && isHidden(name)) return
     count++

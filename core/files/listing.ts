@@ -1,9 +1,11 @@
 import { type Child, fileError, type FileSystem } from './file-system.ts'
 
+/** A server's listing or tree may be endless. */
+const MOST_ENTRIES = 1_000_000
 /** A million entries with names of this length take about half a gigabyte. */
 const CHARACTERS_PER_ENTRY = 128
 
-/** Lists folders for one request and limits their total size: a server's listing or tree may be endless. */
+/** Lists folders for one request and limits their total size. */
 export class Lister {
   readonly #files: FileSystem
   readonly #signal: AbortSignal
@@ -11,7 +13,7 @@ export class Lister {
   #entries = 0
   #characters = 0
 
-  constructor(files: FileSystem, mostEntries: number, signal: AbortSignal) {
+  constructor(files: FileSystem, signal: AbortSignal, mostEntries = MOST_ENTRIES) {
     this.#files = files
     this.#mostEntries = mostEntries
     this.#signal = signal

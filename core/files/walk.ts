@@ -5,7 +5,6 @@ import { Lister } from './listing.ts'
 
 /** Enough to hide the latency of a distant host, and far below the number of handles that servers allow. */
 const AT_ONCE = 32
-const MOST_ENTRIES = 1_000_000
 /** Key presses wait for the end of a turn of the event loop. Without waiting, 40,000 items took 100 ms. */
 const TURN_MS = 3
 
@@ -20,8 +19,8 @@ export interface Visitor {
 export type Walk = (root: string, facts: Facts, visitor: Visitor) => Promise<void>
 
 /** All walks of one request share a limit on the number of entries. */
-export function walker(files: FileSystem, signal: AbortSignal, mostEntries = MOST_ENTRIES): Walk {
-  const lister = new Lister(files, mostEntries, signal)
+export function walker(files: FileSystem, signal: AbortSignal, mostEntries?: number): Walk {
+  const lister = new Lister(files, signal, mostEntries)
   return async (root, facts, { enter, leave }) => {
     const levels = [[{ path: root, facts }]]
     for (const level of levels) {

@@ -42,9 +42,6 @@ const CHUNK_BYTES = { safe: 32 * 1024, largest: 255 * 1024 }
 /** A batch is empty if it holds only "." or invalid names. After this many, the listing counts as endless. */
 const MOST_EMPTY_BATCHES = 1000
 
-/** Of the folders in which files are replaced. */
-const MOST_ENTRIES = 1_000_000
-
 /** In bytes, on nearly every file system. OpenSSH calls a longer one a "bad message". */
 const LONGEST_NAME = 255
 
@@ -309,7 +306,7 @@ export class RemoteFiles implements FileSystem {
     const others = new Set<string>()
     const folders = [...new Set(paths.map(([path]) => posix.dirname(path)))]
     const { signal } = new AbortController()
-    const lister = new Lister(this, MOST_ENTRIES, signal)
+    const lister = new Lister(this, signal)
     await forEachAtOnce(folders, signal, (folder) =>
       lister
         .read(folder, ({ name, hasMore }) => hasMore && others.add(posix.join(folder, name)))

@@ -16,7 +16,6 @@ const OWNER_MAY_WRITE = 0o600
 const LONGEST_STEM = 70
 /** In characters, of up to three bytes each. */
 const SHORT_STEM = 20
-const MOST_ENTRIES = 1_000_000
 
 /** Each version of a source has a part file of its own, so that none is continued with another after a restart. */
 export function partPath(
@@ -54,7 +53,7 @@ export async function reopenPart(files: FileSystem, path: string, facts: Facts):
 /** Deletes what a copy has begun beside `paths`, which it was to write, and below them. */
 export async function discardBegun(files: FileSystem, paths: readonly string[], mark: string): Promise<void> {
   const { signal } = new AbortController()
-  const lister = new Lister(files, MOST_ENTRIES, signal)
+  const lister = new Lister(files, signal)
   let folders = [...new Set(paths.map((path) => files.paths.dirname(path)))]
   for (let isWanted = (path: string): boolean => paths.includes(path); folders.length > 0; isWanted = () => true) {
     const below: string[] = []

@@ -80,15 +80,18 @@ async function fill(item: Item, place: Place, context: CopyContext, begun?: Fact
   const { src, dst, options, pace, signal, onBegun } = context
   const replaced = replacedBy(place)
   const from = begun?.size ?? 0
-  if (begun) await requireBeginning(item, begun, context)
-  const { size } = item.facts
   let written = from
   const onWritten = (position: number): void => context.onWritten((written = position))
-  // A file that is replaced may be more private than its new content.
-  const open = (): Promise<OpenFile> =>
-    begun ? reopenPart(dst, item.part!, begun) : createPart(dst, item.part!, replaced ? 0 : item.facts.mode)
+  const open = async (): Promise<OpenFile> => {
+    // A file that is replaced may be more private than its new content.
+    if (!begun) return createPart(dst, item.part!, replaced ? 0 : item.facts.mode)
+    // Once the source is open, so that nobody can put another one in its place.
+    await requireBeginning(item, begun, context)
+    return reopenPart(dst, item.part!, begun)
+  }
   const filled = await withFile(src.open(item.from, 'read'), (source) =>
     withFile(open(), async (part) => {
+      const { size } = item.facts
       onWritten(from)
       // Asked for along with the writes.
       const made = (replaced || onBegun) && part.stat().catch(() => undefined)
@@ -108,7 +111,7 @@ async function fill(item: Item, place: Place, context: CopyContext, begun?: Fact
         throw new RpcError('TRANSFER_FAILED', `Only ${written} of ${size} bytes could be read: ${shownName(item.from)}`)
       const before = await asked
       if (before && (await isMixture(item, source, before, written, context))) context.onMixed()
-      const check = options.verify || begun ? await verify(item, source, written, context) : undefined
+      const check = options.verify || begun ? await verify(item, written, context) : undefined
 
       // Some file systems have no permissions, or refuse the date.
       const mtime = dateOf(item, options)
@@ -187,10 +190,10 @@ async function hasSameContent(
   return theirs && ours ? theirs === ours : undefined
 }
 
-async function verify(item: Item, source: OpenFile, size: number, context: CopyContext): Promise<Check> {
+async function verify(item: Item, size: number, context: CopyContext): Promise<Check> {
   const { verify: isWanted, checksum } = context.options
   const isAlike = isWanted || checksum ? await hasSameContent(item, size, context) : undefined
-  if (isAlike === false || (!isAlike && (await source.stat()).size < size)) throw differs(item)
+  if (isAlike === false) throw differs(item)
   return isAlike ? 'sha256' : 'size'
 }
 

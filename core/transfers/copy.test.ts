@@ -1,4 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { expect, test } from 'vitest'
 import { RpcError } from '#rpc/errors'
 import { temporaryFolder } from '../../test/system/folder.ts'
@@ -163,6 +172,27 @@ test.each([
     expect([readFileSync(`${here}/copy/log`, 'utf8'), count]).toEqual([text, created])
   },
 )
+
+test('a log that grows with every reply is copied as far as it went', async () => {
+  const here = temporaryFolder()
+  writeFileSync(`${here}/log`, 'first line\n')
+  const src: FileSystem = {
+    ...localFiles,
+    async open(path, opening, mode) {
+      const file = await localFiles.open(path, opening, mode)
+      const read: typeof file.read = (position, length) => {
+        if (statSync(path).size < 10_000) appendFileSync(path, 'another line\n')
+        return file.read(position, length)
+      }
+      return { ...file, read }
+    },
+  }
+  const request = { sources: [{ path: `${here}/log` }], dir: `${here}/copy` }
+  await new Copy({ src, dst: localFiles }, request, asksNothing).run(new AbortController().signal)
+  const copied = readFileSync(`${here}/copy/log`, 'utf8')
+  expect(readFileSync(`${here}/log`, 'utf8').startsWith(copied)).toBe(true)
+  expect(copied.length).toBeLessThan(1000)
+})
 
 test('the large half of a file that an attempt could not finish is not taken for a newer one', async () => {
   const here = temporaryFolder()

@@ -70,8 +70,6 @@ export class Copy {
   verified: Check | undefined
   /** Settles once the destination folder is there, or the copy has failed. Meanwhile, the first items are looked up. */
   #dirMade = Promise.resolve()
-  /** Why the first path was left out. */
-  #firstError: RpcError | undefined
   readonly #request: CopyRequest
   readonly #mark: string
   readonly #pace = new Pace()
@@ -79,11 +77,14 @@ export class Copy {
   readonly #begun = new Set<Item>()
   /** Whether an earlier attempt may have left files that it had begun. Their originals may be gone. */
   #hasOlder: boolean
+  readonly #onSince: () => void
   /** Something has happened for which `run` may be waiting. */
   #wake = (): void => {}
 
-  constructor(ends: Ends, request: CopyRequest, onClash: OnClash) {
+  /** `onSince` is called once the copy has begun to write: see `places.since`. */
+  constructor(ends: Ends, request: CopyRequest, onClash: OnClash, onSince = () => {}) {
     this.ends = ends
+    this.#onSince = onSince
     this.#request = request
     this.#mark = request.mark ?? newMark()
     this.#hasOlder = request.resume === true
@@ -112,9 +113,10 @@ export class Copy {
 
   /** Set if anything was left out. */
   get failure(): RpcError | undefined {
-    const { count } = this.leftOut
+    const { count, files } = this.leftOut
     const message = `${count} files or folders were not copied.`
-    return count > 1 ? new RpcError('TRANSFER_FAILED', message, { variant: 'leftOut', count }) : this.#firstError
+    if (count > 1) return new RpcError('TRANSFER_FAILED', message, { variant: 'leftOut', count })
+    return files[0] && RpcError.fromData(files[0].error)
   }
 
   /**
@@ -274,7 +276,7 @@ export class Copy {
       // Small files are always finished, so that a pause leaves few part files.
       signal: sizeOf(item) > this.#pace.aheadBytes ? halt : undefined,
       onWritten,
-      onBegun: places.since === undefined ? ({ mtime }) => (places.since ??= mtime || undefined) : undefined,
+      onBegun: places.since === undefined ? ({ mtime }) => this.#noteSince(mtime) : undefined,
       onFilled: () => {
         item.isFilled = true
         this.#wake()
@@ -285,6 +287,12 @@ export class Copy {
     })
     this.#begun.delete(item)
     if (this.verified !== 'size') this.verified = check ?? this.verified
+  }
+
+  #noteSince(mtime: number): void {
+    if (mtime === 0 || this.places.since !== undefined) return
+    this.places.since = mtime
+    this.#onSince()
   }
 
   async #discardPart(item: Item): Promise<void> {
@@ -301,7 +309,6 @@ export class Copy {
   }
 
   #leaveOut(path: string, error: RpcError): void {
-    this.#firstError ??= error
     this.leftOut.count++
     if (this.leftOut.files.length < MOST_NAMED)
       this.leftOut.files.push({ path: shownName(path), error: error.toData() })

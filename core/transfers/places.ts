@@ -1,7 +1,7 @@
 import { unlessMissing } from '#core-model/errors'
 import type { Params, Result } from '#rpc/methods'
 import type { ConflictPolicy } from '#rpc/types'
-import { checksum, hashOf } from '../files/contents.ts'
+import { checksum } from '../files/contents.ts'
 import { freeName, numberedName } from '../files/entries.ts'
 import { type Facts, fileError, type FileSystem, isUnchanged, typeOf } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
@@ -152,8 +152,6 @@ async function missingTarget(link: string, files: FileSystem): Promise<string> {
 /** Whether all that a file has is what its source begins with. */
 async function isBeginning({ from, facts }: Item, path: string, size: number, { src, dst }: Ends): Promise<boolean> {
   if (typeOf(facts) !== 'file' || size > facts.size) return false
-  const look = async (files: FileSystem, name: string): Promise<string> =>
-    (await hashOf(files, name, size)) ?? checksum(files, name, size)
-  const [sent, found] = await Promise.all([look(src, from), look(dst, path)])
+  const [sent, found] = await Promise.all([checksum(src, from, size), checksum(dst, path, size)])
   return sent === found
 }

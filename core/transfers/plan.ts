@@ -7,7 +7,6 @@ import { PART_SUFFIX } from './begun.ts'
 
 /** Enough to hide the latency of a distant host, and far below the number of handles that servers allow. */
 const AT_ONCE = 32
-const MOST_ENTRIES = 1_000_000
 
 const OF_ONE_FILE: ReadonlySet<string> = new Set([
   'SFTP_NO_SUCH_FILE',
@@ -94,7 +93,7 @@ export class Plan {
 
   /** Calls `onItems` whenever there are new ones. After an error or an abort, it can be called again to go on. */
   async complete(ends: Ends, signal: AbortSignal, onItems: () => void): Promise<void> {
-    const lister = new Lister(ends.src, MOST_ENTRIES, signal)
+    const lister = new Lister(ends.src, signal)
     while (!this.isComplete) {
       signal.throwIfAborted()
       const next = this.#found.slice(this.#followed, this.#followed + AT_ONCE)

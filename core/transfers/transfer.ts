@@ -48,7 +48,9 @@ export class Transfer {
     this.#targets = { src: src.target, dst: dst.target }
     this.#outlivesChannels = outlivesChannels
     const sources = src.paths.map((path) => ({ path }))
-    this.#copy = new Copy(this.#ends(), { ...options, sources, dir: dst.dir }, this.#onClash)
+    // A retry needs this, and the application may be killed a moment later.
+    const onSince = (): void => this.#report()
+    this.#copy = new Copy(this.#ends(), { ...options, sources, dir: dst.dir }, this.#onClash, onSince)
     this.#onEnd = onEnd
     this.#start()
   }
@@ -69,8 +71,6 @@ export class Transfer {
 
   async cancel({ keepPart, error }: Omit<Params<'xfer.cancel'>, 'xferId'> = {}): Promise<void> {
     if (this.#ended.signal.aborted) return
-    // A retry needs to know since when others may have changed something.
-    this.#report()
     const cancelled = new RpcError('TRANSFER_CANCELLED', 'The transfer was cancelled')
     this.#stop(cancelled)
     const ended = this.#pass.then(() => (keepPart ? undefined : this.#copy.discardParts()))

@@ -449,6 +449,13 @@ test.each([
   expect([contents(to), asked.length]).toEqual([{ file: result, old: 'new' }, questions])
 })
 
+test('a copy says as soon as it writes since when others may have changed something', async () => {
+  prepare(from, 'printf new > page')
+  const first = new Promise((resolve) => onTestFinished(core.onNotification('xfer.progress', resolve)))
+  expect(await upload(['page'])).toMatchObject({ status: 'ok' })
+  expect(await first).toMatchObject({ filesDone: 0, since: expect.any(Number) })
+})
+
 test('a retry counts a copy beside a file only where both were to be kept', async () => {
   prepare(from, 'printf new > page')
   prepare(to, 'printf older > page; printf new > "page (1)"')
