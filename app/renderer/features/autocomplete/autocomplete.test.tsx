@@ -133,7 +133,7 @@ test('suggestions that arrive while the shell draws its line anew are shown once
   await type('git c')
   await print('s1', '\r\x1b[K')
   resolve()
-  await new Promise(requestIdleCallback)
+  await new Promise((done) => requestIdleCallback(done))
   await print('s1', '$ git c')
   await expect.element(option('checkout')).toBeVisible()
 })
