@@ -1,4 +1,5 @@
 // Compares import, link and export with what OpenSSH's own client makes of the same files.
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newId } from '#core-model/ids'
@@ -125,6 +126,9 @@ async function exportTo(main: TestContainer, format: 'sshConfig' | 'csv') {
   return path
 }
 
+/** Both are labelled "web", and called after what tells them apart. */
+const websIn = (file: string) => readFileSync(file, 'utf8').match(/(?<=^Host ).*-web$/gm)! as [string, string]
+
 test('ssh reads an export like the original hosts, and importing it again creates no duplicates', async () => {
   const main = await containerForTest()
   const { entities, vaults } = main.container.app
@@ -139,8 +143,9 @@ test('ssh reads an export like the original hosts, and importing it again create
   for (const record of [group, gate, inner, web, twin, wild]) await entities.save(record)
 
   const file = await exportTo(main, 'sshConfig')
-  expect(loginBySsh(file, 'web')).toEqual(await loginByUs(main, web.id))
-  expect(askSsh(file, 'web')['setenv']).toEqual(['A=b c', "D=e'#"])
+  const [alias] = websIn(file)
+  expect(loginBySsh(file, alias)).toEqual(await loginByUs(main, web.id))
+  expect(askSsh(file, alias)['setenv']).toEqual(['A=b c', "D=e'#"])
   // ssh takes no blanks or quotes in the name of a host.
   expect([askSsh(file, '=Gate_EU_')['hostname'], askSsh(file, 'why_')['hostname']]).toEqual([
     ['gate.example'],
@@ -153,7 +158,7 @@ test('ssh reads an export like the original hosts, and importing it again create
   await entities.delete([gate.id])
   await entities.save(hostIn(vault, { label: 'switch', address: '10.0.0.7', config: { telnetPort: 23 } }))
   const later = await exportTo(main, 'sshConfig')
-  expect(askSsh(later, 'web')['proxyjump']).toEqual(['missing-jump-host.invalid,inner'])
+  expect(askSsh(later, websIn(later)[0])['proxyjump']).toEqual(['missing-jump-host.invalid,inner'])
   // ssh cannot connect to it.
   expect(askSsh(later, 'switch')['hostname']).toEqual(['switch'])
 })
@@ -216,10 +221,11 @@ test('no value of a record can become a directive, a pattern or a command in an 
   for (const host of hosts) await main.container.app.entities.save(host)
 
   const file = await exportTo(main, 'sshConfig')
-  expect(askSsh(file, 'web')).toMatchObject({ user: [loginName()], port: ['22'], proxyjump: ['_id_'] })
-  expect(askSsh(file, 'web-2')['port']).toEqual(['9'])
+  const [first, second] = websIn(file)
+  expect(askSsh(file, first)).toMatchObject({ user: [loginName()], port: ['22'], proxyjump: ['_id_'] })
+  expect(askSsh(file, second)['port']).toEqual(['9'])
   expect(askSsh(file, 'other')['hostname']).toEqual(['other'])
-  for (const name of ['web', 'x']) expect(askSsh(file, name)).not.toHaveProperty('proxycommand')
+  for (const name of [first, 'web', 'x']) expect(askSsh(file, name)).not.toHaveProperty('proxycommand')
 })
 
 test('a CSV keeps groups and tags whose names contain its separators', async () => {
