@@ -85,6 +85,7 @@ export function followKeys(): () => void {
   }
   function onPointerDown(): void {
     isKeyLatest = false
+    unlockedAt = -Infinity
     forgetLost()
   }
   addEventListener('keydown', onKeyDown, options)
