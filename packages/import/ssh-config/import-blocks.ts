@@ -3,6 +3,7 @@ import { EnvName } from '#core-model/base'
 import { errorWithText } from '#core-model/error-text'
 import type { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { splitKnownHost } from '#core-model/hosts/known-hosts'
 import type { ImportWarning } from '#core-model/records/import-records'
 import { cutText } from '#core-model/text/cut-text'
 import type { ImportInput, ReadFile } from '#services/context'
@@ -189,6 +190,10 @@ function applyDirective(
       for (const [variable, value] of args.map((text) => splitOnce(text, '=')).filter((pair) => pair !== undefined))
         if (EnvName.safeParse(variable).success) block.env.set(variable, value)
         else warn('SetEnv', errorWithText('IMPORT_unsupported', { name: 'SetEnv', value: variable }))
+      return
+    case 'hostkeyalias':
+      // Our export writes the way to the machine, which its key is saved for anyway.
+      if (splitKnownHost(arg ?? '').way.length === 0) unused.set(keyword, unused.get(keyword) ?? name)
       return
     default:
       unused.set(keyword, unused.get(keyword) ?? name)
