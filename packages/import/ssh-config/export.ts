@@ -53,6 +53,8 @@ function blockOf(
   const directives = {
     HostName: escapeHostName(host.address),
     HostKeyAlias: keyAlias,
+    // A shared connection is found by the address, too, and would lead to the other machine.
+    ControlPath: keyAlias && 'none',
     User: argsOf(resolved.effectiveUsername.value),
     Port: port !== 22 && port,
     IdentityFile: keyId && argsOf(source.keyPath?.(keyId)),

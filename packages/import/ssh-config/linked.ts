@@ -11,6 +11,7 @@ import {
   expandHostName,
   expandProxyJump,
   isForward,
+  MISSING_HOP,
   parseForward,
   unlessNone,
   yesOrNo,
@@ -65,6 +66,8 @@ interface HostValues {
 }
 
 type Reason = SshConfigLinkNote['reason']
+
+const PROXY_KEYWORDS = new Set(['proxyjump', 'proxycommand'])
 
 const SHARING_KEYWORDS = new Set(['controlmaster', 'controlpath', 'controlpersist'])
 const HOST_KEY_KEYWORDS = new Set([
@@ -209,13 +212,26 @@ function resolveHost(
     }
   }
 
-  const notes = blocks.blocksFor(alias).flatMap(({ content, isOwn, applies }) =>
+  /** The lines for a way that only ssh can tell whether they apply, unless an earlier one has settled the way. */
+  const detours: ConfigDirective[] = []
+  const unused = blocks.blocksFor(alias).flatMap(({ content, isOwn, applies }) =>
     content.flatMap((directive) => {
-      // Whether the others apply, only ssh can tell.
+      const isWay = PROXY_KEYWORDS.has(directive.keyword) && unlessNone(directive.args[0])
+      if (applies === undefined && isWay && seen.isDisjointFrom(PROXY_KEYWORDS)) detours.push(directive)
       const reason = applies ? apply(directive, isOwn) : applies === undefined ? 'match-block' : undefined
-      return reason ? { directive: directive.name, file: directive.file, line: directive.line, reason } : []
+      return reason ? { directive, reason } : []
     }),
   )
+  // Through the jump host, the address is the right machine's in every network. Directly, it may be another one's.
+  const [detour] = values.proxyJump || values.proxyCommand ? [] : detours
+  if (detour) {
+    const isOnlyOne = detours.every(({ keyword, rest }) => keyword === detour.keyword && rest === detour.rest)
+    Object.assign(values, isOnlyOne ? SINGLE.get(detour.keyword)!(detour, alias) : { proxyJump: MISSING_HOP })
+  }
+  const notes = unused.flatMap(({ directive, reason }) => {
+    const { name, file, line } = directive
+    return directive === detour ? [] : { directive: name, file, line, reason }
+  })
   // Its tokens stand for values that may come from later lines.
   const { user, address: host, port, proxyJump } = values
   values.proxyJump = proxyJump && expandProxyJump(proxyJump, alias, { user, host, port })
