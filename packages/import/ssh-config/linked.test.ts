@@ -43,6 +43,7 @@ Match host other
 test.each([
   ['ProxyJump gate\nProxyCommand nc', { proxyJump: 'gate', proxyCommand: undefined }],
   ['ProxyJump none\nProxyCommand nc', { proxyJump: undefined, proxyCommand: 'nc' }],
+  ['HostName 10.0.0.5\nProxyCommand tunnel %n %%n %h', { proxyCommand: 'tunnel db %%n %h' }],
   ['ProxyCommand none\nProxyJump gate', { proxyJump: undefined, proxyCommand: undefined }],
   // Only ssh can tell whether these Match lines apply, but a direct connection could reach another machine.
   ['Match exec away\nProxyJump gate', { proxyJump: 'gate', proxyCommand: undefined }],

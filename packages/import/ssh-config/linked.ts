@@ -11,6 +11,7 @@ import {
   expandHostName,
   expandProxyJump,
   isForward,
+  isPlainName,
   MISSING_HOP,
   parseForward,
   unlessNone,
@@ -94,7 +95,7 @@ const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Pa
   ['identitiesonly', ({ args }) => valid('identitiesOnly', yesOrNo(args[0]))],
   ['identityagent', ({ args }) => ({ identityAgent: args[0] || undefined })],
   ['proxyjump', ({ args }) => ({ proxyJump: unlessNone(args[0]) })],
-  ['proxycommand', ({ rest }) => ({ proxyCommand: unlessNone(rest) })],
+  ['proxycommand', ({ rest }, alias) => ({ proxyCommand: unlessNone(withAlias(rest, alias)) })],
   ['forwardagent', ({ args }) => valid('forwardAgent', yesOrNo(args[0]), 'forward-agent-path')],
   ['serveraliveinterval', (line) => valid('serverAliveInterval', intArg(line, 0, 3600))],
   ['serveralivecountmax', (line) => valid('serverAliveCountMax', intArg(line, 1, 100))],
@@ -239,6 +240,11 @@ function resolveHost(
   const readOnly = file !== main
   const version = fingerprint(canonicalJson([alias, readOnly, values]))
   return { ...values, alias, file, line, readOnly, hasFixedAddress, notes, version }
+}
+
+/** Whoever runs the command knows only the address. A name that a shell would misread stays out of it. */
+function withAlias(command: string, alias: string): string {
+  return command.replace(/%[%n]/g, (token) => (token === '%n' && isPlainName(alias) ? alias : token))
 }
 
 function whyUnused(keyword: string): Reason {
