@@ -28,6 +28,7 @@ export const VALUE_NAMES = [
   'device.runs.cutShort',
   'device.sessionLogs.unfinished',
   'device.snippets.approved',
+  'device.sshConfigGone',
   'device.sshConfigGroup',
   'device.teamHosts.approved',
   'device.teamHosts.ownWrites',

@@ -20,6 +20,14 @@ const LINK_GROUP_NAME = 'SSH config'
 
 /** Stores the group's id, so that it is found after the person has renamed it. */
 const GROUP_META = 'device.sshConfigGroup'
+/**
+ * Stores the records of hosts that have left the file, latest last. They may be back after the next start: the folder
+ * with the file that names them is often not mounted yet when the computer is turned on, or no longer when it is turned
+ * off.
+ */
+const GONE_META = 'device.sshConfigGone'
+/** Those of a large file. Older ones are forgotten, with their passwords. */
+const MOST_GONE = 5000
 const LOCAL_ONLY = { localOnly: true }
 
 const logger = createLogger('ssh-config-link')
@@ -35,13 +43,16 @@ export async function reconcile(
     await entities.list('host', group.vaultId),
     ({ id, parentGroupId }) => parentGroupId === group.id || Boolean(previous?.entries.has(id)),
   )
-  const gone = previous?.gone ?? []
+  const { meta } = entities.context.store
+  const isThere = new Set(rows.map(({ id }) => id))
+  const gone = (((await meta.get(GONE_META)) ?? []) as StoredRecord[]).filter(
+    (record) => !isThere.has(hostIdOf(record)),
+  )
   const goneHosts = gone.filter((record) => record.type === 'host')
   const wanted = await entriesFor(config, await idAllocator([...goneHosts, ...rows], previous))
   const entries = await indexInSlices(wanted, ({ hostId }) => hostId)
   const returned = goneHosts.filter((host) => leadsAsBefore(host, entries.get(host.id)))
   const returnedIds = new Set(returned.map(({ id }) => id))
-  const hostIdOf = (record: StoredRecord) => (record.type === 'port_forward_rule' ? record.hostId : record.id)
   const back = gone.filter((record) => returnedIds.has(hostIdOf(record)))
   if (back.length > 0)
     await undoDeletion(entities, { deleted: back, whole: new Map(), changed: [], secrets: new Map() })
@@ -62,8 +73,12 @@ export async function reconcile(
   const { deleted } = await entities.delete(unwanted)
   const stillGone = gone.filter((record) => !entries.has(hostIdOf(record)))
   await reconcileRules(entities, group, entries)
-  return { groupId: group.id, entries, staleIds, gone: [...stillGone, ...deleted] }
+  if (deleted.length > 0 || stillGone.length < gone.length)
+    await meta.set(GONE_META, [...stillGone, ...deleted].slice(-MOST_GONE))
+  return { groupId: group.id, entries, staleIds }
 }
+
+const hostIdOf = (record: StoredRecord) => (record.type === 'port_forward_rule' ? record.hostId : record.id)
 
 /**
  * Another branch of one's dotfiles, or a folder that is not mounted, may take a host out of the file for a while. It comes
@@ -79,9 +94,10 @@ export async function removeFolder(entities: EntityService, folder: LinkedFolder
   const group = await findGroup(entities)
   const hostIds = folder ? [...folder.entries.keys(), ...folder.staleIds] : []
   await entities.delete(group ? [group.id, ...hostIds] : hostIds, { cascade: true })
+  await entities.context.store.meta.set(GONE_META, null)
 }
 
-async function findGroup(entities: EntityService): Promise<Group | undefined> {
+export async function findGroup(entities: EntityService): Promise<Group | undefined> {
   const groupId = await entities.context.store.meta.get(GROUP_META)
   const groups = await entities.listAll('group')
   return (
