@@ -11,6 +11,7 @@ import { hostIn } from '../../../../test/profile/records.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { openDialog, useWorkspaceDialogs } from '../../workspace/dialogs.ts'
 import { disconnect } from '../../workspace/runtime/connection.ts'
+import { pasteApproved } from '../../workspace/runtime/input.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -206,6 +207,23 @@ test('broadcast input goes to every session, terminal replies do not, and a pass
     ['s1', 'p'],
     ['s1,s2', '\x03'],
   ])
+})
+
+test('pasted lines that the person has decided about are not sent again with the next Enter', async () => {
+  const { main, open, print } = await openWorkspace()
+  await open()
+  const paneId = await open(QUICK, 'right')
+  tabs.setBroadcast(tabs.activeTabId()!, true)
+  await print('s1', 'Password: ')
+  const sentTo = (id: string) =>
+    main.sent('session.write').flatMap(({ sessionIds, data }) => (sessionIds.includes(id) ? data : []))
+  for (const choice of ['Cancel', 'Send to the others']) {
+    pasteApproved(paneId, 'one\ntwo\n')
+    await button(choice).click()
+  }
+  await userEvent.keyboard('{Enter}')
+  await button('Send to the others').click()
+  expect(sentTo('s2')).toEqual(['\x1b[200~one\rtwo\r\x1b[201~', '\r'])
 })
 
 test('a broadcast command goes on where it was begun if a terminal asks for a password meanwhile', async () => {

@@ -92,8 +92,8 @@ export async function typingProblemOf(paneId: string): Promise<Typed['problem']>
 }
 
 const CTRL_C = '\x03'
-/** Enter, Ctrl-C, Ctrl-D and Ctrl-U. */
-const ENDS_LINE = /[\r\n\x03\x04\x15]$/
+/** Enter, Ctrl-C, Ctrl-D or Ctrl-U, also with the end mark of a paste behind it. */
+const ENDS_LINE = /[\r\n\x03\x04\x15]/
 
 /**
  * The line that these keys belong to, if it is for several terminals. Its beginning decides who gets it: a command may end
