@@ -367,6 +367,18 @@ describe('a dialog', () => {
     expect([onConfirm.mock.calls, onCancel.mock.calls.length]).toEqual([[], 1])
   })
 
+  test('that asks is not answered by somebody who types on, and has not seen it yet', async () => {
+    onTestFinished(stopAll(followKeys(), noteChoice))
+    const [onConfirm, onCancel] = [vi.fn(), vi.fn()]
+    await draw(<ConfirmDialog open title="Paste?" onConfirm={onConfirm} onCancel={onCancel} />)
+    await expect.element(button('Cancel')).toHaveFocus()
+    await userEvent.keyboard('cd /srv/w{Tab} && ls{Enter}')
+    expect([onConfirm.mock.calls, onCancel.mock.calls]).toEqual([[], []])
+    noteChoice()
+    await userEvent.keyboard('{Tab}{Enter}')
+    expect(onConfirm).toHaveBeenCalledOnce()
+  })
+
   test('with a form is submitted by Enter unless it is busy, without submitting a surrounding form', async () => {
     const [onSubmit, onOuterSubmit] = [vi.fn(), vi.fn()]
     const form = (busy: boolean) => (
