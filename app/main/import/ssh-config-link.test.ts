@@ -185,6 +185,25 @@ test('a host that is missing from the file for a while comes back with all that 
   expect(hosts.get('included')).toMatchObject({ notes: '', config: {} })
 })
 
+test('a password never comes back for another host of the same name, behind another way', async () => {
+  const customer = (gate: string) => `Host gw\n HostName ${gate}\nHost web\n HostName 10.0.0.5\n ProxyJump gw
+Host db\n HostName 10.0.0.6\n ProxyCommand nc ${gate} %h`
+  const { write, state, host, edit } = await link({ config: customer('192.0.2.1') })
+  const [web, db] = [await edit('web', { notes: 'north' }), await edit('db', { notes: 'north' })]
+  const found = async () => Promise.all(['web', 'db'].map(async (name) => (await host(name))?.notes))
+  for (const [config, notes] of [
+    ['', undefined],
+    [customer('198.51.100.1'), ''],
+    ['', undefined],
+    [`${customer('192.0.2.1')}\nHost *\n ServerAliveInterval 9`, 'north'],
+  ] as const) {
+    write({ config })
+    await state()
+    expect(await found()).toEqual([notes, notes])
+  }
+  expect([(await host('web'))?.id, (await host('db'))?.id]).toEqual([web.id, db.id])
+})
+
 test('while the file cannot be read, a host whose way only the file knows leads nowhere', async () => {
   const { computer, path, host } = await link({ config: 'Host web\n ProxyCommand nc gate 22' })
   const { id } = (await host('web'))!

@@ -50,6 +50,7 @@ test.each([
   ['Match exec away\nProxyCommand nc', { proxyJump: undefined, proxyCommand: 'nc' }],
   ['Match exec office\nProxyJump none\nMatch all\nProxyJump gate', { proxyJump: 'gate' }],
   ['ProxyJump none\nMatch exec away\nProxyJump gate', { proxyJump: undefined }],
+  ['Match tagged far\nProxyJump gate', { proxyJump: undefined }],
   ['Match exec a\nProxyJump a\nMatch exec b\nProxyJump b', { proxyJump: 'missing-jump-host.invalid' }],
 ])('%j leads the way that ssh takes', async (lines, way) => {
   const { hosts } = await read(`Host db\n${lines}`)

@@ -213,12 +213,13 @@ function resolveHost(
     }
   }
 
-  /** The lines for a way that only ssh can tell whether they apply, unless an earlier one has settled the way. */
+  /** The lines that lead there from some places, unless an earlier one has settled the way. */
   const detours: ConfigDirective[] = []
-  const unused = blocks.blocksFor(alias).flatMap(({ content, isOwn, applies }) =>
+  const unused = blocks.blocksFor(alias).flatMap(({ header, content, isOwn, applies }) =>
     content.flatMap((directive) => {
       const isWay = PROXY_KEYWORDS.has(directive.keyword) && unlessNone(directive.args[0])
-      if (applies === undefined && isWay && seen.isDisjointFrom(PROXY_KEYWORDS)) detours.push(directive)
+      const isPossible = applies === undefined && header.match?.isAboutPlace && seen.isDisjointFrom(PROXY_KEYWORDS)
+      if (isPossible && isWay) detours.push(directive)
       const reason = applies ? apply(directive, isOwn) : applies === undefined ? 'match-block' : undefined
       return reason ? { directive, reason } : []
     }),
