@@ -116,7 +116,7 @@ class ValueGuard {
 
   /** Some options run a command. */
   #mayBeOption(program: string, args: string[]): boolean {
-    if (!this.#values.some(hasOption) || /^(?:echo|printf|for|test|\[\[?)$/.test(program)) return false
+    if (!this.#values.some(hasOption) || /^(?:echo|printf|for|case|test|\[\[?)$/.test(program)) return false
     const isFirst = this.#values.some((value) => /^[-+]/.test(value))
     return args.slice(0, [...args, '--'].indexOf('--')).some((word) => {
       const isSplit = word.replaceAll(/"[^"]*"/g, '').includes('$')
