@@ -11,7 +11,7 @@ import { hostIn } from '../../../../test/profile/records.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { openDialog, useWorkspaceDialogs } from '../../workspace/dialogs.ts'
 import { disconnect } from '../../workspace/runtime/connection.ts'
-import { pasteApproved } from '../../workspace/runtime/input.ts'
+import { requestPaste } from '../../workspace/runtime/input.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -218,7 +218,9 @@ test('pasted lines that the person has decided about are not sent again with the
   const sentTo = (id: string) =>
     main.sent('session.write').flatMap(({ sessionIds, data }) => (sessionIds.includes(id) ? data : []))
   for (const choice of ['Cancel', 'Send to the others']) {
-    pasteApproved(paneId, 'one\ntwo\n')
+    requestPaste(paneId, 'one\ntwo\n')
+    await expect.element(page.getByText(/^2 terminals \(broadcast\): /)).toBeVisible()
+    await button('Paste').click()
     await button(choice).click()
   }
   await userEvent.keyboard('{Enter}')
