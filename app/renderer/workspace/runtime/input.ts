@@ -101,7 +101,7 @@ const ENDS_LINE = /[\r\n\x03\x04\x15]/
  */
 function sharedLine(paneId: string, { paneIds, sourceId }: Targets, data: string): SharedLine | undefined {
   // Once something is typed into one terminal only, the line is over, wherever it was begun.
-  const inTab = paneIdsBeside(paneId).flatMap((id) => runtimes.get(id) ?? [])
+  const inTab = paneIdsInTab(paneId).flatMap((id) => runtimes.get(id) ?? [])
   const runtime = inTab.find(({ line }) => line) ?? runtimes.get(paneId)
   const asking = data === CTRL_C ? [] : (runtime?.line?.asking ?? awaitingOf(paneIds))
   const line = sourceId === undefined ? undefined : { asking, typed: (runtime?.line?.typed ?? '') + data }
@@ -157,12 +157,12 @@ const eraseOf = (paneId: string) => runtimes.get(paneId)?.options.backspace
 
 /** The pane's session, or all sessions of its tab while that broadcasts. */
 export function inputTargets(paneId: string): Targets {
-  const targets = targetsOf(tabOfPane(paneId)?.broadcast ? paneIdsBeside(paneId) : [paneId])
+  const targets = targetsOf(tabOfPane(paneId)?.broadcast ? paneIdsInTab(paneId) : [paneId])
   return targets.sessionIds.length > 1 ? { ...targets, sourceId: sessionOfPane(paneId) ?? undefined } : targets
 }
 
-/** The terminals of the pane's tab, with its own. */
-function paneIdsBeside(paneId: string): string[] {
+/** All terminals of the pane's tab. */
+function paneIdsInTab(paneId: string): string[] {
   const tab = tabOfPane(paneId)
   return tab ? tabOps.terminalPanesOf(tab.id).map((pane) => pane.paneId) : [paneId]
 }
