@@ -90,13 +90,11 @@ function wayTo(host: Host, source: ExportSource, named: ReadonlyMap<string, Name
  */
 async function keyAliasesOf(named: ReadonlyMap<string, Named>, source: ExportSource): Promise<Map<string, string>> {
   const names = await mapInSlices(named, ([id, { host }]) => {
-    const { hops, port, proxy, command } = source.routeTo(host)
-    const way = hops.flatMap((hop) => (hop ? { host: hop.address, port: source.routeTo(hop).port } : []))
-    const machines = [...way, { host: host.address, port }]
-    const keyName = knownHostVia(
-      machines.map((machine) => ({ ...machine, host: normalizeHostAddress(machine.host) })),
-      { proxy, command },
-    )
+    const { hops, proxy, command } = source.routeTo(host)
+    const machines = [...hops.filter((hop) => hop !== undefined), host].map((machine) => {
+      return { host: normalizeHostAddress(machine.address), port: source.routeTo(machine).port }
+    })
+    const keyName = knownHostVia(machines, { proxy, command })
     return [id, keyName] as const
   })
   const ways = await groupInSlices(new Set(names.map(([, keyName]) => keyName)), (name) => splitKnownHost(name).name)

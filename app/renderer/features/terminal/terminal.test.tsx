@@ -228,6 +228,27 @@ test('pasted lines that the person has decided about are not sent again with the
   expect(sentTo('s2')).toEqual(['\x1b[200~one\rtwo\r\x1b[201~', '\r'])
 })
 
+test('a password that was begun in a broadcast and ended in its own terminal does not become part of the next command', async () => {
+  const { main, open, print } = await openWorkspace()
+  const asking = await open()
+  const other = await open(QUICK, 'right')
+  const tabId = tabs.activeTabId()!
+  tabs.setBroadcast(tabId, true)
+  await print('s1', 'Password: ')
+  await userEvent.keyboard('p')
+  tabs.setBroadcast(tabId, false)
+  tabs.focusPane(asking)
+  await userEvent.keyboard('w{Enter}')
+  await print('s1', '\r\n$ ')
+  tabs.setBroadcast(tabId, true)
+  tabs.focusPane(other)
+  await userEvent.keyboard('l')
+  expect(main.sent('session.write').map(({ sessionIds, data }) => [sessionIds.join(), data])).toEqual([
+    ...['p', 'w', '\r'].map((key) => ['s1', key]),
+    ['s1,s2', 'l'],
+  ])
+})
+
 test('a broadcast command goes on where it was begun if a terminal asks for a password meanwhile', async () => {
   const { main, open, print } = await openWorkspace()
   await open()
