@@ -129,27 +129,23 @@ async function typeLine(round: number): Promise<boolean> {
   await xdo(...keysFor(line, pace, keys))
   await delay(SETTLED_MS)
   if (asks) {
-    assert.ok(
-      await page.evaluate(`document.activeElement.closest('desktop-layer, [role=dialog]') !== null`),
-      'answered',
-    )
+    const isOpen = await page.evaluate(`document.activeElement.closest('desktop-layer, [role=dialog]') !== null`)
+    assert.ok(isOpen, `${name}: the line has answered`)
     await xdo('key Escape sleep 1 key ctrl+c')
     await delay(SETTLED_MS)
   }
 
-  const ran = ranFiles.map(
-    (file) =>
-      new Set(
-        readFileSync(file, 'utf8')
-          .split('\n')
-          .filter((one) => one && !one.endsWith(RUNNING)),
-      ),
-  )
-  const found = ran.flatMap((lines, at) => [...lines].map((one) => `${labels[at]}: ${one.replace(/^ *\d+ +/, '')}`))
+  const found = ranFiles.flatMap((file, at) => linesIn(file).map((one) => `${labels[at]}: ${one}`))
   console.log(`${name}, ${layout}, ${pace} ms a key: ${found.join(' | ') || 'nowhere'}`)
   const expected = `${leads ? other : here}: ${line}`
   assert.ok(found.length === 0 || (!asks && found.length === 1 && found[0] === expected), expected)
   return found.length > 0
+}
+
+/** The commands of a history, in which an empty line repeats the last entry. */
+function linesIn(file: string): string[] {
+  const entries = new Set(readFileSync(file, 'utf8').split('\n').filter(Boolean))
+  return Array.from(entries, (entry) => entry.replace(/^ *\d+ +/, '')).filter((line) => line !== RUNNING)
 }
 
 /** The arguments for typing a line and Enter. */

@@ -24,7 +24,7 @@ const MOVING_KEYS = /^(Arrow\w+|Home|End|Page\w+|Delete)$/
 /** A character, or a part of one. */
 const WORD_KEY = /^(\S|Dead|Process)$/u
 /** Keys that press a button, or open or delete an entry. */
-export const ACTING_KEYS = ['Enter', ' ', 'Delete', 'Backspace']
+const ACTING_KEYS = ['Enter', ' ', 'Delete', 'Backspace']
 
 /** With Ctrl, these keys end a line like Enter, or erase it. */
 const LINE_ENDS = ['c', 'd', 'u']
@@ -170,7 +170,7 @@ export const isTypedSince = (time: number): boolean => typedAt > time
 export const isMidLine = (element: Element, time = performance.now()): boolean =>
   line?.place === placeOf(element) && line.from < time && performance.now() - line.to < PAUSE_MS
 
-/** Whoever types a word at a button has not seen the question that has opened, and the end of the word must not answer it. */
+/** Whoever types a word at a button has not seen yet that a question has opened. What ends the word must not answer. */
 const isInWord = ({ key, target, timeStamp }: KeyboardEvent): boolean =>
   target instanceof HTMLButtonElement &&
   !isEditable(target) &&

@@ -88,7 +88,7 @@ describe('a dialog', () => {
     const { rerender } = await draw(<Button>Open</Button>)
     onTestFinished(keepHeldKeys())
     const typeHeldKeys = holdKeys()
-    await userEvent.keyboard('web{Tab}{Backspace}10.0{Enter}')
+    await userEvent.keyboard('wie{Backspace>2/}eb{Tab}{Backspace}10.0{Enter}')
     const save = vi.fn((event: FormEvent) => event.preventDefault())
     await rerender(
       <Dialog open title="Edit" onOpenChange={() => {}}>
