@@ -100,7 +100,7 @@ async function fill(item: Item, place: Place, context: CopyContext, begun?: Fact
       }
       if (written < size && !(await endsAt(source, written, size)))
         throw new RpcError('TRANSFER_FAILED', `Only ${written} of ${size} bytes could be read: ${shownName(item.from)}`)
-      const mustBeSame = options.verify === true || (begun !== undefined && options.checksum === true)
+      const mustBeSame = Boolean(options.verify || (begun && options.checksum))
       const isSame = await compare(item, source, await asked, written, mustBeSame, context)
       const check: Check | undefined = options.verify || begun ? (isSame ? 'sha256' : 'size') : undefined
 
@@ -153,8 +153,8 @@ async function endsAt(source: OpenFile, position: number, listedSize: number): P
 }
 
 /**
- * Whether the part file has what its source has now, as far as that is compared. The source may have been rewritten since
- * `before`, and not just grown, like a log.
+ * Whether the part file has what its source has now. Undefined if nobody needs to know, or one of the hosts cannot tell.
+ * Notes a mixture if the source was rewritten since `before`, and has not just grown, like a log.
  */
 async function compare(
   item: Item,
