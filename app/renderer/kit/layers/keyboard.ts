@@ -77,7 +77,11 @@ export function followKeys(): () => void {
     }
   }
   function onText(event: Event): void {
-    if (isLost(event)) drop(event)
+    const isComposed = event instanceof CompositionEvent
+    if ((isComposed && event.data === '') || !isLost(event)) return
+    drop(event)
+    // Whoever shows what is being composed has to hear that it has ended.
+    if (isComposed) event.target?.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
   }
   function drop(event: Event): void {
     event.preventDefault()
