@@ -234,6 +234,9 @@ export class Copy {
     if (existing && typeOf(existing) === 'dir') return
     if (existing) await unlessMissing(dst.unlink(path))
     await dst.mkdir(path, (facts.mode & COPIED_BITS) | OWNER_MAY_FILL)
+    // The umask may have removed some bits, and an attempt that goes on later leaves existing folders as they are.
+    const mode = copiedMode(this.ends, facts) | OWNER_MAY_FILL
+    if (this.#request.preserveMode) await dst.changeItself(path, { mode }).catch(() => {})
   }
 
   async #copyLink(item: Item, { path, existing }: Place): Promise<void> {
