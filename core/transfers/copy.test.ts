@@ -268,6 +268,27 @@ test('a folder that others may change stays one if the copy is interrupted, and 
   expect(statSync(`${here}/copy/uploads`).mode & 0o777).toBe(0o777)
 })
 
+test('a file that is too large for a memory card is left out, and everything else is copied', async () => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/site`)
+  for (const name of ['dump', 'page']) writeFileSync(`${here}/site/${name}`, name)
+  const dst: FileSystem = {
+    ...localFiles,
+    async open(path, opening, mode) {
+      const file = await localFiles.open(path, opening, mode)
+      const write = () => Promise.reject(fileError('SFTP_FAILURE', path, 'file too large', 'EFBIG'))
+      return path.includes('dump') ? { ...file, write } : file
+    },
+  }
+  const copy = new Copy(
+    { src: localFiles, dst },
+    { sources: [{ path: `${here}/site` }], dir: `${here}/card` },
+    asksNothing,
+  )
+  await copy.run(new AbortController().signal)
+  expect([copy.failure?.details?.variant, readdirSync(`${here}/card/site`)]).toEqual(['EFBIG', ['page']])
+})
+
 test('a copy on a memory card, which has only every other second, is not copied again', async () => {
   const here = temporaryFolder()
   mkdirSync(`${here}/card`)

@@ -340,8 +340,12 @@ export class Copy {
   }
 }
 
-/** Whether the destination takes nothing more, since its disk or a quota is full. */
+/**
+ * Whether the destination takes nothing more, since its disk or a quota is full. Few hosts say so: they only refuse the
+ * rest of a file.
+ */
 function isRefusal({ place, written = Infinity, facts }: Item, error: RpcError): boolean {
+  const { path, variant } = error.details ?? {}
   if (isFull(error)) return true
-  return hasKind(error, 'SFTP_FAILURE') && error.details?.path === place?.path && written < facts.size
+  return hasKind(error, 'SFTP_FAILURE') && variant === undefined && path === place?.path && written < facts.size
 }
