@@ -1,5 +1,6 @@
 import {
   appendFileSync,
+  chmodSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -249,6 +250,43 @@ test('what lies in a linked folder is copied after an interruption, though the f
   const copy = new Copy({ src: localFiles, dst: localFiles }, request, async () => 'replace')
   await copy.run(new AbortController().signal)
   expect([readFileSync(`${here}/www/page`, 'utf8'), copy.skipped]).toEqual(['new', 0])
+})
+
+test('a folder that others may change stays one if the copy is interrupted, and another attempt goes on', async () => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/uploads`)
+  chmodSync(`${here}/uploads`, 0o777)
+  writeFileSync(`${here}/uploads/photo`, 'text')
+  utimesSync(`${here}/uploads`, 1, 1)
+  const mkdir: FileSystem['mkdir'] = (path, mode = 0o777) => localFiles.mkdir(path, mode & ~0o022)
+  const rename = () => Promise.reject(new RpcError('CONNECTION_LOST', 'lost'))
+  const request = { sources: [{ path: `${here}/uploads` }], dir: `${here}/copy`, preserveMode: true, resume: true }
+  const attempt = (dst: FileSystem) =>
+    new Copy({ src: localFiles, dst }, request, asksNothing).run(new AbortController().signal)
+  await expect(attempt({ ...localFiles, mkdir, rename })).rejects.toThrow('lost')
+  await attempt(localFiles)
+  expect(statSync(`${here}/copy/uploads`).mode & 0o777).toBe(0o777)
+})
+
+test('a file that is too large for a memory card is left out, and everything else is copied', async () => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/site`)
+  for (const name of ['dump', 'page']) writeFileSync(`${here}/site/${name}`, name)
+  const dst: FileSystem = {
+    ...localFiles,
+    async open(path, opening, mode) {
+      const file = await localFiles.open(path, opening, mode)
+      const write = () => Promise.reject(fileError('SFTP_FAILURE', path, 'file too large', 'EFBIG'))
+      return path.includes('dump') ? { ...file, write } : file
+    },
+  }
+  const copy = new Copy(
+    { src: localFiles, dst },
+    { sources: [{ path: `${here}/site` }], dir: `${here}/card` },
+    asksNothing,
+  )
+  await copy.run(new AbortController().signal)
+  expect([copy.failure?.details?.variant, readdirSync(`${here}/card/site`)]).toEqual(['EFBIG', ['page']])
 })
 
 test('a copy on a memory card, which has only every other second, is not copied again', async () => {

@@ -234,6 +234,9 @@ export class Copy {
     if (existing && typeOf(existing) === 'dir') return
     if (existing) await unlessMissing(dst.unlink(path))
     await dst.mkdir(path, (facts.mode & COPIED_BITS) | OWNER_MAY_FILL)
+    // The umask may have removed some bits, and an attempt that goes on later leaves existing folders as they are.
+    const mode = copiedMode(this.ends, facts) | OWNER_MAY_FILL
+    if (this.#request.preserveMode) await dst.changeItself(path, { mode }).catch(() => {})
   }
 
   async #copyLink(item: Item, { path, existing }: Place): Promise<void> {
@@ -337,8 +340,12 @@ export class Copy {
   }
 }
 
-/** Whether the destination takes nothing more, since its disk or a quota is full. */
+/**
+ * Whether the destination takes nothing more, since its disk or a quota is full. Few hosts say so: they only refuse the
+ * rest of a file.
+ */
 function isRefusal({ place, written = Infinity, facts }: Item, error: RpcError): boolean {
+  const { path, variant } = error.details ?? {}
   if (isFull(error)) return true
-  return hasKind(error, 'SFTP_FAILURE') && error.details?.path === place?.path && written < facts.size
+  return hasKind(error, 'SFTP_FAILURE') && variant === undefined && path === place?.path && written < facts.size
 }
