@@ -1,6 +1,6 @@
 import { chmodSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { SessionTarget } from '#core-model/connect/session-request'
 import { addTrustedHost, startContainer, type TestContainer, type TestWindow } from '../../../test/main/container.ts'
@@ -241,10 +241,13 @@ test('a saved password is typed only for the own machine’s question about the 
     await type(`read -sp '[sudo] pass''word for ${account}: ' typed; echo "got \${#typed}"\r`)
     await eventually(() => text().endsWith(`[sudo] password for ${account}: `))
     const { isWanted } = await main.invoke('session.savedPassword', { sessionId })
+    // The host has told who asks, and the password does not wait for a second answer.
+    const exec = vi.spyOn(main.container.liveSessions!.connections, 'exec').mockReturnValue(new Promise(() => {}))
     // Enter follows at once, and must not overtake the password.
     void main.send('session.typeSavedPassword', { sessionId })
     await type('\r')
     await shows(`got ${isWanted ? 6 : 0}`)
+    exec.mockRestore()
     return isWanted
   }
   expect([await offered(username), await offered('root')]).toEqual([true, false])
