@@ -235,8 +235,8 @@ export class Copy {
     if (existing) await unlessMissing(dst.unlink(path))
     await dst.mkdir(path, (facts.mode & COPIED_BITS) | OWNER_MAY_FILL)
     if (!this.#request.preserveMode) return
-    // The umask may have removed some bits, and an attempt that goes on later leaves existing folders as they are. But by
-    // an account outside the group, any change would remove setgid, too, before the files have got that group.
+    // The umask may have removed some bits, and an attempt that goes on later leaves existing folders as they are. With
+    // setgid, this has to wait for the files: an account that is not in the group loses that bit by any change.
     const mode = copiedMode(this.ends, facts) | OWNER_MAY_FILL
     const made = await dst.lstat(path).catch(() => undefined)
     if (made && inheritedBits(made) === 0) await dst.changeItself(path, { mode }).catch(() => {})
