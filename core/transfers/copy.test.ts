@@ -252,20 +252,31 @@ test('what lies in a linked folder is copied after an interruption, though the f
   expect([readFileSync(`${here}/www/page`, 'utf8'), copy.skipped]).toEqual(['new', 0])
 })
 
-test('a folder that others may change stays one if the copy is interrupted, and another attempt goes on', async () => {
+test.each([
+  ['with its permissions', 0o755, [0o777, 0o777, 0o777]],
+  ['with the setgid bit of the folder above', 0o2755, [0o2755, 0o2755, 0o2777]],
+])('a new folder is filled and left %s', async (_, above, expected) => {
   const here = temporaryFolder()
-  mkdirSync(`${here}/uploads`)
+  for (const name of ['uploads', 'copy']) mkdirSync(`${here}/${name}`)
   chmodSync(`${here}/uploads`, 0o777)
+  chmodSync(`${here}/copy`, above)
   writeFileSync(`${here}/uploads/photo`, 'text')
-  utimesSync(`${here}/uploads`, 1, 1)
-  const mkdir: FileSystem['mkdir'] = (path, mode = 0o777) => localFiles.mkdir(path, mode & ~0o022)
-  const rename = () => Promise.reject(new RpcError('CONNECTION_LOST', 'lost'))
-  const request = { sources: [{ path: `${here}/uploads` }], dir: `${here}/copy`, preserveMode: true, resume: true }
-  const attempt = (dst: FileSystem) =>
-    new Copy({ src: localFiles, dst }, request, asksNothing).run(new AbortController().signal)
-  await expect(attempt({ ...localFiles, mkdir, rename })).rejects.toThrow('lost')
-  await attempt(localFiles)
-  expect(statSync(`${here}/copy/uploads`).mode & 0o777).toBe(0o777)
+  const modes: number[] = []
+  const look = () => modes.push(statSync(`${here}/copy/uploads`).mode & 0o7777)
+  const dst: FileSystem = {
+    ...localFiles,
+    mkdir: (path, mode = 0o777) => localFiles.mkdir(path, mode & ~0o022),
+    async rename(from, to) {
+      // Whoever goes on after a crash finds the folder like this.
+      look()
+      await localFiles.rename(from, to)
+      look()
+    },
+  }
+  const request = { sources: [{ path: `${here}/uploads` }], dir: `${here}/copy`, preserveMode: true }
+  await new Copy({ src: localFiles, dst }, request, asksNothing).run(new AbortController().signal)
+  look()
+  expect(modes).toEqual(expected)
 })
 
 test('a file that is too large for a memory card is left out, and everything else is copied', async () => {
