@@ -312,3 +312,26 @@ test('a copy on a memory card, which has only every other second, is not copied 
   await copy.run(new AbortController().signal)
   expect(readdirSync(`${here}/card`)).toEqual(['photo'])
 })
+
+test.each([
+  ['is replaced', 'new'],
+  ['does not fit on the disk', ''],
+])('the source stays whole where it is written straight into a file, which then %s', async (_end, written) => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/to`)
+  for (const [path, text] of Object.entries({ file: 'new', 'to/file': 'old' })) writeFileSync(`${here}/${path}`, text)
+  const dst: FileSystem = {
+    ...localFiles,
+    // The account may write the file, but not its folder.
+    open: (path) => Promise.reject(fileError('SFTP_PERMISSION_DENIED', path)),
+    async openFound(found, access) {
+      const file = await localFiles.openFound(found, access)
+      if (written) return file
+      return { ...file, write: () => Promise.reject(fileError('SFTP_FAILURE', found.path, 'No space left', 'ENOSPC')) }
+    },
+  }
+  const request = { sources: [{ path: `${here}/file` }], dir: `${here}/to` }
+  const copy = new Copy({ src: localFiles, dst }, request, async () => 'replace')
+  await copy.run(new AbortController().signal).catch(() => {})
+  expect(['to/file', 'file'].map((path) => readFileSync(`${here}/${path}`, 'utf8'))).toEqual([written, 'new'])
+})

@@ -262,10 +262,13 @@ test('a saved password is typed only for the own machine’s question about the 
   printf %s "$1" && key=
   until [ "$key" = $'\r' ]; do key=$(head -c 1) && printf %s "$key"; done
 }
+# Meanwhile, a command runs in another terminal.
+script -qc 'sleep 60' /dev/null < /dev/null > /dev/null &
 stty raw -echo
 ask "$USER@$(uname -n):other$ "
 ask "[sudo] password for $USER: "
 stty sane
+kill $!
 echo left`
   writeFileSync(join(homeOf(bash), 'other'), otherMachine)
   await type('bash ~/other\r')

@@ -200,6 +200,9 @@ test("a connection that returns by itself takes no other forward's port, and und
   server.dropConnections()
   await reaches(last, ({ state }) => state === 'active')
   expect([rival, stopped].map(({ id }) => forwards.get(id).state)).toEqual(['error', 'stopped'])
+  // Whoever connects again wants them all.
+  await openTerminal({ hostId: host.id })
+  await reaches(stopped, ({ state }) => state === 'active')
 })
 
 test.each([
