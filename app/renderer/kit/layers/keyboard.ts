@@ -145,8 +145,11 @@ function forgetLost(): void {
   lost = undefined
 }
 
-/** A password may be pasted long after its question has gone: it was fetched elsewhere meanwhile. */
-function isLost(event: Event): boolean {
+/**
+ * Whether this goes nowhere. A password may be pasted long after its question has gone: it was fetched elsewhere
+ * meanwhile.
+ */
+export function isLost(event: Pick<Event, 'type' | 'target' | 'timeStamp'>): boolean {
   const { type, target, timeStamp } = event
   const isKey = event instanceof KeyboardEvent
   const isEnd = isKey && endsLine(event)

@@ -17,7 +17,7 @@ import { InfoTip } from '../help/InfoTip.tsx'
 import { applyLanguageChoice, i18n } from '../../i18n/i18n.ts'
 import { Input } from '../controls/Input.tsx'
 import { holdKeys, keepHeldKeys } from './hold-keys.ts'
-import { followKeys, noteChoice } from './keyboard.ts'
+import { followKeys, loseTyping, noteChoice } from './keyboard.ts'
 import { keepLostFocus } from './lost-focus.ts'
 import { type MenuEntry, orderMenuEntries } from './menu-entries.ts'
 import { Menu } from './Menu.tsx'
@@ -99,6 +99,19 @@ describe('a dialog', () => {
     expect(save).toHaveBeenCalledOnce()
     await expect.element(page.getByLabelText('Name')).toHaveValue('web')
     await expect.element(page.getByLabelText('Address')).toHaveValue('10.0')
+  })
+
+  test('gets nothing of a line that was lost while it was held', async () => {
+    await draw(<Input aria-label="Terminal" />)
+    onTestFinished(stopAll(keepHeldKeys(), followKeys(), noteChoice))
+    const terminal = page.getByLabelText('Terminal')
+    const typeHeldKeys = holdKeys()
+    await userEvent.keyboard('cd /srv{Enter}rm')
+    await typeHeldKeys(() => {
+      ;(terminal.element() as HTMLElement).focus()
+      loseTyping({ isMidLine: true })
+    })
+    await expect.element(terminal).toHaveValue('')
   })
 
   test('gets a composed character whole, and no line that has lost half of one', async () => {

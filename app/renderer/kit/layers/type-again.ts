@@ -1,12 +1,14 @@
 import { controls } from './focus.ts'
 import { isEditable } from './key-target.ts'
-import { noteTyping } from './keyboard.ts'
+import { isLost, noteTyping } from './keyboard.ts'
 
 // Does what the browser would have done, had it got the keys now: at an event that a page has made, it does nothing.
 
 /** At once, since a search draws its results at every change. */
 export function typeText(text: string, focused: Element): void {
-  noteTyping(focused, { key: text, timeStamp: performance.now() })
+  const timeStamp = performance.now()
+  if (isLost({ type: 'input', target: focused, timeStamp })) return
+  noteTyping(focused, { key: text, timeStamp })
   if (isEditable(focused)) document.execCommand('insertText', false, text)
   else
     for (const key of text)
