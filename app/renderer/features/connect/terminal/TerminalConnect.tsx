@@ -40,11 +40,7 @@ export function TerminalConnect(props: PaneSlotProps) {
     if (props.isFocused && (focused === document.body || isInTerminal(focused))) focusTerminal(paneId)
   }, [paneId, props.isFocused, isScreenUp])
 
-  return sessionId && isScreenUp ? (
-    <PaneScreen key={sessionId} {...props} id={sessionId} />
-  ) : (
-    <ReconnectOverlay {...props} />
-  )
+  return sessionId && isScreenUp ? <PaneScreen {...props} id={sessionId} /> : <ReconnectOverlay {...props} />
 }
 
 function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }) {
@@ -54,11 +50,11 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
   const quick = 'quick' in spec.target ? spec.target.quick : undefined
   const isReady = useConnectProgress(({ byId }) => byId[id]?.phase === 'ready')
   const isAsking = useConnectProgress(({ byId }) => byId[id]?.phase === 'connecting')
-  // Of an earlier session, which the person has disconnected.
-  const [hasText] = useState(() => runtimes.get(paneId)?.hasOutput === true)
   const wasUp = useConnectProgress(({ byId }) => wasSessionUp(byId[id]))
-  // The terminal has text then, which must stay visible, and must not go with the attempt to connect.
-  const hasBeenUp = hasText || wasUp
+  // Read before this session prints anything: its own output must not change the screen.
+  const [hasOldText] = useState(() => runtimes.get(paneId)?.hasOutput === true)
+  // The terminal has text then, which must stay visible, also when the attempt is cancelled.
+  const hasBeenUp = wasUp || hasOldText
 
   // The session can already be used behind the screen: from here on the terminal gets every key, and a key closes the
   // screen.
