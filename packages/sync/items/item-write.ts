@@ -8,6 +8,7 @@ import type { WriteOptions } from '#store/types'
 import type { EngineContext } from './context.ts'
 import {
   deleteLocalCredentials,
+  hasForkedPasswords,
   isLocalOnlyByPolicy,
   notedVersion,
   withLocalCredentials,
@@ -43,6 +44,7 @@ export async function relationTo(
 ): Promise<Comparison> {
   if ('deletion' in served) return relationOf(mark, served.deletion, context)
   const relation = relationOf(mark, versionOf(served), context)
+  if (context.syncCredentials() && relation !== 'older' && hasForkedPasswords(mark, served)) return 'forked'
   if (relation !== 'same') return relation
   const { entity } = served
   const whole = await store.getWhole(entity.id)
