@@ -164,7 +164,7 @@ test('a password that was typed while others edited the host without theirs is a
   }
 })
 
-test('a computer that has not heard of a new password does not bring back the old one after another has edited the host without theirs', async () => {
+test('a computer that has not heard of a new password neither brings back the old one nor replaces the new one by an edit of its own', async () => {
   const [home, laptop, work] = [await openFolderDevice(), await openFolderDevice(), await openFolderDevice()]
   const location = temporaryFolder()
   for (const device of [home, laptop, work]) {
@@ -181,10 +181,38 @@ test('a computer that has not heard of a new password does not bring back the ol
     await work.app.entities.save({ ...host, notes, config: withPassword('new') })
     await work.folderSync.syncNow()
   }
-  for (const { folderSync } of [laptop, home, laptop]) await folderSync.syncNow()
+  await laptop.folderSync.syncNow()
+  await laptop.app.entities.save({ ...host, notes: 'rack 6' })
+  for (const { folderSync } of [laptop, home, laptop, work]) await folderSync.syncNow()
   for (const { app } of [home, laptop, work])
-    expect(await app.entities.listAll('host')).toMatchObject([{ notes: 'rack 5', config: withPassword('new') }])
+    expect(await app.entities.listAll('host')).toMatchObject([{ notes: 'rack 6', config: withPassword('new') }])
 })
+
+test.each([undefined, 'old'])(
+  'two passwords whose authors have never seen the other one both survive, after %s',
+  async (old) => {
+    const [home, laptop, work] = [await openFolderDevice(), await openFolderDevice(), await openFolderDevice()]
+    const location = temporaryFolder()
+    for (const device of [home, laptop, work]) {
+      onTestFinished(() => device.app.close())
+      await enable(device, location)
+    }
+    await work.app.settings.set({ 'sync.syncCredentials': false })
+    const host = hostIn(await home.app.vaults.personal(), { config: { password: old } })
+    await home.app.entities.save(host)
+    for (const { folderSync } of [home, laptop, work]) await folderSync.syncNow()
+    await home.app.entities.save({ ...host, config: withPassword('at home') })
+    for (const { folderSync } of [home, work]) await folderSync.syncNow()
+    await work.app.entities.save({ ...host, notes: 'rack 4', config: withPassword('at home') })
+    await work.folderSync.syncNow()
+    await laptop.app.entities.save({ ...host, config: withPassword('on the road') })
+    for (const { folderSync } of [laptop, home, laptop]) await folderSync.syncNow()
+    for (const { app } of [home, laptop]) {
+      const found = await app.entities.listAll('host')
+      expect(found.map(({ config }) => config.password).toSorted()).toEqual(['at home', 'on the road'])
+    }
+  },
+)
 
 test('where passwords stay, an edit is no conflict with a new password of others', async () => {
   const [home, work] = [await openFolderDevice(), await openFolderDevice()]

@@ -109,7 +109,7 @@ export async function keptLogin(store: Store, item: Configured): Promise<Origin[
 /** What the version to send says about its passwords. Earlier versions of the application have no mark of theirs. */
 export function passwordsSeen(mark: Mark | undefined, { entity, base }: WholeItem, seq: number): readonly number[] {
   const { passwords, passwordsSeen: seen = [] } = mark ?? {}
-  const isUnchanged = passwords ? isSame(passwords, hashesOf(entity)) : ![entity, base].some(hasPasswords)
+  const isUnchanged = seen.length > 0 ? isSame(passwords, hashesOf(entity)) : ![entity, base].some(hasPasswords)
   return isUnchanged ? seen : [seq, ...seen]
 }
 
@@ -206,17 +206,10 @@ export async function lacksSharedPasswords(
   if (!origin?.passwordsSeen || !context.syncCredentials()) return false
   const mark = await marks.of(entity)
   const relation = relationOfPasswords(mark, origin)
-  if (!isWithheld(origin) && relation !== 'older') return false
   const ours = await store.getItem(entity.id)
-  if (!ours || isSame(hashesOf(ours), hashesOf(entity))) return false
-  return relation !== 'newer' || !isSame(hashesOf(ours), mark?.passwords ?? {})
-}
-
-/** Whether a version brings passwords whose author has never seen those that this device syncs. */
-export const hasForkedPasswords = (mark: Mark | undefined, served: ServedItem): boolean => {
-  const { passwords, passwordsSeen } = notedVersion(served)
-  const isReplaced = passwords !== undefined && relationOfPasswords(mark, { passwordsSeen }) === 'forked'
-  return isReplaced && !isSame(mark?.passwords ?? {}, {}) && !isSame(mark?.passwords, passwords)
+  if (!ours || !(isWithheld(origin) || relation === 'older') || isSame(hashesOf(ours), hashesOf(entity))) return false
+  const isTyped = !isSame(hashesOf(ours), mark?.passwords ?? {})
+  return isTyped || relation !== 'newer'
 }
 
 /** The item with the secrets that this device stores separately. */

@@ -156,11 +156,12 @@ export function relationOfPasswords(
   { passwords, passwordsSeen: theirs }: Pick<Version, 'passwords' | 'passwordsSeen'>,
 ): Relation {
   const ours = mark?.passwordsSeen ?? []
-  if (!theirs) return isDeepStrictEqual(passwords, mark?.passwords) ? 'same' : 'newer'
-  if (theirs[0] === undefined) return 'older'
-  if (theirs[0] === ours[0]) return 'same'
-  if (ours.includes(theirs[0])) return 'older'
-  return ours[0] === undefined || theirs.includes(ours[0]) ? 'newer' : 'forked'
+  const isEqual = isDeepStrictEqual(passwords, mark?.passwords)
+  if (!theirs) return isEqual ? 'same' : 'newer'
+  const [newest] = theirs
+  if (newest === undefined) return 'older'
+  if (ours.includes(newest)) return newest === ours[0] ? 'same' : 'older'
+  return isEqual || ours.length === 0 || theirs.includes(ours[0]!) ? 'newer' : 'forked'
 }
 
 /** Whether this is the version that the mark stands for, and not a later edit. */
@@ -216,12 +217,9 @@ export function nextDeletion(
 export function markOf(version: Version, vaultId?: string, before?: Mark): Mark {
   const { updatedAt: at, seq, past, deleted, login, kept } = version
   const hasPasswords = version.passwords && relationOfPasswords(before, version) !== 'older'
-  const { passwords, passwordsSeen } = hasPasswords
-    ? {
-        passwords: version.passwords,
-        passwordsSeen: [...new Set([...(version.passwordsSeen ?? [seq ?? 0]), ...(before?.passwordsSeen ?? [])])],
-      }
-    : { ...before }
+  const passwords = hasPasswords ? version.passwords : before?.passwords
+  const changes = hasPasswords ? (version.passwordsSeen ?? [seq ?? 0]) : []
+  const passwordsSeen = [...new Set([...changes, ...(before?.passwordsSeen ?? [])])].slice(0, PAST_MAX)
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
@@ -235,8 +233,7 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
     ...(vaultId && { vaultId }),
     ...(login && { login }),
     ...(kept && { kept }),
-    ...(passwords && { passwords }),
-    ...(passwordsSeen && { passwordsSeen: passwordsSeen.slice(0, PAST_MAX) }),
+    ...(passwords && { passwords, passwordsSeen }),
   }
 }
 
