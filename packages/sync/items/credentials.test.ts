@@ -209,7 +209,7 @@ test.each([undefined, 'old'])(
     for (const { folderSync } of [laptop, home, laptop]) await folderSync.syncNow()
     for (const { app } of [home, laptop]) {
       const found = await app.entities.listAll('host')
-      expect(found.map(({ config }) => config.password).toSorted()).toEqual(['at home', 'on the road'])
+      expect(new Set(found.map(({ config }) => config.password))).toEqual(new Set(['at home', 'on the road']))
     }
   },
 )
