@@ -205,11 +205,12 @@ export async function lacksSharedPasswords(
 ): Promise<boolean> {
   if (!origin?.passwordsSeen || !context.syncCredentials()) return false
   const mark = await marks.of(entity)
-  const relation = relationOfPasswords(mark, origin)
   const ours = await store.getItem(entity.id)
-  if (!ours || !(isWithheld(origin) || relation === 'older') || isSame(hashesOf(ours), hashesOf(entity))) return false
-  const isTyped = !isSame(hashesOf(ours), mark?.passwords ?? {})
-  return isTyped || relation !== 'newer'
+  const isLacking = isWithheld(origin) || relationOfPasswords(mark, origin) === 'older'
+  if (!ours || !isLacking || isSame(hashesOf(ours), hashesOf(entity))) return false
+  const [newest] = origin.passwordsSeen
+  const hasNewest = newest === undefined || mark?.passwordsSeen?.includes(newest) === true
+  return hasNewest || !isSame(hashesOf(ours), mark?.passwords ?? {})
 }
 
 /** The item with the secrets that this device stores separately. */

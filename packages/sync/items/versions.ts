@@ -148,20 +148,17 @@ export function relationOf(
 }
 
 /**
- * What the passwords of a served version are to those that this device has seen. They only give way to somebody who had
- * seen them.
+ * What the passwords that somebody has sent are to those that this device has seen. They give way only to those of
+ * somebody who had seen them.
  */
 export function relationOfPasswords(
   mark: Mark | undefined,
   { passwords, passwordsSeen: theirs }: Pick<Version, 'passwords' | 'passwordsSeen'>,
 ): Relation {
   const ours = mark?.passwordsSeen ?? []
-  const isEqual = isDeepStrictEqual(passwords, mark?.passwords)
-  if (!theirs) return isEqual ? 'same' : 'newer'
-  const [newest] = theirs
-  if (newest === undefined) return 'older'
-  if (ours.includes(newest)) return newest === ours[0] ? 'same' : 'older'
-  return isEqual || ours.length === 0 || theirs.includes(ours[0]!) ? 'newer' : 'forked'
+  if (theirs && (theirs.length === 0 || ours.indexOf(theirs[0]!) > 0)) return 'older'
+  if (isDeepStrictEqual(passwords, mark?.passwords)) return 'same'
+  return !theirs || ours.length === 0 || theirs.includes(ours[0]!) ? 'newer' : 'forked'
 }
 
 /** Whether this is the version that the mark stands for, and not a later edit. */
