@@ -296,13 +296,11 @@ async function prepare(
   const knownLogin = (mark?.deleted ? undefined : mark?.login) ?? loginOf(whole.base)
   const shared = keepsLogin ? await withSharedLogin(store, entity, knownLogin) : entity
   const { isWithheld, secrets, ...stripped } = stripCredentials(shared, vault, { syncCredentials, keysOnly })
+  const seen = keepsLogin ? (mark?.passwordsSeen ?? []) : passwordsSeen(mark, whole, seq)
   const origin = past && {
     past: [...past],
     ...(isWithheld && { withheld: true }),
-    ...(vault.kind === 'personal' &&
-      isConfigured(entity) && {
-        passwordsSeen: [...(keepsLogin ? (mark?.passwordsSeen ?? []) : passwordsSeen(mark, whole, seq))],
-      }),
+    ...(vault.kind === 'personal' && isConfigured(entity) && { passwordsSeen: [...seen] }),
     ...(kept && { kept }),
   }
   const payload = { entity: stripped.entity, origin }

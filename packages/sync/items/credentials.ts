@@ -186,31 +186,25 @@ export async function withLocalCredentials(
   if (!isSame(loginOf(known), loginOf(entity))) await store.meta.set(CREDENTIALS_WITHHELD, true)
   const own = stored && isConfigured(stored) ? (await withStoredSecrets(store, stored)).config : undefined
   const relation = relationOfPasswords(mark, notedVersion({ entity, origin }))
-  const isTaken = relation === 'newer' || (!staysHere && relation !== 'older')
-  const config = mapSecrets(known.config, SETTING_SECRETS, (value, secret) => {
-    if (isTaken && !isWithheld(origin)) return value
-    const ours = own && secretIn(own, secret)
-    return typeof value === 'string' ? ours : (ours ?? value)
-  })
+  const isTaken = !isWithheld(origin) && (relation === 'newer' || (!staysHere && relation !== 'older'))
+  const config = isTaken
+    ? known.config
+    : mapSecrets(withoutSecrets(known.config), SETTING_SECRETS, (none, secret) => secretIn(own, secret) ?? none)
   return withStoredSecrets(store, { ...known, config })
 }
 
 /**
- * Whether the server has an item without the newest passwords, which this device syncs. Unless they are sent again, new
- * devices get none. Earlier versions of the application that keep their own would lose them.
+ * Whether others have sent an item without the passwords that this device syncs, or with older ones. Unless these are sent
+ * again, new devices get none. But earlier versions of the application would lose those that they keep.
  */
 export async function lacksSharedPasswords(
   { context, store, marks }: { context: EngineContext; store: Store; marks: Marks },
   { entity, origin }: ServedItem,
 ): Promise<boolean> {
   if (!origin?.passwordsSeen || !context.syncCredentials()) return false
-  const mark = await marks.of(entity)
   const ours = await store.getItem(entity.id)
-  const isLacking = isWithheld(origin) || relationOfPasswords(mark, origin) === 'older'
-  if (!ours || !isLacking || isSame(hashesOf(ours), hashesOf(entity))) return false
-  const [newest] = origin.passwordsSeen
-  const hasNewest = newest === undefined || mark?.passwordsSeen?.includes(newest) === true
-  return hasNewest || !isSame(hashesOf(ours), mark?.passwords ?? {})
+  const isLacking = isWithheld(origin) || relationOfPasswords(await marks.of(entity), origin) === 'older'
+  return isLacking && ours !== undefined && !isSame(hashesOf(ours), hashesOf(entity))
 }
 
 /** The item with the secrets that this device stores separately. */

@@ -43,8 +43,8 @@ export async function relationTo(
 ): Promise<Comparison> {
   if ('deletion' in served) return relationOf(mark, served.deletion, context)
   const relation = relationOf(mark, versionOf(served), context)
-  const isPasswordLost = context.syncCredentials() && relationOfPasswords(mark, notedVersion(served)) === 'forked'
-  if (isPasswordLost && relation !== 'older') return 'forked'
+  const isForked = context.syncCredentials() && relationOfPasswords(mark, notedVersion(served)) === 'forked'
+  if (isForked && relation !== 'older') return 'forked'
   if (relation !== 'same') return relation
   const { entity } = served
   const whole = await store.getWhole(entity.id)

@@ -151,13 +151,10 @@ export function relationOf(
  * What the passwords that somebody has sent are to those that this device has seen. They give way only to those of
  * somebody who had seen them.
  */
-export function relationOfPasswords(
-  mark: Mark | undefined,
-  { passwords, passwordsSeen: theirs }: Pick<Version, 'passwords' | 'passwordsSeen'>,
-): Relation {
-  const ours = mark?.passwordsSeen ?? []
+export function relationOfPasswords(mark: Mark | undefined, version: Partial<Version>): Relation {
+  const [ours = [], theirs] = [mark?.passwordsSeen, version.passwordsSeen]
   if (theirs && (theirs.length === 0 || ours.indexOf(theirs[0]!) > 0)) return 'older'
-  if (isDeepStrictEqual(passwords, mark?.passwords)) return 'same'
+  if (isDeepStrictEqual(version.passwords, mark?.passwords)) return 'same'
   return !theirs || ours.length === 0 || theirs.includes(ours[0]!) ? 'newer' : 'forked'
 }
 
