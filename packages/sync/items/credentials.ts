@@ -186,7 +186,7 @@ export async function withLocalCredentials(
   if (!isSame(loginOf(known), loginOf(entity))) await store.meta.set(CREDENTIALS_WITHHELD, true)
   const own = stored && isConfigured(stored) ? (await withStoredSecrets(store, stored)).config : undefined
   const relation = relationOfPasswords(mark, notedVersion({ entity, origin }))
-  const isTaken = !isWithheld(origin) && (relation === 'newer' || (!staysHere && relation !== 'older'))
+  const isTaken = !isWithheld(origin) && relation !== 'older' && !(staysHere && relation === 'same')
   const config = isTaken
     ? known.config
     : mapSecrets(withoutSecrets(known.config), SETTING_SECRETS, (none, secret) => secretIn(own, secret) ?? none)
