@@ -6,10 +6,9 @@ import { type Facts, hasKind, isUnchanged, type OpenFile, typeOf } from '../file
 import { localFiles } from '../files/local.ts'
 import { shownName } from '../files/names.ts'
 import { COPIED_BITS, createPart, partPath, reopenPart } from './begun.ts'
-import type { Pace } from './pace.ts'
 import type { Ends, Item, Place } from './plan.ts'
 import { pump } from './pump.ts'
-import { type Begins, type Content, putInPlace, resemble } from './put-in-place.ts'
+import { type Content, putInPlace, resemble, type Sending } from './put-in-place.ts'
 
 /** Files in /sys claim the size of a memory page, and are shorter. */
 const LARGEST_PAGE_BYTES = 64 * 1024
@@ -20,14 +19,10 @@ const OTHERS_MAY_WRITE = 0o022
 export type Check = NonNullable<Params<'xfer.done'>['verified']>
 export type CopyOptions = Pick<Params<'xfer.start'>, 'preserveMode' | 'resume' | 'checksum' | 'verify'>
 
-export interface CopyContext extends Ends, Begins {
+/** Without a signal, the file is copied to its end. */
+export interface CopyContext extends Ends, Sending {
   options: CopyOptions
   mark: string
-  pace: Pace
-  /** Stops the copy. Without it, the file is copied to its end. */
-  signal?: AbortSignal
-  /** Called after each write. Begins anew where the content has to be sent again. */
-  onWritten: (position: number) => void
   /** Called once the part file is complete. */
   onFilled: () => void
   /** Called if the copy may be a mixture of two versions. */
@@ -39,21 +34,17 @@ type Part = Content & { check: Check | undefined }
 
 /** Copies into a part file and puts that in place. Returns the result of the verification, if there was one. */
 export async function copyFile(item: Item, place: Place, context: CopyContext): Promise<Check | undefined> {
-  const { src, dst, options, pace, signal, onWritten, onBegun } = context
+  const { src, dst, options, signal } = context
   try {
     const begun = await findBegun(item, place, context)
     // What was complete may be read-only, like the file that it was to replace.
     const useless = unless('TRANSFER_FAILED', 'FILE_CHANGED', 'SFTP_PERMISSION_DENIED')
     let part = begun && (await fill(item, place, context, begun).catch(useless))
-    if (begun && !part) {
-      await unlessMissing(dst.unlink(item.part!))
-      item.facts = await src.stat(item.from)
-    }
+    if (begun && !part) item.facts = await src.stat(item.from)
     // An existing file may be writable although its folder is not. Then it is written from the source.
     part ??= await fill(item, place, context).catch(replacedBy(place) && unless('SFTP_PERMISSION_DENIED'))
     context.onFilled()
-    const sending = { pace, signal, onWritten, onBegun }
-    const source = { files: src, facts: item.facts, isPart: false, isAlike: false, sending }
+    const source = { files: src, facts: item.facts, isAlike: false, sending: context }
     const content = part ?? { ...source, path: await src.realpath(item.from) }
     await putInPlace(dst, content, place, dateOf(item, options), () => {
       signal?.throwIfAborted()
@@ -131,7 +122,7 @@ async function fill(item: Item, place: Place, context: CopyContext, begun?: Fact
   if (!found || !isWhole(found)) throw differs(item)
   const { check, isAlike, known } = filled
   const facts = (await known) || found
-  return { files: dst, path: item.part!, facts, isPart: true, isAlike: (await isAlike) === true, check }
+  return { files: dst, path: item.part!, facts, isAlike: (await isAlike) === true, check }
 }
 
 /** What was begun goes on only with the same version, or with one that begins with it, like that of a log. */

@@ -4,6 +4,7 @@ import {
   readdirSync,
   readFileSync,
   statSync,
+  symlinkSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -163,9 +164,10 @@ test.each([
     await expect(copy.run(signal)).rejects.toThrow('lost')
     writeFileSync(`${here}/log`, text)
     let count = 0
-    const open: FileSystem['open'] = (path, opening, mode) => {
+    const open: FileSystem['open'] = async (path, opening, mode) => {
+      const file = await localFiles.open(path, opening, mode)
       if (opening === 'create') count++
-      return localFiles.open(path, opening, mode)
+      return file
     }
     copy.ends = { src: localFiles, dst: { ...localFiles, open } }
     await copy.run(signal)
@@ -234,6 +236,19 @@ test('what was there before a copy began is not taken for newer, whatever time t
   utimesSync(`${here}/copy/newer`, 0, inMinutes(15) / 1000)
   await copy(['older', 'newer'], { resume: true, since })
   expect(found).toEqual({ older: false, newer: true })
+})
+
+test('what lies in a linked folder is copied after an interruption, though the folder has the date of its source', async () => {
+  const here = temporaryFolder()
+  for (const name of ['site', 'copy', 'www']) mkdirSync(`${here}/${name}`)
+  writeFileSync(`${here}/site/page`, 'new')
+  writeFileSync(`${here}/www/page`, 'older')
+  symlinkSync('../www', `${here}/copy/site`)
+  for (const name of ['site', 'www']) utimesSync(`${here}/${name}`, 1, 1)
+  const request = { sources: [{ path: `${here}/site` }], dir: `${here}/copy`, resume: true }
+  const copy = new Copy({ src: localFiles, dst: localFiles }, request, async () => 'replace')
+  await copy.run(new AbortController().signal)
+  expect([readFileSync(`${here}/www/page`, 'utf8'), copy.skipped]).toEqual(['new', 0])
 })
 
 test('a copy on a memory card, which has only every other second, is not copied again', async () => {

@@ -2,7 +2,7 @@ import { unlessMissing } from '#core-model/errors'
 import { newMark } from '#core-model/ids'
 import { aboutFile, RpcError } from '#rpc/errors'
 import type { LeftOut } from '#rpc/types'
-import { fileError, hasKind, typeOf } from '../files/file-system.ts'
+import { type Facts, fileError, hasKind, typeOf } from '../files/file-system.ts'
 import { shownName } from '../files/names.ts'
 import { forEachAtOnce } from '../files/walk.ts'
 import { COPIED_BITS, discardBegun, partPath } from './begun.ts'
@@ -14,7 +14,6 @@ import {
   folderOf,
   isFolder,
   isOfOneFile,
-  isPlace,
   type Item,
   makeFolders,
   type Place,
@@ -190,27 +189,29 @@ export class Copy {
 
   async #copyItem(item: Item, halt: AbortSignal): Promise<void> {
     try {
-      const place = (item.place = await this.places.find(item, this.ends))
-      // If it cannot be made, the whole copy fails.
-      await this.#dirMade
-      if (halt.aborted) return
-      if (place instanceof RpcError) throw place
-      if (!isPlace(place)) {
+      const found = await this.places.find(item, this.ends)
+      if (typeof found === 'string') {
         this.bytesDone += sizeOf(item) - (item.written ?? 0)
         item.incomplete = undefined
-      } else if (isFolder(item)) await this.#makeFolder(item, place)
-      else if (typeOf(item.facts) === 'file') await this.#copyFile(item, place, halt)
-      else await this.#copyLink(item, place)
-      if (!isFolder(item)) this[place === 'skipped' ? 'skipped' : 'filesDone']++
-      // Answers that count for all say where to look.
-      const { conflict, elsewhere } = this.places
-      if (conflict !== 'ask' && isPlace(place) && !isFolder(item)) elsewhere.delete(place.path)
+      } else {
+        item.place = found
+        // If it cannot be made, the whole copy fails.
+        await this.#dirMade
+        if (halt.aborted) return
+        if (isFolder(item)) await this.#makeFolder(item, found)
+        else if (typeOf(item.facts) === 'file') await this.#copyFile(item, found, halt)
+        else await this.#copyLink(item, found)
+        // Answers that count for all say where to look.
+        if (this.places.conflict !== 'ask' && !isFolder(item)) this.places.elsewhere.delete(found.path)
+      }
+      if (!isFolder(item)) this[found === 'skipped' ? 'skipped' : 'filesDone']++
     } catch (error) {
       if (await this.#hasNews(item, error)) return this.#copyItem(item, halt)
       if (error instanceof RpcError && error.kind === 'TRANSFER_INCOMPLETE') item.incomplete = error
       if (!isOfOneFile(error) || isRefusal(item, error)) throw error
       this.bytesDone -= item.written ?? 0
-      item.place = error
+      item.place = undefined
+      item.error = error
       this.#leaveOut(item.from, error)
     }
     item.isDone = true
@@ -219,7 +220,7 @@ export class Copy {
   /** Whether somebody has created or changed the file meanwhile, so that it has to be looked at again. */
   async #hasNews(item: Item, error: unknown): Promise<boolean> {
     const { place, looks = 1 } = item
-    if (!isPlace(place) || !(error instanceof RpcError)) return false
+    if (!place || !(error instanceof RpcError)) return false
     if (!place.existing) return error.kind === 'SFTP_EXISTS'
     if (error.kind !== 'FILE_CHANGED' || looks === MOST_LOOKS) return false
     item.looks = looks + 1
@@ -321,18 +322,16 @@ export class Copy {
   async #finishFolders(): Promise<void> {
     const { dst } = this.ends
     // A folder that an earlier attempt has finished gets its date again.
-    const isOurs = ({ facts, place }: Item): boolean =>
-      isPlace(place) && (!place.existing || (this.#request.resume === true && hasDateOf(facts, place.existing)))
-    const made = this.plan.items.filter((item) => isFolder(item) && isOurs(item))
+    const isOurs = (facts: Facts, existing: Facts | undefined): boolean =>
+      !existing || (this.#request.resume === true && hasDateOf(facts, existing))
+    const made = this.plan.items.flatMap(({ from, facts, place }) =>
+      place && typeOf(facts) === 'dir' && isOurs(facts, place.existing) ? [{ from, facts, path: place.path }] : [],
+    )
     const byDepth = Map.groupBy(made, ({ from }) => from.split(this.ends.src.paths.sep).length)
     for (const depth of [...byDepth.keys()].toSorted((a, b) => b - a)) {
-      await forEachAtOnce(byDepth.get(depth)!, new AbortController().signal, ({ place, facts }) =>
+      await forEachAtOnce(byDepth.get(depth)!, new AbortController().signal, ({ facts, path }) =>
         // Some file systems have no permissions, or refuse the date.
-        isPlace(place)
-          ? dst
-              .changeItself(place.path, { mode: copiedMode(this.ends, facts), mtime: facts.mtime || undefined })
-              .catch(() => {})
-          : undefined,
+        dst.changeItself(path, { mode: copiedMode(this.ends, facts), mtime: facts.mtime || undefined }).catch(() => {}),
       )
     }
   }
@@ -341,5 +340,5 @@ export class Copy {
 /** Whether the destination takes nothing more, since its disk or a quota is full. */
 function isRefusal({ place, written = Infinity, facts }: Item, error: RpcError): boolean {
   if (isFull(error)) return true
-  return hasKind(error, 'SFTP_FAILURE') && isPlace(place) && error.details?.path === place.path && written < facts.size
+  return hasKind(error, 'SFTP_FAILURE') && error.details?.path === place?.path && written < facts.size
 }

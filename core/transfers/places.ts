@@ -5,7 +5,7 @@ import { checksum } from '../files/contents.ts'
 import { freeName, numberedName } from '../files/entries.ts'
 import { type Facts, fileError, type FileSystem, isUnchanged, typeOf } from '../files/file-system.ts'
 import { localFiles } from '../files/local.ts'
-import { type Ends, folderOf, isFolder, isPlace, type Item, type Place, type Plan } from './plan.ts'
+import { type Ends, folderOf, isFolder, type Item, type Place, type Plan } from './plan.ts'
 
 /**
  * Decides what happens to an item whose name exists at the destination. `isNewer` means that somebody has changed it since
@@ -52,9 +52,9 @@ export class Places {
   }
 
   /** What was decided before a pause still holds, unless somebody has changed what is there. */
-  async find(item: Item, ends: Ends): Promise<NonNullable<Item['place']>> {
+  async find(item: Item, ends: Ends): Promise<Place | 'skipped' | 'finished'> {
     const { into, facts, place } = item
-    if (place && !isPlace(place)) return place
+    if (typeof into === 'object' && into.error) throw into.error
     if (place && !isFolder(item)) {
       const now = await unlessMissing(ends.dst.lstat(place.path))
       if (now && place.existing ? isUnchanged(place.existing, now) : now === place.existing) return place
@@ -62,13 +62,12 @@ export class Places {
       if (await this.#isFinished(item, place.path, now, ends)) return 'finished'
     }
     item.place = undefined
-    if (typeof into === 'object' && into.place instanceof Error) return into.place
     const folder = folderOf(item)
     // Pipes, sockets and devices have no content to copy.
     if (folder === undefined || typeOf(facts) === 'other') return 'skipped'
     const path = ends.dst.paths.join(folder, item.name)
     const found = await this.#findAt(item, path, ends)
-    if (isPlace(found) && found.path !== path) this.elsewhere.add(found.path)
+    if (typeof found === 'object' && found.path !== path) this.elsewhere.add(found.path)
     return found
   }
 
@@ -80,7 +79,8 @@ export class Places {
     if (!existing || (isFolderThere && isFolder(item))) return { path, existing }
     const isLink = typeOf(existing) === 'symlink'
     const found = isLink ? await unlessMissing(dst.stat(path)) : existing
-    if (this.#isResumed && (await this.#isFinished(item, path, found, ends))) return 'finished'
+    // What lies in a folder behind a link is still to be looked at.
+    if (this.#isResumed && !isFolder(item) && (await this.#isFinished(item, path, found, ends))) return 'finished'
     const isNewer = this.wasInterrupted && found !== undefined && typeOf(found) === 'file' && this.isSince(found)
     // An attempt that was cut off may have written it in part, or could not set its date.
     const isOurs = isNewer && (await isBeginning(item, path, found.size, ends))

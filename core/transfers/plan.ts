@@ -37,8 +37,10 @@ export interface Item {
   /** The destination folder; a path for the items that the request names. */
   readonly into: Item | string
   readonly name: string
-  /** Set once it is decided, and kept during a pause. An error says why the item is left out. */
-  place?: Place | 'skipped' | 'finished' | RpcError
+  /** Set once it is decided, and kept during a pause. */
+  place?: Place | undefined
+  /** Why the item is left out. */
+  error?: RpcError
   /** The path of its part file, once that may exist. */
   part?: string
   written?: number
@@ -152,14 +154,9 @@ export function isOfOneFile(error: unknown): error is RpcError {
   return error instanceof RpcError && OF_ONE_FILE.has(error.kind)
 }
 
-export function isPlace(place: Item['place']): place is Place {
-  return typeof place === 'object' && !(place instanceof RpcError)
-}
-
 /** The folder at the destination. Undefined if that is not copied. */
 export function folderOf({ into }: Item): string | undefined {
-  if (typeof into === 'string') return into
-  return isPlace(into.place) ? into.place.path : undefined
+  return typeof into === 'string' ? into : into.place?.path
 }
 
 export function isFolder({ facts }: Item): boolean {

@@ -24,7 +24,7 @@ test('a power cut leaves all of the new text of a file that is written itself', 
     unlink: (name) => localFiles.unlink(name).then(() => void steps.push(`delete ${basename(name)}`)),
   }
   const [facts, existing] = await Promise.all([files.stat(part), files.stat(path)])
-  await putInPlace(files, { files, path: part, facts, isPart: true, isAlike: false }, { path, existing })
+  await putInPlace(files, { files, path: part, facts, isAlike: false }, { path, existing })
   expect(readFileSync(join(folder, 'linked'), 'utf8')).toBe('new')
   expect(steps).toEqual(['keep part', 'keep config', 'delete part'])
 })

@@ -27,20 +27,18 @@ const MOST_IN_MEMORY_BYTES = 64 * 1024 * 1024
 /** Each file always has the same one, since two copies that write it at once would leave a mixture. */
 const queues = Array.from({ length: WRITTEN_AT_ONCE }, () => pLimit(1))
 
-export interface Begins {
+export interface Sending extends Pick<PumpOptions, 'pace' | 'signal' | 'onWritten'> {
   /** Called with what the host tells of a file that the copy has just begun to write. */
-  onBegun: ((begun: Facts) => void) | undefined
+  onBegun?: ((begun: Facts) => void) | undefined
 }
 
-/** A file with the whole new content of another one. */
+/** The whole new content of a file: a part file, which takes its place or is deleted once it is no longer needed. */
 export interface Content extends Found {
   files: FileSystem
-  /** Whether it is a part file, which takes the place of the other one, or is deleted once it is no longer needed. */
-  isPart: boolean
   /** Whether it has the owner, group and mode of the file that it is to replace: see `resemble`. */
   isAlike: boolean
-  /** Set for one that is sent only now. That may be stopped, although it leaves half a file. */
-  sending?: Pick<PumpOptions, 'pace' | 'signal' | 'onWritten'> & Begins
+  /** Set if it is the source itself, which is sent only now. That may be stopped, although it leaves half a file. */
+  sending?: Sending
 }
 
 /** Gives a part file the owner, group and mode of the file that it replaces. Returns whether that is possible. */
@@ -74,7 +72,7 @@ export async function putInPlace(
   }
   onWriting?.()
   await writeItself(files, content, { path, facts: existing }, mtime)
-  if (!content.isPart) return
+  if (content.sending) return
   await unlessMissing(content.files.unlink(content.path)).catch((error: unknown) => {
     // Some accounts may not delete anything.
     if (!hasKind(error, 'SFTP_PERMISSION_DENIED')) throw error
@@ -117,7 +115,7 @@ async function pour(files: FileSystem, source: OpenFile, content: Content, file:
   const { size } = content.facts
   const write = async (from: Pick<OpenFile, 'read'>): Promise<void> => {
     await file.change({ size: 0 })
-    const { sending = { pace: new Pace(), onWritten: () => {}, onBegun: undefined } } = content
+    const sending: Sending = content.sending ?? { pace: new Pace(), onWritten: () => {} }
     if (sending.onBegun) void file.stat().then(sending.onBegun, () => {})
     const end = await pump({ source: from, part: file, from: 0, size, leastChunk, largestChunk, ...sending })
     if (end < size) throw new RpcError('TRANSFER_FAILED', `Only ${end} of ${size} bytes could be read`)
@@ -132,7 +130,7 @@ async function pour(files: FileSystem, source: OpenFile, content: Content, file:
   // connection rarely leaves half a file.
   await source.flush?.()
   await write(size <= largestChunk ? await readAll() : source).catch(async (error: unknown) => {
-    if (!content.isPart || !isFull(toRpcError(error)) || size > MOST_IN_MEMORY_BYTES) throw error
+    if (content.sending || !isFull(toRpcError(error)) || size > MOST_IN_MEMORY_BYTES) throw error
     // The part file takes up the space that the file needs.
     const kept = await readAll()
     await withFile(content.files.openFound(content, 'write'), (full) => full.change({ size: 0 }))

@@ -82,7 +82,6 @@ async function replace(
     files: partFiles,
     path: partPath,
     facts: await partFiles.lstat(partPath),
-    isPart: true,
     isAlike: false,
   }
   // Somebody else may have put another one there.

@@ -67,7 +67,7 @@ export const ERROR_TEXT = {
   CONFLICT_keysChanged: 'The keys of the personal vaults have changed. Try again.',
   CONFLICT_member: 'They are already in the team',
   CONFLICT_move: 'These items have changed since they were moved. Move them back instead.',
-  CONFLICT_organization: 'Another team already uses this SSO organisation name',
+  CONFLICT_organization: 'Another team already uses this SSO organization name',
   CONFLICT_otherTeam: 'They are also in another team, so their account stays',
   CONFLICT_ownsTeams: 'First hand over or delete the teams that this account owns',
   CONFLICT_passkey: 'This passkey has already been added',
@@ -296,7 +296,7 @@ export const ERROR_TEXT = {
   TEAM_PROPOSAL_REQUIRED: "This change needs the owner's approval: it is sent as a proposal.",
   TEAM_RELAX_TOO_EARLY: 'This relaxation takes effect too early for the delay the owner set.',
   TEAM_ROTATION_LIMIT: 'This vault has had its key rotated three times today. Try again tomorrow, or ask the owner.',
-  TEAM_SERVER_UPDATE_NEEDED: "The account server is too old for this team's rules. Ask whoever runs it to update it.",
+  TEAM_SERVER_UPDATE_NEEDED: "The sync server is too old for this team's rules. Ask whoever runs it to update it.",
   TEAM_SIGNER_TAIL_SHARE:
     "You have signed half of the team's recent changes, the most one signer may. Wait until the owner's app next opens.",
   TEAM_STATEMENT_EPOCH: 'The team has changed in the meantime. Try again.',
@@ -343,7 +343,7 @@ export const ERROR_TEXT = {
   VALIDATION_emailCode: 'The code is wrong or has expired',
   VALIDATION_fileMoved: 'The file changed while it was being read',
   VALIDATION_hardwareKey: 'Hardware keys stay on this device and cannot be shared',
-  VALIDATION_https: 'The account server must use https (plain http only on this computer)',
+  VALIDATION_https: 'The sync server must use https (plain http only on this computer)',
   VALIDATION_importComplex: 'The file is too complex to import',
   VALIDATION_importFiles: '{{pattern}} matches more than {{max}} files',
   VALIDATION_importFolder: 'The folder has more than {{max}} session files',
@@ -365,7 +365,7 @@ export const ERROR_TEXT = {
   VALIDATION_pin: 'The PIN must be at least 4 characters',
   VALIDATION_place:
     'The value of {{names}} for {{host}} cannot be inserted safely at that point in the script. Move the variable, or use a plain value.',
-  VALIDATION_publicHalf: 'The public key could not be read from the private one',
+  VALIDATION_publicHalf: 'This key has nothing to derive a public key from',
   VALIDATION_publicKeyLine: 'This is not a plain OpenSSH public key line (type, key and optional comment)',
   VALIDATION_puttyRegistry:
     'PuTTY keeps its sessions in the Windows registry; on this system, import a .reg file exported on Windows',

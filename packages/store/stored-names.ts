@@ -29,6 +29,7 @@ export const VALUE_NAMES = [
   'device.sessionLogs.unfinished',
   'device.snippets.approved',
   'device.sshConfigGroup',
+  'device.sshConfigMemory',
   'device.teamHosts.approved',
   'device.teamHosts.ownWrites',
   'device.xfer.unfinished',

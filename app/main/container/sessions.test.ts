@@ -254,6 +254,13 @@ test('a saved password is typed only for the own machine’s question about the 
   await entities.save({ ...host, address: 'elsewhere.test' })
   expect(await offered(username)).toBe(false)
   await entities.save(host)
+  // Like ssh, it passes the keys on to a shell that has any prompt it likes.
+  await type(String.raw`script -qc "env PS1='\u@\h:other$ ' bash --norc" /dev/null` + '\r')
+  await eventually(() => text().endsWith(':other$ '))
+  expect(await offered(username)).toBe(false)
+  await type('exit\r')
+  await eventually(() => /exit\r\n[^]*\$ $/.test(text()))
+  expect(await offered(username)).toBe(true)
   await type(`PS1='${username}@elsewhere$ '\r`)
   await eventually(() => text().endsWith('elsewhere$ '))
   expect(await offered(username)).toBe(false)

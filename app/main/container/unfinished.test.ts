@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import { eventually, openRequest } from '../../../test/core/sessions.ts'
@@ -17,12 +17,24 @@ test('the next start tells what was cut short', async () => {
   const dir = temporaryFolder()
   const { container, window, invoke, until, addHost, addSlowHost, close } = await containerWithHosts({ dir })
   const { entities, vaults } = container.app
-  const hostIds = await Promise.all(['a', 'b', 'c', 'd', 'e', 'f'].map((label) => addHost(server, { label })))
-  const snippet = await entities.save(snippetIn(await vaults.personal(), { name: 'Upgrade', script: 'sleep 600' }))
-  await invoke('fleet.run.start', { snippetId: snippet.id, values: {}, hostIds })
+  const labels = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h']
+  const hostIds = await Promise.all(labels.map((label) => addHost(server, { label })))
+  const personal = await vaults.personal()
+  const snippet = await entities.save(snippetIn(personal, { name: 'Upgrade', script: 'sleep 600' }))
+  await invoke('fleet.run.start', { snippetId: snippet.id, values: {}, hostIds: hostIds.slice(0, 6) })
   await eventually(async () =>
     (await unfinishedWork(container)).some(({ kind, names }) => kind === 'hosts' && names.length === 4),
   )
+  // Without pastes, each line is typed once the one before has ended.
+  writeFileSync(join(homeOf(server), '.inputrc'), 'set enable-bracketed-paste off')
+  const typed = await entities.save(snippetIn(personal, { name: 'Restart', script: 'touch begun; sleep 600\ntrue' }))
+  const { results } = await invoke('snippets.runOnHosts', { snippetId: typed.id, values: {}, hostIds })
+  // The other terminals are yet to be shown.
+  const sessionId = results[0]!.sessionId!
+  await invoke('session.shown', { sessionId })
+  await eventually(() => existsSync(join(homeOf(server), 'begun')))
+  const macro = await entities.save(snippetIn(personal, { name: 'Dialog', script: 'pause 600s', kind: 'macro' }))
+  await invoke('macro.start', { snippetId: macro.id, sessionId, values: {} })
   const remotePath = join(homeOf(server), 'big')
   writeFileSync(remotePath, Buffer.alloc(10_000_000))
   const slow = await addSlowHost(server)
@@ -35,10 +47,15 @@ test('the next start tells what was cut short', async () => {
   const next = await containerForTest({ dir })
   const { items } = await eventually(async () => {
     const snapshot = await next.container.notifications.hub.snapshot()
-    return snapshot.items.length > 1 && snapshot
+    return snapshot.items.length > 3 && snapshot
   })
   expect(items.toSorted((one, other) => one.title.localeCompare(other.title))).toMatchObject([
     { title: 'big did not finish', body: expect.stringMatching(/^It had started on: [^,]+\.$/) },
+    { title: 'Dialog did not finish', body: 'It had started on: a.' },
+    {
+      title: 'Restart did not finish',
+      body: 'Velmarch closed before it ran on: b, c, d, e, f, g, h. It had started on: a.',
+    },
     {
       title: 'Upgrade did not finish',
       body: 'Velmarch closed before it ran on: e, f. It had started on: a, b, c, d.',

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { createLogger } from '#core-model/logger'
+import { NOTIFICATION_LIST_MAX } from '#core-model/notifications/notification-kinds'
 import { TaskQueue } from '#core-model/task-queue'
 import type { NotificationInput } from '#sessions/notifications/service'
 import type { SessionDeps } from '#sessions/connect/ports'
@@ -8,7 +9,6 @@ import type { ProfileContext } from '../context/context.ts'
 
 const logger = createLogger('container')
 const META_KEY = 'runs.cutShort'
-const HOSTS_SHOWN = 6
 
 const UnendedRun = z.object({
   name: z.string(),
@@ -27,16 +27,10 @@ export class RunNotes {
   readonly #writes = new TaskQueue()
   readonly #sources: (() => UnendedRun[])[] = []
   #noted = '[]'
-  #isEnding = false
 
-  /** Made before the services that follow: closing them cancels what runs, and must not count as its end. */
   constructor(context: ProfileContext) {
     this.#context = context
-    context.onClose('services', () => {
-      this.update()
-      this.#isEnding = true
-      return this.#writes.settled()
-    })
+    context.onClose('services', () => this.#writes.settled())
   }
 
   /** `update` is to be called whenever the answer changes. */
@@ -45,13 +39,17 @@ export class RunNotes {
   }
 
   update(): void {
-    if (this.#isEnding) return
+    // Closing cancels what runs, which must not count as its end.
+    if (this.#context.isClosed) return
     const runs = this.#sources.flatMap((unended) => unended())
     const text = JSON.stringify(runs)
     if (text === this.#noted) return
     this.#noted = text
     this.#writes
-      .run(() => profileDeps(() => this.#context.app).meta.set(META_KEY, runs))
+      // A snippet changes this for sixty terminals at once.
+      .run(async () => {
+        if (text === this.#noted) await profileDeps(() => this.#context.app).meta.set(META_KEY, runs)
+      })
       .catch((error: unknown) => logger.warn('noting what runs failed', { error }))
   }
 }
@@ -65,11 +63,7 @@ export async function cutShortRuns(meta: Meta): Promise<NotificationInput[]> {
   if (runs.length > 0) await meta.set(META_KEY, [])
   return runs.map(({ name, begun, waiting }) => ({
     kind: 'app.cutShort',
-    params: { name, host: shown(begun), detail: shown(waiting) },
+    params: { name, host: begun.join(', '), detail: waiting.join(', ') },
+    bodyMax: NOTIFICATION_LIST_MAX,
   }))
-}
-
-function shown(hosts: readonly string[]): string {
-  const more = hosts.length - HOSTS_SHOWN
-  return hosts.slice(0, HOSTS_SHOWN).join(', ') + (more > 0 ? ` +${more}` : '')
 }

@@ -1,13 +1,14 @@
 import { internalError } from '#core-model/errors'
 import { errorWithText } from '#core-model/error-text'
 import { newId } from '#core-model/ids'
-import { type SnippetBuiltins, renderSnippet } from '#core-model/snippets/snippet-template'
+import { renderSnippet } from '#core-model/snippets/snippet-template'
 import type { Snippet } from '#core-model/snippets/snippets'
 import type { VelmarchApp } from '#services/app'
 import type { AppContainer } from '../container/container.ts'
+import { hostLabel } from '../fleet/job.ts'
 import { toIpcError } from '../ipc/errors.ts'
 import type { Router } from '../ipc/router.ts'
-import { builtinsOf } from '../snippets/service.ts'
+import { builtinsOf, type TerminalRun } from '../snippets/service.ts'
 
 /** Used if the window cannot tell the size of its terminal. */
 const FIRST_SIZE = { cols: 120, rows: 32 }
@@ -28,24 +29,24 @@ export function registerSnippetHandlers(router: Router, container: AppContainer)
   })
 
   router.handle('snippets.runOnHosts', async ({ hostIds, values, ...request }, { senderId }) => {
-    const { script } = await commandOf(container.app, request)
+    const { name, script } = await commandOf(container.app, request)
     const { manager, extras } = await container.sessionLayer.wiring()
-    const builtinsFor = async (hostId: string) => {
+    const runFor = async (hostId: string): Promise<TerminalRun> => {
       const builtins = await builtinsOf(container.app, hostId)
       if (!builtins) throw errorWithText('NOT_FOUND_record', { id: hostId })
-      return builtins
+      return { name, host: await hostLabel(container.app, hostId), snippet: { script, values, builtins } }
     }
-    const runOn = (hostId: string, builtins: SnippetBuiltins): string => {
+    const runOn = (hostId: string, run: TerminalRun): string => {
       const paneId = `snippet-${newId()}`
       const sessionId = manager.start(
         { target: { hostId }, protocol: 'ssh', ...FIRST_SIZE, paneId },
         { isShown: false },
       )
       container.bridge.setOwner(sessionId, senderId)
-      void container.snippets.runInNewTerminal(extras, sessionId, { script, values, builtins })
+      void container.snippets.runInNewTerminal(extras, sessionId, run)
       return sessionId
     }
-    const known = await Promise.allSettled(hostIds.map(builtinsFor))
+    const known = await Promise.allSettled(hostIds.map(runFor))
     const results = hostIds.map((hostId, at) => {
       const outcome = known[at]!
       return outcome.status === 'fulfilled'

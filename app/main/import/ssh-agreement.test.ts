@@ -143,8 +143,20 @@ test('ssh reads an export like the original hosts, and importing it again create
   for (const record of [group, gate, inner, web, twin, wild]) await entities.save(record)
 
   const file = await exportTo(main, 'sshConfig')
-  const [alias] = websIn(file)
+  const [alias, direct] = websIn(file)
   expect(loginBySsh(file, alias)).toEqual(await loginByUs(main, web.id))
+  // Otherwise, ssh would refuse the second of two machines with one address, or share the connection to the first.
+  const sharing = `Include ${file}\nControlPath %h`
+  writeFiles(main.dir, { sharing })
+  const apart = [alias, direct, 'inner'].map((name) => {
+    const { hostkeyalias, controlpath } = askSsh(join(main.dir, 'sharing'), name)
+    return [hostkeyalias?.[0], controlpath?.[0]]
+  })
+  expect(apart).toEqual([
+    ['[gate.example]:2222>fe80::1%eth0>10.0.0.5', undefined],
+    [undefined, '10.0.0.5'],
+    [undefined, 'fe80::1%eth0'],
+  ])
   expect(askSsh(file, alias)['setenv']).toEqual(['A=b c', "D=e'#"])
   // ssh takes no blanks or quotes in the name of a host.
   expect([askSsh(file, '=Gate_EU_')['hostname'], askSsh(file, 'why_')['hostname']]).toEqual([

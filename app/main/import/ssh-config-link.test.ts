@@ -165,7 +165,7 @@ test('a new file that matches an Include is read', async () => {
 })
 
 test('a host that is missing from the file for a while comes back with all that only its record holds', async () => {
-  const { app, write, state, host, edit } = await link()
+  const { computer, app, write, state, host, edit } = await link()
   const own = { notes: 'mine', config: { password: 'secret' } }
   const { id } = await edit('web', own)
   await edit('included', own)
@@ -173,13 +173,46 @@ test('a host that is missing from the file for a while comes back with all that 
   await app.entities.save({ ...rule!, label: 'Shop database' })
   write({ config: 'Include more', more: '' })
   expect((await state()).hosts).toEqual([])
+  expect(await host('web')).toBeUndefined()
 
+  const next = await computer.start()
   write({ config: CONFIG, more: 'Host included\n HostName other' })
-  await state()
-  expect(await host('web')).toMatchObject({ id, ...own })
-  expect(await app.entities.listAll('port_forward_rule')).toMatchObject([{ label: 'Shop database' }])
-  const { notes, config } = (await host('included'))!
-  expect({ notes, config }).toEqual({ notes: '', config: {} })
+  await next.invoke('sshConfig.state')
+  const { entities } = next.container.app
+  const hosts = new Map((await entities.listAll('host')).map((found) => [found.label, found]))
+  expect(hosts.get('web')).toMatchObject({ id, ...own })
+  expect(await entities.listAll('port_forward_rule')).toMatchObject([{ label: 'Shop database' }])
+  expect(hosts.get('included')).toMatchObject({ notes: '', config: {} })
+})
+
+test('a password never comes back for another host of the same name, behind another way', async () => {
+  const customer = (gate: string) => `Host gw\n HostName ${gate}\nHost web\n HostName 10.0.0.5\n ProxyJump gw
+Host db\n HostName 10.0.0.6\n ProxyCommand nc ${gate} %h`
+  const { write, state, host, edit } = await link({ config: customer('192.0.2.1') })
+  const [web, db] = [await edit('web', { notes: 'north' }), await edit('db', { notes: 'north' })]
+  const found = async () => Promise.all(['web', 'db'].map(async (name) => (await host(name))?.notes))
+  for (const [config, notes] of [
+    ['', undefined],
+    [customer('198.51.100.1'), ''],
+    ['', undefined],
+    [`${customer('192.0.2.1')}\nHost *\n ServerAliveInterval 9`, 'north'],
+  ] as const) {
+    write({ config })
+    await state()
+    expect(await found()).toEqual([notes, notes])
+  }
+  expect([(await host('web'))?.id, (await host('db'))?.id]).toEqual([web.id, db.id])
+})
+
+test('while the file cannot be read, a host whose way only the file knows leads nowhere', async () => {
+  const { computer, path, host } = await link({ config: 'Host web\n ProxyCommand nc gate 22' })
+  const { id } = (await host('web'))!
+  renameSync(path, `${path}.aside`)
+  symlinkSync(`${path}.unmounted`, path)
+  const { container } = await computer.start()
+  await expect(container.linkedConnect(id)).rejects.toThrow('a link to a file that does not exist')
+  renameSync(`${path}.aside`, path)
+  await expect.poll(() => container.linkedConnect(id).catch(() => null)).toMatchObject({ proxyCommand: 'nc gate 22' })
 })
 
 test('simultaneous edits of one host on both sides are merged', async () => {

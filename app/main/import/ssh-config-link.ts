@@ -1,13 +1,15 @@
 import { isDeepStrictEqual } from 'node:util'
+import type { IpcErrorData } from '#contract/ipc/envelope'
 import type { SshConfigLinkState } from '#contract/ipc/views/ssh-config'
 import type { EntityType } from '#core-model/base'
 import type { AnyError } from '#core-model/error-text'
+import { VelmarchError } from '#core-model/errors'
 import { createLogger } from '#core-model/logger'
 import { TaskQueue } from '#core-model/task-queue'
 import type { Change } from '#import/ssh-config/edit'
 import { findChanges } from '#import/ssh-config/link/changes'
 import { isWritableEntry, type LinkedFolder, type LinkEntry } from '#import/ssh-config/link/entries'
-import { reconcile, removeFolder } from '#import/ssh-config/link/folder'
+import { findGroup, reconcile, removeFolder } from '#import/ssh-config/link/folder'
 import { type LinkedConfig, readLinkedConfig } from '#import/ssh-config/link/read'
 import type { EntityService } from '#services/context'
 import type { LinkedConnect } from '#sessions/connect/ports'
@@ -40,7 +42,7 @@ export class SshConfigLink {
   readonly #watchers = new Map<string, () => void>()
   #isEnabled = false
   #linked: Linked | undefined
-  #failure: AnyError | undefined
+  #failure: IpcErrorData | undefined
   #writeTimer: NodeJS.Timeout | undefined
   #readTimer: NodeJS.Timeout | undefined
 
@@ -49,7 +51,6 @@ export class SshConfigLink {
     this.#file = new UserConfigFile(context.options.home)
     // Jobs do nothing while locked, so the unlock catches up.
     for (const event of ['opened', 'unlocked'] as const) context.on(event, () => this.#run(() => this.#refresh()))
-    context.on('locked', () => void this.#jobs.run(async () => this.#forgetGone()))
     context.on('settingsChanged', (settings, previous) => {
       if (settings['ssh.configLink'] !== previous['ssh.configLink']) void this.#run(() => this.#refresh())
     })
@@ -77,7 +78,15 @@ export class SshConfigLink {
     if (!this.#linked) await this.#jobs.settled()
     const entry = this.#linked?.folder.entries.get(hostId)
     const host = entry?.host ?? entry?.derivedFrom
+    // Only the file knows a host's ProxyCommand. Without it, the address may be another machine's.
+    if (!this.#linked && this.#failure && (await this.#isInFolder(hostId))) throw VelmarchError.from(this.#failure)
     return host ? linkedConnectOf(host, this.#context.options.home) : null
+  }
+
+  async #isInFolder(hostId: string): Promise<boolean> {
+    const { entities } = this.#context.app
+    const [group, record] = await Promise.all([findGroup(entities), entities.get(hostId)])
+    return record?.type === 'host' && record.parentGroupId === group?.id
   }
 
   /** A restore changes the folder, but that is no edit: written to the file, it would undo all newer changes there. */
@@ -179,10 +188,6 @@ export class SshConfigLink {
   readonly #fileChanged = (): void => {
     clearTimeout(this.#readTimer)
     this.#readTimer = setTimeout(() => void this.#run(() => this.#reread()), READ_DEBOUNCE_MS)
-  }
-
-  #forgetGone(): void {
-    if (this.#linked) this.#linked.folder = { ...this.#linked.folder, gone: [] }
   }
 
   #emit(): void {

@@ -24,19 +24,29 @@ import { SnippetApprovals } from './approval.ts'
 
 type Values = Readonly<Record<string, string>>
 
+/** A snippet for which a terminal was opened. */
+export interface TerminalRun {
+  name: string
+  /** What the terminal's host is called. */
+  host: string
+  snippet: FilledScript
+}
+
 /** The macros of one profile, and its snippet runs on many hosts. */
 export class SnippetService {
   readonly approvals: SnippetApprovals
   readonly macros = new MacroRunner()
   readonly fleetRuns: FleetRuns
   readonly #context: ProfileContext
-  /** The snippets that wait for the first prompt of a terminal, by session id. */
-  readonly #waiting = new Map<string, AbortController>()
+  readonly #notes: RunNotes
+  /** The snippets that are yet to be typed whole into a new terminal, by session id. */
+  readonly #waiting = new Map<string, TerminalRun & { cancelling: AbortController; hasBegun: boolean }>()
 
   constructor(context: ProfileContext, notes: RunNotes) {
     const { events } = context.options
     this.#context = context
-    notes.add(() => [...this.#unendedMacros(), ...this.fleetRuns.unended()])
+    this.#notes = notes
+    notes.add(() => [...this.#unendedMacros(), ...this.#unendedInTerminals(), ...this.fleetRuns.unended()])
     this.approvals = new SnippetApprovals(context)
     this.fleetRuns = new FleetRuns({
       core: () => context.core(),
@@ -68,6 +78,15 @@ export class SnippetService {
     })
   }
 
+  #unendedInTerminals(): UnendedRun[] {
+    const runs = Map.groupBy(this.#waiting.values(), ({ name }) => name)
+    return Array.from(runs, ([name, terminals]) => {
+      const hostsWhere = (isMeant: boolean) =>
+        terminals.filter(({ hasBegun }) => hasBegun === isMeant).map(({ host }) => host)
+      return { name, begun: hostsWhere(true), waiting: hostsWhere(false) }
+    })
+  }
+
   /**
    * Each host gets the script with its own values filled in. With `output`, a program has asked and not a person: its
    * values may come from anywhere, so each is inserted as one word and never becomes a command.
@@ -85,13 +104,20 @@ export class SnippetService {
   }
 
   /** Runs a snippet in a terminal that was just opened for it, and tells the windows what became of it. Never rejects. */
-  async runInNewTerminal(extras: SessionExtras, sessionId: string, snippet: FilledScript): Promise<void> {
+  async runInNewTerminal(extras: SessionExtras, sessionId: string, run: TerminalRun): Promise<void> {
     const cancelling = new AbortController()
-    this.#waiting.set(sessionId, cancelling)
+    const waiting = { ...run, cancelling, hasBegun: false }
+    this.#waiting.set(sessionId, waiting)
+    this.#notes.update()
+    const onBegun = () => {
+      waiting.hasBegun = true
+      this.#notes.update()
+    }
     const typed = await extras
-      .runOnReady(sessionId, snippet, cancelling.signal)
+      .runOnReady(sessionId, run.snippet, { cancelled: cancelling.signal, onBegun })
       .catch((error: unknown) => ({ problem: null, hasBegun: false, error: toErrorData(error) }))
     this.#waiting.delete(sessionId)
+    this.#notes.update()
     this.#context.options.events.emit('snippets.ran', { sessionId, ...typed })
   }
 
@@ -101,7 +127,7 @@ export class SnippetService {
   }
 
   cancelRun(sessionId: string): void {
-    this.#waiting.get(sessionId)?.abort()
+    this.#waiting.get(sessionId)?.cancelling.abort()
   }
 
   startMacro({ name, script, vaultId }: Snippet, values: Values, sessionId: string): { runId: string } {

@@ -55,6 +55,22 @@ test.each<[string, places: string[], names: string[], configs?: ConfigOverrides[
   expect(namesAt(places, configs)).toEqual(names)
 })
 
+test('hosts behind different ports of one address are told apart', () => {
+  const jumpHosts = [2201, 2202].map((sshPort) =>
+    hostIn(own, { label: 'gw', address: '192.0.2.1', config: { sshPort } }),
+  )
+  const hosts = jumpHosts.map(({ id }) =>
+    hostIn(own, { label: 'db', address: '10.0.0.5', config: { hostChain: [id] } }),
+  )
+  const nameOf = hostNames({
+    hosts: new Map([...jumpHosts, ...hosts].map((host) => [host.id, host])),
+    groups: new Map(),
+    identities: new Map(),
+    vaults: [own],
+  })
+  expect(hosts.map(nameOf)).toEqual(['192.0.2.1:2201 · db', '192.0.2.1:2202 · db'])
+})
+
 test('what was called after its group is called as it is today, unless it was renamed', () => {
   const host = hostIn(own, { label: 'web' })
   const nameOf = hostNames({

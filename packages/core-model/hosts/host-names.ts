@@ -43,9 +43,15 @@ export function hostNames({ hosts, groups, identities, vaults }: Surroundings): 
     yield* groupNamesOf(host, groups)
     yield address
     if (!identities) return
-    const way = config.hostChain?.map((id) => findIn(vaultId, hosts, id)?.address ?? '?') ?? []
-    const username = findIn(vaultId, identities, config.identityId)?.username ?? config.username ?? null
-    yield [...way, placeText({ address, port: config.sshPort, username })].join(' › ')
+    const loginAt = (one: Host | undefined) => {
+      if (!one) return '?'
+      const username = findIn(vaultId, identities, one.config.identityId)?.username ?? one.config.username ?? null
+      return placeText({ address: one.address, port: one.config.sshPort, username })
+    }
+    const jumpHosts = config.hostChain?.map((id) => findIn(vaultId, hosts, id)) ?? []
+    yield [...jumpHosts.map((one) => one?.address ?? '?'), loginAt(host)].join(' › ')
+    // Several jump hosts may share an address, with a port or an account for each.
+    yield jumpHosts.map(loginAt).join(' › ')
   }
 
   return ({ id, label }) => {

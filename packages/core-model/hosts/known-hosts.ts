@@ -1,6 +1,7 @@
 import { hmac } from '@noble/hashes/hmac.js'
 import { sha1 } from '@noble/hashes/legacy.js'
 import { fromB64, toB64, utf8 } from '../bytes.ts'
+import { textHash } from '../records/stamps.ts'
 import { globMatches } from '../text/glob.ts'
 import { bracketAddress } from './host-address.ts'
 import type { KnownHost } from './hosts.ts'
@@ -105,6 +106,19 @@ const WAY_MARK = '>'
 /** The host field for a machine that is reached through others: "gate.example>10.0.0.5". */
 export const knownHostBehind = (way: readonly string[], name: string): string =>
   [...way, name].join(WAY_MARK).toLowerCase()
+
+/** The host field for the last of these machines, each of which is reached through the one before. */
+export function knownHostVia(
+  machines: readonly Omit<KnownMachine, 'alias'>[],
+  { proxy, command }: { proxy?: ProxySpec | null | undefined; command?: string | undefined },
+): string {
+  const way = machines.map(({ host, port }) => knownHostPatternFor(host, port))
+  const name = way.pop()!
+  if (proxy) way.unshift(knownProxyFor(proxy))
+  // It may contain a secret.
+  else if (command) way.unshift(`command:${textHash(command).slice(0, 12)}`)
+  return knownHostBehind(way, name)
+}
 
 /** A proxy on the way. */
 export const knownProxyFor = ({ type, host, port }: Pick<ProxySpec, 'type' | 'host' | 'port'>): string =>

@@ -59,6 +59,8 @@ export type NotificationKind = keyof typeof NOTIFICATION_KINDS
 
 export const NOTIFICATION_TITLE_MAX = 120
 export const NOTIFICATION_BODY_MAX = 240
+/** For a body that lists hosts, of which a run may have 500. */
+export const NOTIFICATION_LIST_MAX = 16_000
 
 export function isNotificationKind(value: unknown): value is NotificationKind {
   return typeof value === 'string' && Object.hasOwn(NOTIFICATION_KINDS, value)

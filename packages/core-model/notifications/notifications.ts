@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { boundedText } from '../text/bounded-text.ts'
 import {
-  NOTIFICATION_BODY_MAX,
+  NOTIFICATION_LIST_MAX,
   NOTIFICATION_KINDS,
   NOTIFICATION_SEVERITIES,
   NOTIFICATION_TITLE_MAX,
@@ -95,7 +95,7 @@ export const NotificationRecord = z.object({
   kind: boundedText(64),
   severity: z.enum(NOTIFICATION_SEVERITIES),
   title: boundedText(NOTIFICATION_TITLE_MAX + TEXT_SLACK),
-  body: boundedText(NOTIFICATION_BODY_MAX + TEXT_SLACK),
+  body: boundedText(NOTIFICATION_LIST_MAX + TEXT_SLACK),
   time: z.number(),
   source: NotificationSource,
   actions: z.array(boundedText(32)).max(6),

@@ -443,7 +443,7 @@ const UNSAFE_CHARS_RE = /[\u0000-\u001f\u007f-\u009f\u061c\u200b-\u200f\u2028-\u
 
 /** Turns text of a remote program or another person into a single safe line, without secrets. */
 export function sanitizeNotificationText(text: string, max = NOTIFICATION_BODY_MAX): string {
-  const plain = cutText(text, OUTSIDE_TEXT_MAX).replace(ANSI_RE, ' ').replace(UNSAFE_CHARS_RE, ' ')
+  const plain = cutText(text, Math.max(max, OUTSIDE_TEXT_MAX)).replace(ANSI_RE, ' ').replace(UNSAFE_CHARS_RE, ' ')
   const line = redactSecretsInText(plain.replace(/\s+/g, ' ').trim())
   return line.length <= max ? line : `${cutText(line, max - 1).trimEnd()}…`
 }

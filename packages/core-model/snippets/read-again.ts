@@ -19,7 +19,7 @@ class ValueGuard {
   readonly #script: string
   readonly #values: string[]
   readonly #read: ReturnType<typeof commandsOf>
-  /** What variables are set to. Empty if it varies, and for functions, which are named "name()". */
+  /** What variables were last set to. Functions are named "name()". */
   readonly #texts = new Map<string, string>()
   /** What holds a value: variables ("$name"), files ("/name") and the output of commands ("/$(3)"). */
   readonly #held = new Set<string>()
@@ -34,7 +34,7 @@ class ValueGuard {
     // The list grows by the scripts within the script.
     for (const command of commands) {
       for (const inner of scriptsIn(command)) commands.push(...commandsOf(inner, isFish).commands)
-      for (const { name, text } of command.assignments) this.#texts.set(name, this.#texts.has(name) ? '' : text)
+      for (const { name, text } of command.assignments) this.#texts.set(name, text)
     }
   }
 
@@ -54,12 +54,10 @@ class ValueGuard {
   #follow(command: Command): void {
     const { program, args, assignments, inputs } = command
     for (const { name, text } of assignments) if (this.#holds(text)) this.#held.add(variable(name))
-    const hasValue = [program, ...args].some((word) => this.#holds(word))
+    const hasValue = args.some((word) => this.#holds(word))
     const isCalled = this.#texts.has(`${program}()`) || scriptsIn(command).length > 0
     if (hasValue && (isCalled || program === 'set')) this.#held.add('$@')
-    const isSet =
-      (hasValue && /^(?:for|select|set)$/.test(program)) ||
-      (this.#isAnyFed && /^(?:read|mapfile|readarray)$/.test(program))
+    const isSet = (hasValue && program === 'for') || (this.#isAnyFed && /^(?:read|mapfile|readarray)$/.test(program))
     if (isSet) for (const name of args) this.#held.add(variable(name))
 
     const isPrinted =
@@ -74,8 +72,7 @@ class ValueGuard {
     const words = [...this.#expand(command.program).split(/\s+/), ...command.args]
     const [program = '', ...args] = words
     // An interpreter without a script reads what the brackets or the function around it get.
-    const isBare =
-      programs.INTERPRETER.test(program) && [...args, ...command.inputs].every((word) => word.startsWith('-'))
+    const isBare = programs.INTERPRETER.test(program) && args.every((word) => word.startsWith('-'))
     const isFed = this.#isFrom(command.inputs) || (isBare && this.#isAnyFed)
     // Whatever stands before a program may start it: nobody knows all that do.
     const started = programs.STARTS_NONE.test(program) ? [program] : words
@@ -102,7 +99,7 @@ class ValueGuard {
     if (!programs.isReader(name)) return false
     // Not the suffix after "-i", the separator after "-F" or a variable of awk.
     const first = args.find((word, at) => !/^-|^["']*$/.test(word) && !/^-[Fv]$/.test(args[at - 1] ?? ''))
-    const hasScript = programs.INTERPRETER.test(name) && first !== undefined && first === args[0]
+    const hasScript = programs.INTERPRETER.test(name) && first === args[0]
     const isText = (word: string, at: number) =>
       // Among the words of another program, "ssh" may only be the name of a service.
       (programs.RUN_ALL.test(name) && (word !== first || name !== 'ssh' || starter === name)) ||
@@ -113,14 +110,14 @@ class ValueGuard {
     const runsText = args.some((word, at) => this.#holds(word) && isText(word, at) && !isQuoted(word))
     const runsInput = name === 'ssh' ? !/^["'].*\s/s.test(args.at(-1) ?? '') : !first || programs.RUN_INPUT.test(name)
     const runsData = !name.endsWith('sh') && args.some((word) => LITERAL.test(word) && programs.RUNS_DATA.test(word))
-    if (runsText || (isFed && (runsInput || runsData || starter === 'xargs'))) return true
-    return runsData && args.some((word) => this.#holds(word))
+    const getsValue = isFed || args.some((word) => this.#holds(word))
+    return runsText || (isFed && (runsInput || starter === 'xargs')) || (runsData && getsValue)
   }
 
   /** Some options run a command. */
   #mayBeOption(program: string, args: string[]): boolean {
-    if (!this.#values.some(hasOption) || /^(?:echo|printf|for|case|select|set|test|\[\[?)$/.test(program)) return false
-    const isFirst = this.#values.some((value) => /^[-+]/.test(value) && hasOption(value))
+    if (!this.#values.some(hasOption) || /^(?:echo|printf|for|case|test|\[\[?)$/.test(program)) return false
+    const isFirst = this.#values.some((value) => /^[-+]/.test(value))
     return args.slice(0, [...args, '--'].indexOf('--')).some((word) => {
       const isSplit = word.replaceAll(/"[^"]*"/g, '').includes('$')
       return this.#holds(word) && (isSplit || (isFirst && /^["']*[$\ufdd0]/.test(word)))

@@ -152,6 +152,9 @@ test.each([
   "sed -i '' 's/a/{{x}}/' file",
   "awk -v name={{x}} '{ system(name) }'",
   'flock /tmp/lock -c "ls {{x}}"',
+  'GIT_SSH_COMMAND="ssh -i {{x}}" git pull',
+  'echo "ls {{x}}" >> "$HOME/.bashrc"',
+  'sudo watch "ls {{x}}"',
   'script -qc "ls {{x}}" /dev/null',
   "split --filter='gzip > {{x}}' file",
   'rsync -ae {{x}} source other:',
@@ -257,6 +260,8 @@ test.each([
   'try() { "$@" || echo "failed: $*"; }; try systemctl restart {{x}}',
   'tar cz {{x}} | ssh -p 22 backup "cat > /backup/a.tgz"',
   'echo {{x}} | tee log; ssh backup uptime; journalctl -u ssh --since {{x}}; docker exec php grep -r {{x}} /app',
+  'cp -a /etc/ssh {{x}}; echo {{x}} | python3 notify.py; echo {{x}} | ssh backup "cat >> log"; GIT_PAGER=cat git log {{x}}',
+  'for n in 1 2; do ssh "web$n" uptime; done; ps | bash -c \'grep "$1" | wc -l\' _ {{x}}; sqlite3 {{x}} "select 1"',
   'useradd -m -s /bin/bash -c {{x}} anna; rsync -a -e ssh backup:/srv {{x}}; python3 tool.py -e {{x}}',
 ])('%j takes any value, since no command in it reads one again', (script) => {
   const render = (x: string) => renderSnippet(script, { x }, { shell: 'posix' }, { quotesValues: true })

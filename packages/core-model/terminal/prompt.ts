@@ -52,16 +52,21 @@ export const ZSH_PROMPT = '\x1b[0m\x1b[27m\x1b[24m\x1b[J'
 /** What other shells send before each prompt that has a line editor, and all of them when that ends. */
 const [EDITOR_ON, EDITOR_OFF] = ['\x1b[?2004h', '\x1b[?2004l']
 
+/** Without UTF-8, bash goes on to the next row by itself, or draws the first character there twice. */
+const NEXT_ROW = /\r\n\r(?=\S)|(\S)\r\1/g
+
 /**
  * The cursor's line up to the cursor. In a narrow terminal, a prompt can fill its row, and the cursor then stands at the
  * beginning of the next one.
  */
 export function promptBeforeCursor(output: string): string {
-  const line = lineBeforeCursor(output)
   const editorAt = output.lastIndexOf(EDITOR_ON)
-  if (line.trim() !== '' || editorAt <= output.lastIndexOf(EDITOR_OFF)) return line
-  const zshAt = output.lastIndexOf(ZSH_PROMPT)
-  const [prompt = ''] = /^[^]*\S ?/.exec(withoutSequences(output.slice(zshAt < 0 ? editorAt : zshAt))) ?? []
+  if (editorAt <= output.lastIndexOf(EDITOR_OFF)) return lineBeforeCursor(output)
+  const edited = output.slice(0, editorAt) + output.slice(editorAt).replace(NEXT_ROW, '$1')
+  const line = lineBeforeCursor(edited)
+  if (line.trim() !== '') return line
+  const zshAt = edited.lastIndexOf(ZSH_PROMPT)
+  const [prompt = ''] = /^[^]*\S ?/.exec(withoutSequences(edited.slice(zshAt < 0 ? editorAt : zshAt))) ?? []
   return lineBeforeCursor(prompt)
 }
 

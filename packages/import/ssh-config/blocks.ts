@@ -20,8 +20,11 @@ interface Patterns {
 
 /** A Host or Match line, or the beginning of the main file. */
 export interface Header extends Patterns {
-  /** The conditions of a Match line besides the name that ssh was given, to which the patterns apply. */
-  match?: { address?: Patterns; isKnown: boolean }
+  /**
+   * The conditions of a Match line besides the name that ssh was given, to which the patterns apply. `isKnown` is false if
+   * only ssh can check them; `isAboutPlace` is then true if they say where this computer is.
+   */
+  match?: { address?: Patterns; isKnown: boolean; isAboutPlace: boolean }
   file: string
   line: number
   /** The block that included the file. Undefined if that block applies to all hosts. */
@@ -178,6 +181,7 @@ function conditionsOf(args: string[]): Pick<Header, 'patterns' | 'negations' | '
   let name = patternsOf(['*'])
   let address: Patterns | undefined
   let isKnown = true
+  let isAboutPlace = true
   for (let at = 0; at < args.length; at++) {
     const [criterion = '', list] = splitOnce(args[at]!, '=') ?? [args[at]]
     const patterns = () => patternsOf((list ?? args[++at] ?? '').split(','))
@@ -192,10 +196,11 @@ function conditionsOf(args: string[]): Pick<Header, 'patterns' | 'negations' | '
         break
       default:
         isKnown = false
+        isAboutPlace &&= /^!?(?:exec|localnetwork)$/i.test(criterion)
         if (!/^!?(?:canonical|final)$/i.test(criterion)) patterns()
     }
   }
-  return { ...name, ...((address || !isKnown) && { match: { ...(address && { address }), isKnown } }) }
+  return { ...name, ...((address || !isKnown) && { match: { ...(address && { address }), isKnown, isAboutPlace } }) }
 }
 
 function patternsOf(args: string[]): Patterns {

@@ -1,9 +1,11 @@
 import { isDeepStrictEqual } from 'node:util'
+import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import { hostNames } from '#core-model/hosts/host-names'
 import type { Host } from '#core-model/hosts/hosts'
+import { knownHostVia, splitKnownHost } from '#core-model/hosts/known-hosts'
 import { opensTelnet } from '#core-model/hosts/route'
 import type { ExportSource } from '#services/context'
-import { indexInSlices, mapInSlices } from '#store/time-slice'
+import { groupInSlices, indexInSlices, mapInSlices } from '#store/time-slice'
 import { escapeHostName, isPlainName, isWritable, jumpHop, MISSING_HOP, quoteArg } from './lines.ts'
 import { proxyCommandFor } from './proxy-command.ts'
 
@@ -24,7 +26,10 @@ interface Named {
 /** Writes one Host block for each host but those that speak telnet, with its effective settings. Values that a line cannot contain are omitted. */
 export async function toSshConfig(source: ExportSource): Promise<string> {
   const named = await nameHosts(source)
-  const blocks = await mapInSlices(named.values(), (entry) => blockOf(entry, source, named))
+  const keyAliases = await keyAliasesOf(named, source)
+  const blocks = await mapInSlices(named.values(), (entry) =>
+    blockOf(entry, source, named, keyAliases.get(entry.host.id)),
+  )
   return `${[HEADER, ...blocks].join('\n\n')}\n`
 }
 
@@ -36,12 +41,20 @@ export function exportedLabels(text: string): Map<string, string> {
   return new Map(notes.map(([, alias = '', label = '']) => [JSON.parse(alias), JSON.parse(label)]))
 }
 
-function blockOf({ host, alias }: Named, source: ExportSource, named: ReadonlyMap<string, Named>): string {
+function blockOf(
+  { host, alias }: Named,
+  source: ExportSource,
+  named: ReadonlyMap<string, Named>,
+  keyAlias: string | undefined,
+): string {
   const resolved = source.resolve(host.id)
   const [port, keyId, forwarding] = [resolved.sshPort.value, resolved.effectiveKeyId.value, resolved.agentForwarding]
   const variables = Object.entries(resolved.env.value ?? {}).map(([name, value]) => `${name}=${value}`)
   const directives = {
     HostName: escapeHostName(host.address),
+    HostKeyAlias: keyAlias,
+    // A shared connection is found by the address, too, and would lead to the other machine.
+    ControlPath: keyAlias && 'none',
     User: argsOf(resolved.effectiveUsername.value),
     Port: port !== 22 && port,
     IdentityFile: keyId && argsOf(source.keyPath?.(keyId)),
@@ -69,6 +82,28 @@ function wayTo(host: Host, source: ExportSource, named: ReadonlyMap<string, Name
   if (isReady && (first || !command)) return { ProxyJump: jumps.join() }
   const proxyCommand = first ? undefined : proxy ? proxyCommandFor(proxy) : command
   return proxyCommand && isWritable(proxyCommand) ? { ProxyCommand: proxyCommand } : { ProxyJump: MISSING_HOP }
+}
+
+/**
+ * By host id, for the machines behind others whose address another one has, too: ssh saves a host key for the address
+ * alone, and would refuse the second of them. All others keep the names that people's known_hosts files already have.
+ */
+async function keyAliasesOf(named: ReadonlyMap<string, Named>, source: ExportSource): Promise<Map<string, string>> {
+  const names = await mapInSlices(named, ([id, { host }]) => {
+    const { hops, proxy, command } = source.routeTo(host)
+    const machines = [...hops.filter((hop) => hop !== undefined), host].map((machine) => {
+      return { host: normalizeHostAddress(machine.address), port: source.routeTo(machine).port }
+    })
+    const keyName = knownHostVia(machines, { proxy, command })
+    return [id, keyName] as const
+  })
+  const ways = await groupInSlices(new Set(names.map(([, keyName]) => keyName)), (name) => splitKnownHost(name).name)
+  return new Map(
+    names.filter(([, keyName]) => {
+      const { way, name } = splitKnownHost(keyName)
+      return way.length > 0 && ways.get(name)!.length > 1
+    }),
+  )
 }
 
 function argsOf(...values: (string | null | undefined)[]): string {

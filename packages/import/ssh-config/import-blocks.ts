@@ -3,6 +3,7 @@ import { EnvName } from '#core-model/base'
 import { errorWithText } from '#core-model/error-text'
 import type { VelmarchError } from '#core-model/errors'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
+import { splitKnownHost } from '#core-model/hosts/known-hosts'
 import type { ImportWarning } from '#core-model/records/import-records'
 import { cutText } from '#core-model/text/cut-text'
 import type { ImportInput, ReadFile } from '#services/context'
@@ -134,6 +135,7 @@ function applyDirective(
   const { keyword, args, name, rest, header } = directive
   const arg = args[0] || undefined
   const warn = (spelling: string, problem: VelmarchError) => void draft.warn(problem, placeOf(directive, spelling))
+  const markUnused = () => void unused.set(keyword, unused.get(keyword) ?? name)
   if (isForward(directive)) {
     const forward = parseForward(directive)
     if (forward) block.forwards.push(forward)
@@ -190,8 +192,15 @@ function applyDirective(
         if (EnvName.safeParse(variable).success) block.env.set(variable, value)
         else warn('SetEnv', errorWithText('IMPORT_unsupported', { name: 'SetEnv', value: variable }))
       return
+    // Our export writes these for machines with the same address, which are told apart here anyway.
+    case 'controlpath':
+      if (unlessNone(arg)) markUnused()
+      return
+    case 'hostkeyalias':
+      if (splitKnownHost(arg ?? '').way.length === 0) markUnused()
+      return
     default:
-      unused.set(keyword, unused.get(keyword) ?? name)
+      markUnused()
   }
 }
 

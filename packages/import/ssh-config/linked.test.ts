@@ -43,7 +43,15 @@ Match host other
 test.each([
   ['ProxyJump gate\nProxyCommand nc', { proxyJump: 'gate', proxyCommand: undefined }],
   ['ProxyJump none\nProxyCommand nc', { proxyJump: undefined, proxyCommand: 'nc' }],
+  ['HostName 10.0.0.5\nProxyCommand tunnel %n %%n %h', { proxyCommand: 'tunnel db %%n %h' }],
   ['ProxyCommand none\nProxyJump gate', { proxyJump: undefined, proxyCommand: undefined }],
+  // Only ssh can tell whether these Match lines apply, but a direct connection could reach another machine.
+  ['Match exec away\nProxyJump gate', { proxyJump: 'gate', proxyCommand: undefined }],
+  ['Match exec away\nProxyCommand nc', { proxyJump: undefined, proxyCommand: 'nc' }],
+  ['Match exec office\nProxyJump none\nMatch all\nProxyJump gate', { proxyJump: 'gate' }],
+  ['ProxyJump none\nMatch exec away\nProxyJump gate', { proxyJump: undefined }],
+  ['Match tagged far\nProxyJump gate', { proxyJump: undefined }],
+  ['Match exec a\nProxyJump a\nMatch exec b\nProxyJump b', { proxyJump: 'missing-jump-host.invalid' }],
 ])('%j leads the way that ssh takes', async (lines, way) => {
   const { hosts } = await read(`Host db\n${lines}`)
   expect({ proxyJump: undefined, proxyCommand: undefined, ...hosts[0] }).toMatchObject(way)

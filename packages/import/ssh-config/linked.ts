@@ -11,6 +11,8 @@ import {
   expandHostName,
   expandProxyJump,
   isForward,
+  isPlainName,
+  MISSING_HOP,
   parseForward,
   unlessNone,
   yesOrNo,
@@ -66,6 +68,8 @@ interface HostValues {
 
 type Reason = SshConfigLinkNote['reason']
 
+const PROXY_KEYWORDS = new Set(['proxyjump', 'proxycommand'])
+
 const SHARING_KEYWORDS = new Set(['controlmaster', 'controlpath', 'controlpersist'])
 const HOST_KEY_KEYWORDS = new Set([
   'stricthostkeychecking',
@@ -91,7 +95,7 @@ const SINGLE = new Map<string, (directive: ConfigDirective, alias: string) => Pa
   ['identitiesonly', ({ args }) => valid('identitiesOnly', yesOrNo(args[0]))],
   ['identityagent', ({ args }) => ({ identityAgent: args[0] || undefined })],
   ['proxyjump', ({ args }) => ({ proxyJump: unlessNone(args[0]) })],
-  ['proxycommand', ({ rest }) => ({ proxyCommand: unlessNone(rest) })],
+  ['proxycommand', ({ rest }, alias) => ({ proxyCommand: unlessNone(withAlias(rest, alias)) })],
   ['forwardagent', ({ args }) => valid('forwardAgent', yesOrNo(args[0]), 'forward-agent-path')],
   ['serveraliveinterval', (line) => valid('serverAliveInterval', intArg(line, 0, 3600))],
   ['serveralivecountmax', (line) => valid('serverAliveCountMax', intArg(line, 1, 100))],
@@ -209,13 +213,27 @@ function resolveHost(
     }
   }
 
-  const notes = blocks.blocksFor(alias).flatMap(({ content, isOwn, applies }) =>
+  /** The lines that lead there from some places, unless an earlier one has settled the way. */
+  const detours: ConfigDirective[] = []
+  const unused = blocks.blocksFor(alias).flatMap(({ header, content, isOwn, applies }) =>
     content.flatMap((directive) => {
-      // Whether the others apply, only ssh can tell.
+      const isWay = PROXY_KEYWORDS.has(directive.keyword) && unlessNone(directive.args[0])
+      const isPossible = applies === undefined && header.match?.isAboutPlace && seen.isDisjointFrom(PROXY_KEYWORDS)
+      if (isPossible && isWay) detours.push(directive)
       const reason = applies ? apply(directive, isOwn) : applies === undefined ? 'match-block' : undefined
-      return reason ? { directive: directive.name, file: directive.file, line: directive.line, reason } : []
+      return reason ? { directive, reason } : []
     }),
   )
+  // Through the jump host, the address is the right machine's in every network. Directly, it may be another one's.
+  const [detour] = values.proxyJump || values.proxyCommand ? [] : detours
+  if (detour) {
+    const isOnlyOne = detours.every(({ keyword, rest }) => keyword === detour.keyword && rest === detour.rest)
+    Object.assign(values, isOnlyOne ? SINGLE.get(detour.keyword)!(detour, alias) : { proxyJump: MISSING_HOP })
+  }
+  const notes = unused.flatMap(({ directive, reason }) => {
+    const { name, file, line } = directive
+    return directive === detour ? [] : { directive: name, file, line, reason }
+  })
   // Its tokens stand for values that may come from later lines.
   const { user, address: host, port, proxyJump } = values
   values.proxyJump = proxyJump && expandProxyJump(proxyJump, alias, { user, host, port })
@@ -223,6 +241,11 @@ function resolveHost(
   const readOnly = file !== main
   const version = fingerprint(canonicalJson([alias, readOnly, values]))
   return { ...values, alias, file, line, readOnly, hasFixedAddress, notes, version }
+}
+
+/** Whoever runs the command knows only the address. A name that a shell would misread stays out of it. */
+function withAlias(command: string, alias: string): string {
+  return command.replace(/%[%n]/g, (token) => (token === '%n' && isPlainName(alias) ? alias : token))
 }
 
 function whyUnused(keyword: string): Reason {

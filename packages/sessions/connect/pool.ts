@@ -82,7 +82,7 @@ export class ConnectionPool {
   readonly #attempts: Attempts
   readonly #held = new Map<string, PoolConnection>()
   readonly #logs = new ConnectionLogs()
-  readonly #connected = new Emitter<[PoolConnection]>(logger.warn, 'connected listener failed')
+  readonly #connected = new Emitter<[PoolConnection, OpenOptions]>(logger.warn, 'connected listener failed')
   readonly #closed = new Emitter<[PoolConnection, RpcErrorData | undefined]>(logger.warn, 'closed listener failed')
   readonly #life = new AbortController()
   readonly #subscriptions: (() => void)[]
@@ -204,7 +204,7 @@ export class ConnectionPool {
   }
 
   /** Not called when a shared connection is reused. */
-  onConnected(listener: (connection: PoolConnection) => void): () => void {
+  onConnected(listener: (connection: PoolConnection, options: OpenOptions) => void): () => void {
     return this.#connected.on(listener)
   }
 
@@ -344,7 +344,7 @@ export class ConnectionPool {
       await this.release(connId)
       throwIfCancelled(options.signal)
     }
-    this.#connected.emit(connection)
+    this.#connected.emit(connection, options)
     return connection
   }
 

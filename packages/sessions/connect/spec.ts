@@ -3,8 +3,7 @@ import type { ProxySpec } from '#core-model/hosts/proxy'
 import type { Certificate, SshKey } from '#core-model/keys/credentials'
 import { internalError } from '#core-model/errors'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
-import { knownHostBehind, knownHostPatternFor, knownProxyFor } from '#core-model/hosts/known-hosts'
-import { textHash } from '#core-model/records/stamps'
+import { knownHostVia } from '#core-model/hosts/known-hosts'
 import { AgentForwarding, forwardsMore } from '#core-model/keys/agents'
 import { KNOCK_DELAY_DEFAULT_MS, parseKnockSequence } from '#core-model/hosts/knock'
 import { type EffectivePolicy, effective } from '#core-model/policy/policy'
@@ -121,12 +120,10 @@ export function routeOf(
 
 /** The name under which a hop's host key is saved: its address, and the machines on the way there. */
 export function hostKeyAliasOf({ hops, proxy, proxyCommand }: ConnectSpec, index: number): string {
-  const way = hops.slice(0, index + 1).map(({ endpoint: { host, port } }) => knownHostPatternFor(host, port))
-  const name = way.pop()!
-  if (proxy) way.unshift(knownProxyFor(proxy))
-  // It may contain a secret.
-  else if (proxyCommand) way.unshift(`command:${textHash(proxyCommand).slice(0, 12)}`)
-  return knownHostBehind(way, name)
+  return knownHostVia(
+    hops.slice(0, index + 1).map(({ endpoint }) => endpoint),
+    { proxy, command: proxyCommand },
+  )
 }
 
 /** Whether a host leads to where it led before, or its jump host with this index does. */

@@ -67,6 +67,11 @@ export class Forward {
     return this.status.state === 'active' || this.status.state === 'starting'
   }
 
+  /** Whether it starts again once its host can be reached. */
+  get isLost(): boolean {
+    return this.status.state === 'reconnecting' || this.#hasGivenUp
+  }
+
   /** Resolves also if it is stopped before it runs. */
   async start(interactive: boolean): Promise<FwdStatus> {
     if (this.#stopping) await Promise.allSettled([this.#stopping])

@@ -177,6 +177,31 @@ test("a rule that starts on connect shares the terminal's connection, and neithe
   expect(server.accepted() - logins).toBe(1)
 })
 
+test("a connection that returns by itself takes no other forward's port, and undoes no stop", async () => {
+  const { forwards, addHost, addRule, reaches, openTerminal } = await setUp({ initialDelaySec: 60 })
+  const other = await startSshServer()
+  const [host, otherHost] = [await addHost(server), await addHost(other)]
+  const fields = { autoStart: 'on-connect' } as const
+  const rule = await addRule(otherHost, 'local', fields)
+  await openTerminal({ hostId: otherHost.id })
+  await reaches(rule, ({ state }) => state === 'active')
+  const [rival, stopped] = [
+    await addRule(host, 'local', { ...fields, bindPort: rule.bindPort }),
+    await addRule(host, 'local', fields),
+  ]
+  await openTerminal({ hostId: host.id })
+  await reaches(rival, ({ state }) => state === 'error')
+  await reaches(stopped, ({ state }) => state === 'active')
+  await forwards.stop(stopped.id)
+
+  await other.stop()
+  await reaches(rule, ({ state }) => state === 'reconnecting')
+  const last = await addRule(host, 'local', fields)
+  server.dropConnections()
+  await reaches(last, ({ state }) => state === 'active')
+  expect([rival, stopped].map(({ id }) => forwards.get(id).state)).toEqual(['error', 'stopped'])
+})
+
 test('rules that start on connect and cannot listen cause no further logins', async () => {
   const { forwards, sessions, addHost, addRule, reaches } = await setUp()
   const host = await addHost(server)

@@ -45,8 +45,8 @@ export class ForwardManager {
     }
     this.#subscriptions = [
       deps.core.onNotification('fwd.state', (note) => this.#handleState(note)),
-      pool.onConnected((connection) => {
-        this.#startOn(connection).catch((error: unknown) => {
+      pool.onConnected((connection, { isAutomatic = false }) => {
+        this.#startOn(connection, isAutomatic).catch((error: unknown) => {
           logger.warn('auto-start lookup failed', { error: toErrorData(error) })
         })
       }),
@@ -165,9 +165,10 @@ export class ForwardManager {
 
   /**
    * Starts the rules on this connection only. If a rule opened a connection of its own and failed, that connection
-   * would start it again, forever.
+   * would start it again, forever. When a lost connection returns by itself, only forwards that were lost with it start:
+   * others would undo a stop, or take the port of a forward to another machine that has not returned yet.
    */
-  async #startOn(connection: PoolConnection): Promise<void> {
+  async #startOn(connection: PoolConnection, isReturning: boolean): Promise<void> {
     const { host } = connection.resolved
     if (!host) return
     const rules = (await this.#deps.entities.list('port_forward_rule', host.vaultId)).filter(
@@ -176,7 +177,8 @@ export class ForwardManager {
     if (rules.length === 0) return
     await this.#context.pool.holding(connection, async () => {
       for (const { id: ruleId } of rules) {
-        if (connection.closed || this.#forwards.get(ruleId)?.isUp) continue
+        const forward = this.#forwards.get(ruleId)
+        if (connection.closed || forward?.isUp || (isReturning && forward && !forward.isLost)) continue
         await this.start(ruleId, { interactive: false }).catch((error: unknown) => {
           logger.warn('auto-start forward failed', { ruleId, error: toErrorData(error) })
         })

@@ -145,14 +145,15 @@ export class MacroSteps {
   }
 
   async #sendSecret({ line, kind, name }: Extract<MacroStep, { op: 'secret' }>): Promise<void> {
-    const [found, hasPaused] = await this.#beforeTyping(async () => {
+    const [found, hasPaused, isOwn] = await this.#beforeTyping(async () => {
       const secret = await this.#script.secret(kind, name)
       if ('refusal' in secret) throw new MacroStop({ ...secret.refusal, line, kind, name })
-      return [secret, await this.#output.pauses(PROMPT_QUIET_MS, PROMPT_MAX_MS)] as const
+      const hasPaused = await this.#output.pauses(PROMPT_QUIET_MS, PROMPT_MAX_MS)
+      return [secret, hasPaused, await this.#session.keyboard.mayAskForSecret()] as const
     })
     // Must run without interruption from here until the secret is typed, or the shell could receive it.
     if (!hasPaused || !this.#isAskedForSecret()) throw new MacroStop({ code: 'not-secret-prompt', line })
-    if (!this.#session.line.asksForPasswordOf(found.account, { isChosen: true }))
+    if (!isOwn || !this.#session.line.asksForPasswordOf(found.account, { isChosen: true }))
       throw new MacroStop({ code: 'secret-not-for-this-prompt', line, kind, name })
     this.#output.forget()
     const prompt = this.#session.lastLine.trim()

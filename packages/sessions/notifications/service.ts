@@ -17,6 +17,7 @@ import {
   notificationText,
   type NotificationTextParams,
   publicNotificationText,
+  sanitizeNotificationText,
 } from '#core-model/notifications/notify-text'
 import type { Translator } from '#core-model/i18n/messages'
 import type { SystemNotifyResultView } from '#contract/ipc/views/notifications'
@@ -148,7 +149,8 @@ export class NotificationService {
   async #tell(record: NotificationRecord, prefs: NotificationPrefs): Promise<void> {
     const { id, kind, severity, sticky = false } = record
     const isHidden = prefs.hideDetails || this.#ports.isLocked()
-    const { title, body } = isHidden ? publicNotificationText(kind, this.#ports.translate()) : record
+    const { title, body: whole } = isHidden ? publicNotificationText(kind, this.#ports.translate()) : record
+    const body = sanitizeNotificationText(whole)
     this.#shown.add(id)
     const { outcome } = await this.#ports.notifier.show({ id, title, body, silent: !prefs.sound, sticky, severity })
     if (outcome === 'failed' || outcome === 'denied')

@@ -32,6 +32,8 @@ export interface StoreInput {
   /** Returns the text for this number of events. Called only if the event is recorded. */
   text: (count: number) => NotificationText
   read?: boolean
+  /** How long the body may be, in place of the usual length. */
+  bodyMax?: number
   /** Overrides the severity of the kind. */
   severity?: NotificationSeverity | undefined
   source?: NotificationSource | undefined
@@ -195,7 +197,7 @@ export class NotificationStore {
     const record: NotificationRecord = {
       ...old,
       title: sanitizeNotificationText(title, NOTIFICATION_TITLE_MAX),
-      body: sanitizeNotificationText(body, NOTIFICATION_BODY_MAX),
+      body: sanitizeNotificationText(body, input.bodyMax ?? NOTIFICATION_BODY_MAX),
       time: this.#clock(),
       severity: input.severity ?? old.severity,
       source: { ...(input.source ? checked(input.source) : old.source) },

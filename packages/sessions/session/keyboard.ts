@@ -3,7 +3,7 @@ import { isShellPrompt } from '#core-model/terminal/last-line'
 import type { TypingProblem } from '#core-model/terminal/prompt'
 import type { StreamState } from '#rpc/stream'
 import type { ConnectionPool, PoolConnection } from '../connect/pool.ts'
-import { askForReader } from '../typing/shell-question.ts'
+import { askForReader, readsSecret } from '../typing/shell-question.ts'
 import { HiddenOutput } from './hidden-output.ts'
 import type { SessionHooks } from './hooks.ts'
 import type { ShellLine, TypedKeys, TypingPlace } from './shell-line.ts'
@@ -148,6 +148,15 @@ export class Keyboard {
     const answer = this.#line.openQuestion
     if (!connection || !answer) return undefined
     return askForReader(this.#context.pool, connection).then((reader) => answer(reader ? reader.isAtPrompt : null))
+  }
+
+  /**
+   * Whether a question for a secret may be the host's own. If the person has gone on to another machine, that can print any
+   * question and any prompt, so the host is asked.
+   */
+  async mayAskForSecret(): Promise<boolean> {
+    const { connection } = this.#session
+    return !connection || (await readsSecret(this.#context.pool, connection)) !== false
   }
 
   /** Types for the person, at an empty prompt of this machine or not at all. */

@@ -209,6 +209,8 @@ test.each<[keys: [key: string, shown: string][], problem: string | undefined]>([
 test.each([
   ['bash, which fills its row', 'old\r\n\x1b[?2004hann@web:~$  \r'],
   ['bash, which is one column too long', 'old\r\n\x1b[?2004hann@web:~$ \r '],
+  ['bash without UTF-8, which takes two rows', 'old\r\n\x1b[?2004hann@w\rweb:~$ '],
+  ['bash in colours without UTF-8', 'old\r\n\x1b[?2004h\x1b[32mann@w\r\n\reb\x1b[0m:~$ '],
   ['bash in colours', 'old\r\n\x1b[?2004h\x1b[32mann@web\x1b[0m:~$ \r\n\r'],
   ['zsh', `old\r\n%   \r \r\r\x1b[0m\x1b[27m\x1b[24m\x1b[Jann@web:~$ \r\n\x1b[K\x1b[?1h\x1b=\x1b[?2004h\x1b[K`],
   ['fish', 'old\r\n\x1b[?2004h\x1b]0;~\x07\rann@web:~$ \r\r\n'],

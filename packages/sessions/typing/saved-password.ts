@@ -4,7 +4,7 @@ import type { Session } from '../session/session.ts'
 /** The saved password of the session's host, while that host certainly asks for it. */
 export async function wantedPassword(session: Session, hosts: HostService): Promise<string | undefined> {
   const { hostId } = session
-  if (!hostId || !(await session.secretScope())) return undefined
+  if (!hostId || !(await session.secretScope()) || !(await session.keyboard.mayAskForSecret())) return undefined
   const { effectivePassword, effectiveUsername } = await hosts.resolve(hostId)
   // Checked last, because the question may have disappeared meanwhile.
   const isAsked = session.line.asksForPasswordOf(effectiveUsername.value ?? '')

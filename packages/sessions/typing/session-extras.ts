@@ -68,7 +68,11 @@ export class SessionExtras {
    * Runs a snippet, once, at the first prompt of a session that was just started for it, and returns what became of it.
    * The session gets no startup command and no tmux: those could show another machine, where the snippet would run.
    */
-  async runOnReady(sessionId: string, snippet: FilledScript, cancelled: AbortSignal): Promise<Typed> {
+  async runOnReady(
+    sessionId: string,
+    snippet: FilledScript,
+    { cancelled, onBegun }: { cancelled: AbortSignal; onBegun?: () => void },
+  ): Promise<Typed> {
     const entry = this.#entries.get(sessionId)
     if (!entry) return { problem: 'disconnected', hasBegun: false }
     const { session } = entry
@@ -78,7 +82,7 @@ export class SessionExtras {
     try {
       const stream = await unlessCancelled(prepared, cancelled)
       if (!stream) return { problem: 'disconnected', hasBegun: false }
-      const typist = new Typist(session, AbortSignal.any([stream, cancelled]), { isOver: entry.login.signal })
+      const typist = new Typist(session, AbortSignal.any([stream, cancelled]), { isOver: entry.login.signal, onBegun })
       const typed = await this.#runner.run(typist, snippet).catch((error: unknown): Typed => {
         if (!stream.aborted) throw error
         return { problem: 'disconnected', hasBegun: false }

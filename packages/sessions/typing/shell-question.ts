@@ -22,6 +22,19 @@ case $shell in
 esac
 echo "reader=$shell $reads"`
 
+/**
+ * Tells a program that reads a secret from one that passes the keys on to another machine: `ssh` and the like take the
+ * Enter key as it is, and so do the editors of shells, but zsh exchanges it with a line feed.
+ */
+const SECRET_SCRIPT = String.raw`${findForeground(undefined)}
+[ -n "$shells" ] || exit 1
+reads=no
+for shell in $shells; do
+  modes=$(stty -a < "/proc/$shell/fd/0") || exit 1
+  case " "$(echo $modes)" " in *" -icrnl "*|*" inlcr "*|*" echo "*) ;; *) reads=yes ;; esac
+done
+echo "secret=$reads"`
+
 const LIMITS = { timeoutMs: 5000, maxOutputBytes: 4096 }
 
 interface Reader {
@@ -32,8 +45,19 @@ interface Reader {
 
 /** What reads in the terminal. Undefined if the host cannot tell. */
 export async function askForReader(pool: ConnectionPool, connection: PoolConnection): Promise<Reader | undefined> {
-  if (bannerHint(connection.result.serverVersion).probe !== 'posix') return undefined
-  const answer = await pool.exec(connection, { command: 'sh', stdin: SCRIPT, ...LIMITS }).catch(() => undefined)
-  const [, program, reads] = /^reader=(.*) (yes|no)$/m.exec(answer?.stdout ?? '') ?? []
+  const [, program, reads] = /^reader=(.*) (yes|no)$/m.exec(await answerTo(SCRIPT, pool, connection)) ?? []
   return program === undefined ? undefined : { program, isAtPrompt: reads === 'yes' }
+}
+
+/** Whether a program on the host reads a secret in one of the connection's terminals. Undefined if the host cannot tell. */
+export async function readsSecret(pool: ConnectionPool, connection: PoolConnection): Promise<boolean | undefined> {
+  const [, reads] = /^secret=(yes|no)$/m.exec(await answerTo(SECRET_SCRIPT, pool, connection)) ?? []
+  return reads === undefined ? undefined : reads === 'yes'
+}
+
+/** Empty if the host does not answer. */
+async function answerTo(script: string, pool: ConnectionPool, connection: PoolConnection): Promise<string> {
+  if (bannerHint(connection.result.serverVersion).probe !== 'posix') return ''
+  const answer = await pool.exec(connection, { command: 'sh', stdin: script, ...LIMITS }).catch(() => undefined)
+  return answer?.stdout ?? ''
 }

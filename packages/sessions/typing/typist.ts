@@ -72,6 +72,8 @@ export interface Login {
   isOver?: AbortSignal
   /** Called if something has to wait for the prompt. */
   onWait?: () => void
+  /** Called when the first line of a script was typed. */
+  onBegun?: (() => void) | undefined
 }
 
 /** Types into one stream of a session on the person's behalf. Every wait rejects once that stream has ended. */
@@ -138,6 +140,7 @@ export class Typist {
       { ...place, isWhole: true },
     )
     if (problem) return { problem, hasBegun: false }
+    this.#login.onBegun?.()
     const rest = this.#runOneByOne(lines).catch((error: unknown) => {
       if (!this.#signal.aborted) throw error
       return 'disconnected' as const

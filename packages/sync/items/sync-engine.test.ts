@@ -9,7 +9,7 @@ import type { VaultWire } from '#contract/api/vaults'
 import { sealBytes } from '#crypto/envelope'
 import { crypto } from '../../../test/profile/profile.ts'
 import { base, hostIn, tagIn } from '../../../test/profile/records.ts'
-import { type Device, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
+import { type Device, deviceOf, openDevice, sync, twoDevices } from '../../../test/servers/synced-device.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { type RealtimeEvents, RealtimeListener, webSocketConnect, wsTicket } from './realtime.ts'
 
@@ -230,6 +230,14 @@ test('after a start without a connection, the time of the last sync is still kno
   device.engine.start()
   await device.engine.first
   await expect.poll(() => device.engine.state).toMatchObject({ status: 'offline', lastSyncAt: expect.any(Number) })
+})
+
+test('an expired certificate of the server is not taken for a missing connection', async () => {
+  const { server, first } = await twoDevices()
+  const fetch = () => Promise.reject(new TypeError('fetch failed', { cause: { code: 'CERT_HAS_EXPIRED' } }))
+  const { engine } = await deviceOf(server.url, first.person, { fetch })
+  await engine.syncNow()
+  expect(engine.state).toMatchObject({ status: 'error', error: 'CERTIFICATE_EXPIRED' })
 })
 
 test('vaults are still refreshed after the clock was set back', async () => {

@@ -2,7 +2,7 @@ import type { SyncReport, SyncState } from '#core-model/account/sync-records'
 import type { WsMessage } from '#contract/api/realtime'
 import { toB64U } from '#core-model/bytes'
 import { Emitter } from '#core-model/emitter'
-import { internalError } from '#core-model/errors'
+import { internalError, type VelmarchError } from '#core-model/errors'
 import { MINUTE_MS } from '#core-model/expiry'
 import { createLogger } from '#core-model/logger'
 import { HISTORY_TYPES } from '#core-model/records/history'
@@ -41,6 +41,7 @@ const ASKS_FOR_PASSWORD: ReadonlySet<string> = new Set([
   UNKNOWN_ACCOUNT,
   NO_PERSONAL_KEY,
 ])
+const CERTIFICATE_EXPIRED = 'CERTIFICATE_EXPIRED'
 const ENDED = 'NOT_SIGNED_IN'
 /** Where the time of the last sync is stored, but not after every run. */
 const LAST_SYNC = 'sync.last'
@@ -274,7 +275,7 @@ class AccountSync implements SyncEngine {
       const hasMore = await this.#exchange(report)
       if (hasMore && this.#isStarted) void this.syncNow()
     } catch (error) {
-      const code = await this.#reasonOf(toVelmarchError(error).code)
+      const code = await this.#reasonOf(toVelmarchError(error))
       addError(report, code)
       if (code !== NETWORK && !this.#isDisposed) logger.warn('sync failed', { code, error })
       await this.#fail(code).catch((failure: unknown) => {
@@ -334,7 +335,9 @@ class AccountSync implements SyncEngine {
   }
 
   /** Tells a server that has lost the account from one that only lacks its newest sessions. */
-  async #reasonOf(code: string): Promise<string> {
+  async #reasonOf({ code, details }: VelmarchError): Promise<string> {
+    // Waiting for a connection does not help here: somebody has to do something.
+    if (code === NETWORK && Object(details).variant === 'expired') return CERTIFICATE_EXPIRED
     const { isAccountKnown } = this.#options
     if (code !== UNKNOWN_SESSION || !isAccountKnown) return code
     return (await isAccountKnown().catch(() => true)) ? code : UNKNOWN_ACCOUNT

@@ -102,7 +102,8 @@ function Ghost({ paneId }: { paneId: string }) {
       ref={ghost}
       aria-hidden
       data-ghost
-      className="pointer-events-none invisible absolute overflow-hidden whitespace-pre"
+      // What is being composed stands in the same place.
+      className="pointer-events-none invisible absolute overflow-hidden whitespace-pre in-[[data-terminal-surface]:has(.composition-view.active)]:hidden"
     >
       <span className="inline-block opacity-70">{first}</span>
       <span className="opacity-70">{rest.join('')}</span>

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { InvokePayload } from '#contract/ipc/invoke'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import { openWorkspace } from '../../../../test/window/workspace.ts'
+import { loseTyping } from '../../kit/layers/keyboard.ts'
 import { useScreenReader } from '../../state/screen-reader.ts'
 import { useAiPanel } from '../../workspace/ai/panel.ts'
 import { activeTab } from '../../workspace/tabs-store.ts'
@@ -155,6 +156,21 @@ test('the first character of a completion stays readable while the cursor below 
   const { color, backgroundColor } = getComputedStyle(document.querySelector('[data-ghost] > span')!)
   expect(backgroundColor).toMatch(/^rgb\(/)
   expect(backgroundColor).not.toBe(color)
+})
+
+test('what is being composed stands in place of the grey text, and disappears even if it goes nowhere', async () => {
+  const { type, written } = await openTerminal(undefined, 'kout main')
+  await type('git chec')
+  const grey = page.getByText('kout main')
+  await expect.element(grey).toBeVisible()
+  const compose = (event: string, data: string) =>
+    document.activeElement!.dispatchEvent(new CompositionEvent(event, { data, bubbles: true }))
+  compose('compositionstart', '')
+  await expect.element(grey).not.toBeVisible()
+  loseTyping()
+  compose('compositionend', 'か')
+  await expect.element(grey).toBeVisible()
+  expect(written()).not.toContain('か')
 })
 
 test('completion starts after the host has echoed the line, and only at a prompt', async () => {

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { LockState } from '#core-model/settings/lock-state'
 import { MIN_PASSPHRASE_LEN, isValidNewPassphrase } from '#core-model/settings/passphrase'
@@ -135,13 +135,9 @@ function UnlockForm({ status }: { status: LockState }) {
     }
   })
   // The window may be unlocked from another one. What was typed of the passphrase is in this field, and no shell gets its
-  // end.
-  useLayoutEffect(() => {
-    const field = input.current!
-    return () => {
-      if (field.value !== sent.current) loseTyping({ isMidLine: !hasChosen() })
-    }
-  }, [])
+  // end. Not so what is typed while this one unlocks, of which the browser writes composed letters here all the same.
+  const loseRest = useEffectEvent(() => code !== sent.current && loseTyping({ isMidLine: !hasChosen() }))
+  useLayoutEffect(() => () => void loseRest(), [])
   // A field loses the focus while it is disabled.
   useEffect(() => input.current?.focus(), [isBackingOff])
 

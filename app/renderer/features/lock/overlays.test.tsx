@@ -202,6 +202,8 @@ test.each([
     main.emit('lock.state', LOCKED)
     await expect.element(field('PIN')).toHaveFocus()
     await userEvent.keyboard(`1234{Enter}${typed}`)
+    // As the browser does with a composed letter.
+    ;(field('PIN').element() as HTMLInputElement).value = 'é'
     unlock()
     await expect.element(field('Name')).toHaveFocus()
     // After an Enter and a pause, all that is typed arrives.

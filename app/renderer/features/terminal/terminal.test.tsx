@@ -11,6 +11,7 @@ import { hostIn } from '../../../../test/profile/records.ts'
 import { requestClosePane } from '../../workspace/close-requests.ts'
 import { openDialog, useWorkspaceDialogs } from '../../workspace/dialogs.ts'
 import { disconnect } from '../../workspace/runtime/connection.ts'
+import { requestPaste } from '../../workspace/runtime/input.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabOps } from '../../workspace/tab-ops.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -205,6 +206,46 @@ test('broadcast input goes to every session, terminal replies do not, and a pass
   expect(written().slice(-2)).toEqual([
     ['s1', 'p'],
     ['s1,s2', '\x03'],
+  ])
+})
+
+test('pasted lines that the person has decided about are not sent again with the next Enter', async () => {
+  const { main, open, print } = await openWorkspace()
+  await open()
+  const paneId = await open(QUICK, 'right')
+  tabs.setBroadcast(tabs.activeTabId()!, true)
+  await print('s1', 'Password: ')
+  const sentTo = (id: string) =>
+    main.sent('session.write').flatMap(({ sessionIds, data }) => (sessionIds.includes(id) ? data : []))
+  for (const choice of ['Cancel', 'Send to the others']) {
+    requestPaste(paneId, 'one\ntwo\n')
+    await expect.element(page.getByText(/^2 terminals \(broadcast\): /)).toBeVisible()
+    await button('Paste').click()
+    await button(choice).click()
+  }
+  await userEvent.keyboard('{Enter}')
+  await button('Send to the others').click()
+  expect(sentTo('s2')).toEqual(['\x1b[200~one\rtwo\r\x1b[201~', '\r'])
+})
+
+test('a password that was begun in a broadcast and ended in its own terminal does not become part of the next command', async () => {
+  const { main, open, print } = await openWorkspace()
+  const asking = await open()
+  const other = await open(QUICK, 'right')
+  const tabId = tabs.activeTabId()!
+  tabs.setBroadcast(tabId, true)
+  await print('s1', 'Password: ')
+  await userEvent.keyboard('p')
+  tabs.setBroadcast(tabId, false)
+  tabs.focusPane(asking)
+  await userEvent.keyboard('w{Enter}')
+  await print('s1', '\r\n$ ')
+  tabs.setBroadcast(tabId, true)
+  tabs.focusPane(other)
+  await userEvent.keyboard('l')
+  expect(main.sent('session.write').map(({ sessionIds, data }) => [sessionIds.join(), data])).toEqual([
+    ...['p', 'w', '\r'].map((key) => ['s1', key]),
+    ['s1,s2', 'l'],
   ])
 })
 

@@ -1,9 +1,8 @@
 import { useLockState } from '../../state/lock.ts'
 import { stopAll } from '../../state/subscriptions.ts'
-import { controls } from './focus.ts'
-import { isEditable } from './key-target.ts'
-import { ACTING_KEYS, hasChosen, loseTyping, noteChoice, noteTyping, PAUSE_MS } from './keyboard.ts'
+import { hasChosen, loseTyping, noteChoice, PAUSE_MS } from './keyboard.ts'
 import { focusedTerminal } from './lost-focus.ts'
+import { pressKey, typeText } from './type-again.ts'
 
 /** Nobody types on for longer without a look at what they are waiting for. */
 const HOLD_MS = 5000
@@ -74,12 +73,14 @@ export function keepHeldKeys(isUrgent: (event: KeyboardEvent) => boolean = () =>
   const options = { capture: true, signal: listening.signal }
   function hold(event: Event): void {
     if (isTyping) return
+    const text = textOf(event)
+    const isHalf = isHalfLost(event, text)
     const isHolding = waiting.size > 0 && !(event instanceof KeyboardEvent && isUrgent(event))
-    const isHalf = isHalfLost(event) && (isHolding || focusedTerminal() !== undefined)
-    if (!isHolding && !isHalf) return
+    if (!isHolding && !(isHalf && focusedTerminal())) return
     event.stopImmediatePropagation()
-    if (isHalf) drop(event)
-    else keep(event)
+    // A paste cannot be repeated, and a line without it would be another one.
+    if (isHalf || event.type === 'paste') drop(event)
+    else keep(event, text)
   }
   for (const type of [...KEYS, ...TEXTS]) addEventListener(type, hold, options)
   for (const type of ['focusin', 'focusout']) addEventListener(type, () => (focusMovedAt = performance.now()), options)
@@ -92,11 +93,22 @@ export function keepHeldKeys(isUrgent: (event: KeyboardEvent) => boolean = () =>
   )
 }
 
+/** The characters that the browser has made of one or several keys: only it can compose them. */
+function textOf(event: Event): string | undefined {
+  const { type } = event
+  if (event instanceof KeyboardEvent) return type === 'keypress' && isText(event) ? event.key : undefined
+  // An empty one was cancelled.
+  if (event instanceof CompositionEvent) return (type === 'compositionend' && event.data) || undefined
+  // Without a key press: by an input method, or from a list of emojis.
+  const isInserted = event instanceof InputEvent && type === 'beforeinput' && event.inputType === 'insertText'
+  return isInserted ? (event.data ?? '') : undefined
+}
+
 /**
  * Follows each character from its first key. If the focus has moved since, the browser has forgotten that one, and the
  * next key types what it does alone: "~/x" would become " /x".
  */
-function isHalfLost(event: Event): boolean {
+function isHalfLost(event: Event, text: string | undefined): boolean {
   const { type, timeStamp } = event
   if (event instanceof KeyboardEvent && type === 'keydown') {
     plainKey = event.key
@@ -104,55 +116,35 @@ function isHalfLost(event: Event): boolean {
     else if (!isText(event) && !MODIFIERS.includes(plainKey)) begunAt = undefined
   }
   if (type === 'compositionstart') begunAt ??= timeStamp
-  const isWhole = type === 'keypress' || isInserted(event) || (event instanceof CompositionEvent && isComposed(event))
-  if (!isWhole) return false
-  const isAlone = event instanceof KeyboardEvent && event.key === plainKey
-  const isLost = isAlone && isForgotten()
+  if (text === undefined) return false
+  const isLost = type === 'keypress' && text === plainKey && isForgotten()
   begunAt = undefined
+  isTextComing = false
   return isLost
 }
 
 const isForgotten = (): boolean => begunAt !== undefined && begunAt < focusMovedAt + SETTLE_MS
 
-/** Characters are taken from what the browser makes of the keys, since only it can compose them. */
-function keep(event: Event): void {
+function keep(event: Event, text: string | undefined): void {
+  const { type, timeStamp } = event
   if (event instanceof CompositionEvent) {
-    const { data, timeStamp } = event
-    // The browser also ends one just before the focus moves, in the same task. The next key would begin another character.
-    if (isComposed(event)) queueMicrotask(() => (focusMovedAt < timeStamp ? keepText(data) : drop()))
-  } else if (event instanceof KeyboardEvent) keepKey(event)
-  else {
-    event.preventDefault()
-    if (isInserted(event)) keepText(event.data ?? '')
-    // It cannot be pasted again, and a line without it would be another one.
-    else if (event.type === 'paste') drop()
+    // The browser also ends one just before the focus moves, in the same task. The next key would begin another one.
+    if (text) queueMicrotask(() => (focusMovedAt < timeStamp ? keepText(text) : drop()))
+    return
   }
-}
-
-function keepKey(event: KeyboardEvent): void {
-  const { type, key, repeat } = event
-  if (type === 'keypress') {
-    isTextComing = false
-    // An Enter that has opened something is still under way.
-    if (isText(event)) keepText(key)
-  } else if (type === 'keydown' && !MODIFIERS.includes(key)) {
-    // The key that has opened something may still be down.
-    const isPart = isText(event) || HALVES.includes(key)
-    if (isPart && !(repeat && ACTING_KEYS.includes(key))) return void (isTextComing = isText(event))
-    if (!repeat) held.push(event)
+  if (event instanceof KeyboardEvent && type === 'keydown' && !MODIFIERS.includes(event.key)) {
+    // Only the key that has opened something can repeat before another one is pressed.
+    const isOpener = event.repeat && held.length === 0
+    isTextComing = isText(event) && !isOpener
+    if (isTextComing || HALVES.includes(event.key)) return
+    if (!isOpener) held.push(event)
   }
   event.preventDefault()
+  if (text) keepText(text)
 }
 
 const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
   Array.from(key).length === 1 && !(ctrlKey || altKey || metaKey)
-
-/** An empty one was cancelled. */
-const isComposed = ({ type, data }: CompositionEvent): boolean => type === 'compositionend' && data !== ''
-
-/** Without a key press: by an input method, or from a list of emojis. */
-const isInserted = (event: Event): event is InputEvent =>
-  event instanceof InputEvent && event.type === 'beforeinput' && event.inputType === 'insertText'
 
 function keepText(text: string): void {
   const last = held.at(-1)
@@ -171,41 +163,12 @@ async function typeHeld(): Promise<void> {
     if (next === undefined) return
     isTyping = true
     if (typeof next === 'string') typeText(next, focused)
-    else press(next, focused)
+    else pressKey(next, focused)
     isTyping = false
     if (hasChosen() && held.length > 0) await focusLeaves(focused)
     // What a key changes, such as the results of a search, is there for the next one.
     else await new Promise((resolve) => setTimeout(resolve))
   }
-}
-
-/** At once, since a search draws its results at every change. */
-function typeText(text: string, focused: Element): void {
-  noteTyping(focused, { key: text, timeStamp: performance.now() })
-  if (isEditable(focused)) document.execCommand('insertText', false, text)
-  else
-    for (const key of text)
-      focused.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
-}
-
-/** The browser itself does nothing at an event that a page has made. */
-function press(event: KeyboardEvent, focused: Element): void {
-  const { key, shiftKey } = event
-  if (!focused.dispatchEvent(new KeyboardEvent('keydown', event))) return
-  if (key === 'Tab') focusNext(focused, shiftKey ? -1 : 1)
-  else if (key === 'Backspace') document.execCommand('delete')
-  else if (key === 'Enter' && focused instanceof HTMLInputElement) submitForm(focused.form)
-}
-
-function focusNext(focused: Element, step: 1 | -1): void {
-  const all = controls(focused.closest<HTMLElement>('[role=dialog]') ?? document.body)
-  all[all.indexOf(focused as HTMLElement) + step]?.focus()
-}
-
-function submitForm(form: HTMLFormElement | null): void {
-  const button = Array.from(form?.elements ?? []).find((element) => element.matches('[type=submit]'))
-  if (button instanceof HTMLElement) button.click()
-  else form?.requestSubmit()
 }
 
 /** What has closed leaves the focus on the page, until something else takes it. */

@@ -21,8 +21,10 @@ export const PAUSE_MS = 1000
 const TYPED_KEYS = ['Enter', 'Backspace', 'Tab', 'Dead', 'Process']
 /** Keys that move the cursor of a line or the highlight of a list, where the next key may be a letter or Enter. */
 const MOVING_KEYS = /^(Arrow\w+|Home|End|Page\w+|Delete)$/
+/** A character, or a part of one. */
+const WORD_KEY = /^(\S|Dead|Process)$/u
 /** Keys that press a button, or open or delete an entry. */
-export const ACTING_KEYS = ['Enter', ' ', 'Delete', 'Backspace']
+const ACTING_KEYS = ['Enter', ' ', 'Delete', 'Backspace']
 
 /** With Ctrl, these keys end a line like Enter, or erase it. */
 const LINE_ENDS = ['c', 'd', 'u']
@@ -42,7 +44,7 @@ interface Lost {
 }
 
 /** The latest keys typed in one place without a pause. */
-let line: { place: Element; from: number; to: number } | undefined
+let line: { place: Element; from: number; to: number; key: string } | undefined
 /** In wall-clock time; 0 after the person has chosen something new to type into. */
 let typedAt = 0
 /** What is still typed for something that is not there. */
@@ -69,7 +71,7 @@ export function followKeys(): () => void {
     if (key === 'Enter' && hasChosen() && timeStamp - unlockedAt < PAUSE_MS) {
       unlockedAt = timeStamp
       drop(event)
-    } else if (isLost(event)) drop(event)
+    } else if (isLost(event) || isInWord(event)) drop(event)
     else if (isPartOfLine(event) && target instanceof Element) {
       // Enter in a field submits it, and what follows is meant for whatever that opens.
       if (key === 'Enter' && target instanceof HTMLInputElement) noteChoice()
@@ -77,7 +79,11 @@ export function followKeys(): () => void {
     }
   }
   function onText(event: Event): void {
-    if (isLost(event)) drop(event)
+    const isComposed = event instanceof CompositionEvent
+    if ((isComposed && event.data === '') || !isLost(event)) return
+    drop(event)
+    // Whoever shows what is being composed has to hear that it has ended.
+    if (isComposed) event.target?.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
   }
   function drop(event: Event): void {
     event.preventDefault()
@@ -105,7 +111,7 @@ export function followKeys(): () => void {
 export function noteTyping(target: Element, { key, timeStamp: to }: Pick<KeyboardEvent, 'key' | 'timeStamp'>): void {
   if (!MOVING_KEYS.test(key)) typedAt = Date.now()
   const place = placeOf(target)
-  line = { place, from: line?.place === place && to - line.to < PAUSE_MS ? line.from : to, to }
+  line = { place, from: line?.place === place && to - line.to < PAUSE_MS ? line.from : to, to, key }
 }
 
 /** What is typed after a click, a shortcut or a submitted field is meant for what that has led to. */
@@ -163,6 +169,14 @@ export const isTypedSince = (time: number): boolean => typedAt > time
 /** Whether somebody is typing in this place without a pause since before that time. */
 export const isMidLine = (element: Element, time = performance.now()): boolean =>
   line?.place === placeOf(element) && line.from < time && performance.now() - line.to < PAUSE_MS
+
+/** Whoever types a word at a button has not seen yet that a question has opened. What ends the word must not answer. */
+const isInWord = ({ key, target, timeStamp }: KeyboardEvent): boolean =>
+  target instanceof HTMLButtonElement &&
+  !isEditable(target) &&
+  ['Enter', ' ', 'Tab'].includes(key) &&
+  isMidLine(target, timeStamp) &&
+  WORD_KEY.test(line!.key)
 
 /**
  * For what covers the place that was typed into. In the middle of a typed command, Tab completes a name, and must not

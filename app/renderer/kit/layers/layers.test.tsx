@@ -88,7 +88,7 @@ describe('a dialog', () => {
     const { rerender } = await draw(<Button>Open</Button>)
     onTestFinished(keepHeldKeys())
     const typeHeldKeys = holdKeys()
-    await userEvent.keyboard('web{Tab}{Backspace}10.0{Enter}')
+    await userEvent.keyboard('wie{Backspace>2/}eb{Tab}{Backspace}10.0{Enter}')
     const save = vi.fn((event: FormEvent) => event.preventDefault())
     await rerender(
       <Dialog open title="Edit" onOpenChange={() => {}}>
@@ -365,6 +365,18 @@ describe('a dialog', () => {
     await expect.element(button('Cancel')).toHaveFocus()
     await userEvent.keyboard('{Escape}')
     expect([onConfirm.mock.calls, onCancel.mock.calls.length]).toEqual([[], 1])
+  })
+
+  test('that asks is not answered by somebody who types on, and has not seen it yet', async () => {
+    onTestFinished(stopAll(followKeys(), noteChoice))
+    const [onConfirm, onCancel] = [vi.fn(), vi.fn()]
+    await draw(<ConfirmDialog open title="Paste?" onConfirm={onConfirm} onCancel={onCancel} />)
+    await expect.element(button('Cancel')).toHaveFocus()
+    await userEvent.keyboard('cd /srv/w{Tab} && ls{Enter}')
+    expect([onConfirm.mock.calls, onCancel.mock.calls]).toEqual([[], []])
+    noteChoice()
+    await userEvent.keyboard('{Tab}{Enter}')
+    expect(onConfirm).toHaveBeenCalledOnce()
   })
 
   test('with a form is submitted by Enter unless it is busy, without submitting a surrounding form', async () => {

@@ -92,15 +92,16 @@ export async function typingProblemOf(paneId: string): Promise<Typed['problem']>
 }
 
 const CTRL_C = '\x03'
-/** Enter, Ctrl-C, Ctrl-D and Ctrl-U. */
-const ENDS_LINE = /[\r\n\x03\x04\x15]$/
+/** Enter, Ctrl-C, Ctrl-D or Ctrl-U, also with the end mark of a paste behind it. */
+const ENDS_LINE = /[\r\n\x03\x04\x15]/
 
 /**
  * The line that these keys belong to, if it is for several terminals. Its beginning decides who gets it: a command may end
  * like a question for a moment, and an answer may be shown in masks. Ctrl-C is for all.
  */
 function sharedLine(paneId: string, { paneIds, sourceId }: Targets, data: string): SharedLine | undefined {
-  const inTab = paneIds.flatMap((id) => runtimes.get(id) ?? [])
+  // Once something is typed into one terminal only, the line is over, wherever it was begun.
+  const inTab = paneIdsInTab(paneId).flatMap((id) => runtimes.get(id) ?? [])
   const runtime = inTab.find(({ line }) => line) ?? runtimes.get(paneId)
   const asking = data === CTRL_C ? [] : (runtime?.line?.asking ?? awaitingOf(paneIds))
   const line = sourceId === undefined ? undefined : { asking, typed: (runtime?.line?.typed ?? '') + data }
@@ -156,9 +157,14 @@ const eraseOf = (paneId: string) => runtimes.get(paneId)?.options.backspace
 
 /** The pane's session, or all sessions of its tab while that broadcasts. */
 export function inputTargets(paneId: string): Targets {
-  const tab = tabOfPane(paneId)
-  const targets = targetsOf(tab?.broadcast ? tabOps.terminalPanesOf(tab.id).map((pane) => pane.paneId) : [paneId])
+  const targets = targetsOf(tabOfPane(paneId)?.broadcast ? paneIdsInTab(paneId) : [paneId])
   return targets.sessionIds.length > 1 ? { ...targets, sourceId: sessionOfPane(paneId) ?? undefined } : targets
+}
+
+/** All terminals of the pane's tab. */
+function paneIdsInTab(paneId: string): string[] {
+  const tab = tabOfPane(paneId)
+  return tab ? tabOps.terminalPanesOf(tab.id).map((pane) => pane.paneId) : [paneId]
 }
 
 export function writeTo({ paneIds, sessionIds, sourceId }: Targets, data: string): void {

@@ -2,7 +2,6 @@ import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import { normalizeHostAddress } from '#core-model/hosts/host-address'
 import type { Host } from '#core-model/hosts/hosts'
 import { indexInSlices, mapInSlices } from '#store/time-slice'
-import type { StoredRecord } from '#store/types'
 import { parseUserHostPort } from '../../addresses.ts'
 import { loginConfig } from '../../draft.ts'
 import { partsOf } from '../../text.ts'
@@ -32,10 +31,6 @@ export interface LinkedFolder {
    * corrected.
    */
   staleIds: ReadonlySet<string>
-  /**
-   * Records that were deleted because their hosts left the file. They contain passwords, and so must not outlast a lock.
-   */
-  gone: readonly StoredRecord[]
 }
 
 /**

@@ -20,9 +20,24 @@ const LINK_GROUP_NAME = 'SSH config'
 
 /** Stores the group's id, so that it is found after the person has renamed it. */
 const GROUP_META = 'device.sshConfigGroup'
+/** Stores the `Memory`. */
+const MEMORY_META = 'device.sshConfigMemory'
+/** The hosts of a large file. Older ones are forgotten, with their passwords. */
+const MOST_GONE = 5000
 const LOCAL_ONLY = { localOnly: true }
 
 const logger = createLogger('ssh-config-link')
+
+/**
+ * What the group lacks of hosts that may come back to the file, also after the next start: the folder with a file that
+ * names them is often not mounted yet when the computer is turned on, or no longer when it is turned off.
+ */
+interface Memory {
+  /** The records of hosts that have left the file, latest last. */
+  gone: StoredRecord[]
+  /** Each host's ProxyCommand, by id: no record holds it. */
+  commands: Record<string, string>
+}
 
 /** Updates the group to the hosts of the file. Writes only the records that differ. */
 export async function reconcile(
@@ -31,17 +46,17 @@ export async function reconcile(
   previous: LinkedFolder | undefined,
 ): Promise<LinkedFolder> {
   const group = (await findGroup(entities)) ?? (await createGroup(entities))
+  const all = await entities.list('host', group.vaultId)
   const rows = await filterInSlices(
-    await entities.list('host', group.vaultId),
+    all,
     ({ id, parentGroupId }) => parentGroupId === group.id || Boolean(previous?.entries.has(id)),
   )
-  const gone = previous?.gone ?? []
-  const goneHosts = gone.filter((record) => record.type === 'host')
-  const wanted = await entriesFor(config, await idAllocator([...goneHosts, ...rows], previous))
-  const entries = await indexInSlices(wanted, ({ hostId }) => hostId)
-  const returned = goneHosts.filter((host) => leadsAsBefore(host, entries.get(host.id)))
+  const { meta } = entities.context.store
+  const memory = { gone: [], commands: {}, ...((await meta.get(MEMORY_META)) as Memory | null) }
+  const present = new Set(all.map(({ id }) => id))
+  const gone = memory.gone.filter((record) => !present.has(hostIdOf(record)))
+  const { wanted, entries, returned } = await identify(config, { ...memory, gone }, rows, previous)
   const returnedIds = new Set(returned.map(({ id }) => id))
-  const hostIdOf = (record: StoredRecord) => (record.type === 'port_forward_rule' ? record.hostId : record.id)
   const back = gone.filter((record) => returnedIds.has(hostIdOf(record)))
   if (back.length > 0)
     await undoDeletion(entities, { deleted: back, whole: new Map(), changed: [], secrets: new Map() })
@@ -60,18 +75,44 @@ export async function reconcile(
 
   const unwanted = await filterInSlices(stored.keys(), (id) => !entries.has(id) && !staleIds.has(id))
   const { deleted } = await entities.delete(unwanted)
-  const stillGone = gone.filter((record) => !entries.has(hostIdOf(record)))
   await reconcileRules(entities, group, entries)
-  return { groupId: group.id, entries, staleIds, gone: [...stillGone, ...deleted] }
+  const stillGone = gone.filter((record) => !entries.has(hostIdOf(record)))
+  const next: Memory = { gone: [...stillGone, ...deleted].slice(-MOST_GONE), commands: {} }
+  for (const { id } of next.gone) if (memory.commands[id]) next.commands[id] = memory.commands[id]
+  for (const { hostId, host } of entries.values()) if (host?.proxyCommand) next.commands[hostId] = host.proxyCommand
+  if (!isDeepStrictEqual(next, memory)) await meta.set(MEMORY_META, next)
+  return { groupId: group.id, entries, staleIds }
 }
+
+const hostIdOf = (record: StoredRecord) => (record.type === 'port_forward_rule' ? record.hostId : record.id)
 
 /**
  * Another branch of one's dotfiles, or a folder that is not mounted, may take a host out of the file for a while. It comes
- * back with its password and notes, unless the name now leads to another machine.
+ * back with its password and notes, unless the name now leads to another machine, or through one.
  */
-function leadsAsBefore({ address, config }: Host, entry: LinkEntry | undefined): boolean {
-  if (entry?.snapshot.address !== address) return false
-  return FILE_KEYS.every((key) => isDeepStrictEqual(entry.snapshot.config[key], config[key]))
+async function identify(
+  config: Parameters<typeof reconcile>[1],
+  { gone, commands }: Memory,
+  rows: Host[],
+  previous: LinkedFolder | undefined,
+) {
+  let returned = gone.filter((record) => record.type === 'host')
+  for (;;) {
+    const wanted = await entriesFor(config, await idAllocator([...returned, ...rows], previous))
+    const entries = await indexInSlices(wanted, ({ hostId }) => hostId)
+    const named = returned.filter(({ id }) => entries.has(id))
+    const others = new Set(named.filter((host) => !leadsAsBefore(host, commands[host.id], entries.get(host.id)!)))
+    if (others.size === 0) return { wanted, entries, returned: named }
+    // They get new ids, by which those behind them are recognised next.
+    returned = returned.filter((host) => !others.has(host))
+  }
+}
+
+function leadsAsBefore({ address, config }: Host, command: string | undefined, { host, snapshot }: LinkEntry): boolean {
+  if (snapshot.address !== address || host?.proxyCommand !== command) return false
+  return (['username', 'sshPort', 'hostChain'] as const).every((key) =>
+    isDeepStrictEqual(snapshot.config[key], config[key]),
+  )
 }
 
 /** Deletes the group with its content, and the linked hosts that were moved out of it. */
@@ -79,9 +120,10 @@ export async function removeFolder(entities: EntityService, folder: LinkedFolder
   const group = await findGroup(entities)
   const hostIds = folder ? [...folder.entries.keys(), ...folder.staleIds] : []
   await entities.delete(group ? [group.id, ...hostIds] : hostIds, { cascade: true })
+  await entities.context.store.meta.set(MEMORY_META, null)
 }
 
-async function findGroup(entities: EntityService): Promise<Group | undefined> {
+export async function findGroup(entities: EntityService): Promise<Group | undefined> {
   const groupId = await entities.context.store.meta.get(GROUP_META)
   const groups = await entities.listAll('group')
   return (

@@ -15,6 +15,7 @@ import { notifyError, notifyPaneLimit } from '../../../workspace/notices.ts'
 import { pasteApproved, targetsOf, writeTo } from '../../../workspace/runtime/input.ts'
 import { allowOsc52, pauseOsc52 } from '../../../workspace/runtime/output.ts'
 import { sessionOfPane } from '../../../workspace/runtime/runtimes.ts'
+import { targetAt } from '../../../workspace/snippets/targets.ts'
 import { useTabsStore } from '../../../workspace/tabs-store.ts'
 import { LINE_BREAK } from '../../../workspace/terminal/paste-guard.ts'
 
@@ -95,6 +96,7 @@ export function PasteDialog({ paneId, text, lineCount, byteLength, insert, close
   const { t } = useTranslation('terminal')
   // Empty ones could take the place of those that do something.
   const lines = text.split(LINE_BREAK).filter((line) => line.trim() !== '')
+  const target = insert ? null : targetAt(paneId)
   return (
     <Question
       title={t('paste.title', { count: lineCount })}
@@ -107,6 +109,7 @@ export function PasteDialog({ paneId, text, lineCount, byteLength, insert, close
       {lines.length > PREVIEW_LINES && (
         <p className="-mt-2 text-sm text-muted">{t('aiInsert.moreLines', { count: lines.length - PREVIEW_LINES })}</p>
       )}
+      {target && target.paneIds.length > 1 && <p>{target.label}</p>}
     </Question>
   )
 }
