@@ -185,11 +185,18 @@ export async function withLocalCredentials(
   // Compared again once credentials are synced.
   if (!isSame(loginOf(known), loginOf(entity))) await store.meta.set(CREDENTIALS_WITHHELD, true)
   const own = stored && isConfigured(stored) ? (await withStoredSecrets(store, stored)).config : undefined
-  const relation = relationOfPasswords(mark, notedVersion({ entity, origin }))
-  const isTaken = !isWithheld(origin) && relation !== 'older' && !(staysHere && relation === 'same')
-  const config = isTaken
-    ? known.config
-    : mapSecrets(withoutSecrets(known.config), SETTING_SECRETS, (none, secret) => secretIn(own, secret) ?? none)
+  const theirs = notedVersion({ entity, origin })
+  const isReplaced = isWithheld(origin) || relationOfPasswords(mark, theirs) === 'older'
+  const config = mapSecrets(known.config, SETTING_SECRETS, (value, secret) => {
+    if (!isReplaced && !staysHere) return value
+    const ours = secretIn(own, secret)
+    // Earlier versions of the application have not noted which passwords the others had.
+    const isUnchanged = mark?.passwords
+      ? mark.passwords[secret.name] === theirs.passwords?.[secret.name]
+      : ours !== undefined
+    if (typeof value === 'string') return isReplaced || isUnchanged ? ours : value
+    return ours ?? value
+  })
   return withStoredSecrets(store, { ...known, config })
 }
 
