@@ -18,7 +18,15 @@ import type { WholeItem } from '#store/items'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
 import { Marks } from './marks.ts'
-import { type Login, loginOf, type Mark, type Origin, relationOfPasswords, type Version } from './versions.ts'
+import {
+  BEFORE_ALL,
+  type Login,
+  loginOf,
+  type Mark,
+  type Origin,
+  relationOfPasswords,
+  type Version,
+} from './versions.ts'
 import { type ServedItem, versionOf } from './wire.ts'
 
 export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
@@ -108,16 +116,13 @@ export async function keptLogin(store: Store, item: Configured): Promise<Origin[
 
 /** What the version to send says about its passwords. Earlier versions of the application have no mark of theirs. */
 export function passwordsSeen(mark: Mark | undefined, { entity, base }: WholeItem, seq: number): readonly number[] {
-  const { passwords, passwordsSeen: seen = [] } = mark ?? {}
-  const isUnchanged = seen.length > 0 ? isSame(passwords, hashesOf(entity)) : ![entity, base].some(hasPasswords)
-  return isUnchanged ? seen : [seq, ...seen]
+  const before = mark?.passwords ?? hashesOf(base)
+  const seen = mark?.passwordsSeen ?? (isSame(before, {}) ? [] : [BEFORE_ALL])
+  return isSame(before, hashesOf(entity)) ? seen : [seq, ...seen]
 }
 
-const hasPasswords = (entity: Entity | undefined): boolean =>
-  entity !== undefined && isConfigured(entity) && hasSecrets(entity.config)
-
-function hashesOf(entity: Entity): Readonly<Record<string, string>> {
-  const passwords = isConfigured(entity) ? Object.entries(secretsOf(entity.config)) : []
+function hashesOf(entity: Entity | undefined): Readonly<Record<string, string>> {
+  const passwords = entity && isConfigured(entity) ? Object.entries(secretsOf(entity.config)) : []
   return Object.fromEntries(passwords.map(([name, text]) => [name, textHash(text ?? '')]))
 }
 
@@ -186,16 +191,14 @@ export async function withLocalCredentials(
   if (!isSame(loginOf(known), loginOf(entity))) await store.meta.set(CREDENTIALS_WITHHELD, true)
   const own = stored && isConfigured(stored) ? (await withStoredSecrets(store, stored)).config : undefined
   const theirs = notedVersion({ entity, origin })
-  const isReplaced = isWithheld(origin) || relationOfPasswords(mark, theirs) === 'older'
+  const isOlder = isWithheld(origin) || relationOfPasswords(mark, theirs) === 'older'
+  // Earlier versions of the application have not noted which passwords the others had.
+  const before = mark?.passwords ?? (theirs.passwordsSeen?.[0] ? {} : theirs.passwords)
   const config = mapSecrets(known.config, SETTING_SECRETS, (value, secret) => {
-    if (!isReplaced && !staysHere) return value
+    if (!isOlder && !staysHere) return value
     const ours = secretIn(own, secret)
-    // Earlier versions of the application have not noted which passwords the others had.
-    const isUnchanged = mark?.passwords
-      ? mark.passwords[secret.name] === theirs.passwords?.[secret.name]
-      : ours !== undefined
-    if (typeof value === 'string') return isReplaced || isUnchanged ? ours : value
-    return ours ?? value
+    if (typeof value !== 'string') return ours ?? value
+    return isOlder || before?.[secret.name] === theirs.passwords?.[secret.name] ? ours : value
   })
   return withStoredSecrets(store, { ...known, config })
 }

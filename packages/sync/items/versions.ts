@@ -31,6 +31,9 @@ export const Origin = z.object({
 })
 export type Origin = z.infer<typeof Origin>
 
+/** In `passwordsSeen`, stands for the versions of all authors that do not send it. */
+export const BEFORE_ALL = 0
+
 /** With what a host or a group logs in, apart from its secrets. */
 export type Login = Pick<ConfigOverrides, 'identityId' | 'keyId'>
 
@@ -212,7 +215,7 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
   const { updatedAt: at, seq, past, deleted, login, kept } = version
   const hasPasswords = version.passwords && relationOfPasswords(before, version) !== 'older'
   const passwords = hasPasswords ? version.passwords : before?.passwords
-  const changes = hasPasswords ? (version.passwordsSeen ?? [seq ?? 0]) : []
+  const changes = hasPasswords ? (version.passwordsSeen ?? [BEFORE_ALL]) : []
   const passwordsSeen = [...new Set([...changes, ...(before?.passwordsSeen ?? [])])].slice(0, PAST_MAX)
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
