@@ -5,19 +5,29 @@ import { openProfile } from '../../../test/profile/profile.ts'
 import { groupIn, hostIn, identityIn, keyIn } from '../../../test/profile/records.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { keptLogin } from './credentials.ts'
+import type { Mark } from './versions.ts'
 
 const withPassword = (password: string): ConfigOverrides => ({ password })
 const withProxy = (password: string): ConfigOverrides => ({
   proxy: { type: 'http', host: 'proxy.example.com', port: 3128, username: 'ann', password },
 })
 
+/** Leaves what version 1.0.0 has noted of a record. */
+async function downgradeMark({ app: { store } }: FolderDevice, id: string): Promise<void> {
+  const key = `sync.highWater.${id.slice(-2)}` as const
+  const marks: Record<string, Mark> = Object(await store.meta.get(key))
+  const { passwords: _passwords, passwordsSeen: _seen, ...mark } = marks[id]!
+  await store.meta.set(key, { ...marks, [id]: mark })
+}
+
 test.each([
-  ['host', hostIn, withPassword],
-  ['group', groupIn, withPassword],
-  ['proxy', hostIn, withProxy],
+  ['host', hostIn, withPassword, withProxy('other')],
+  ['group', groupIn, withPassword, { sshPort: 2222 }],
+  ['proxy', hostIn, withProxy, withPassword('other')],
+  ['host from before an update', hostIn, withPassword, { sshPort: 2222 }],
 ] as const)(
   'a password of a %s that was typed where passwords stay is only replaced if the others have changed theirs',
-  async (_, make, withText) => {
+  async (name, make, withText, edit) => {
     const [home, work] = [await openFolderDevice(), await openFolderDevice()]
     const location = temporaryFolder()
     for (const device of [home, work]) {
@@ -35,15 +45,19 @@ test.each([
     await work.folderSync.syncNow()
     await work.app.settings.set({ 'sync.syncCredentials': false })
     await save(work, withText('new'))
-    await save(home, { sshPort: 2222 })
+    if (name.includes('update')) for (const device of [home, work]) await downgradeMark(device, record.id)
+    await save(home, edit)
     await work.folderSync.syncNow()
     expect(await both()).toMatchObject([
-      { config: { ...withText('old'), sshPort: 2222 } },
-      { config: { ...withText('new'), sshPort: 2222 } },
+      { config: { ...withText('old'), ...edit } },
+      { config: { ...withText('new'), ...edit } },
     ])
     await save(home, withText('newest'))
     await work.folderSync.syncNow()
     expect(await both()).toMatchObject([{ config: withText('newest') }, { config: withText('newest') }])
+    await home.app.entities.save({ ...record, config: {} })
+    for (const { folderSync } of [home, work]) await folderSync.syncNow()
+    expect(await work.app.entities.get(record.id)).not.toMatchObject({ config: withText('new') })
   },
 )
 

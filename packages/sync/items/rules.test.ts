@@ -16,6 +16,7 @@ import {
   nextVersion,
   type Relation,
   relationOf,
+  relationOfPasswords,
   type Stamp,
   type Version,
 } from './versions.ts'
@@ -154,6 +155,13 @@ test('the relation of two versions follows from what their authors had seen', ()
   expect(relationOf(third, undefined)).toBe('newer')
   expect(relationOf(third, undefined, { isLost: true })).toBe('forked')
   expect(relationOf(markOf(version(1, 10, [])), undefined, { isLost: true })).toBe('newer')
+})
+
+test('a new password replaces the old one also for whoever has another version of an earlier application than its author', () => {
+  const [ours, theirs] = [5, 7].map((seq) => markOf({ updatedAt: seq, seq, past: [], passwords: { password: 'old' } }))
+  const typed = { passwords: { password: 'new' }, passwordsSeen: [9, ...theirs!.passwordsSeen!] }
+  expect(relationOfPasswords(ours, typed)).toBe('newer')
+  expect(relationOfPasswords(markOf({ updatedAt: 9, seq: 9, ...typed }, undefined, ours), theirs!)).toBe('older')
 })
 
 test('a version that is sent names those before it, and keeps its number when it is sent again', () => {
