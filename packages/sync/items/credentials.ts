@@ -116,7 +116,7 @@ export async function keptLogin(store: Store, item: Configured): Promise<Origin[
 
 /** What the version to send says about its passwords. Earlier versions of the application have no mark of theirs. */
 export function passwordsSeen(mark: Mark | undefined, { entity, base }: WholeItem, seq: number): readonly number[] {
-  const before = mark?.passwords ?? hashesOf(base)
+  const before = mark?.passwords ?? (mark?.passwordsSeen ? {} : hashesOf(base))
   const seen = mark?.passwordsSeen ?? (isSame(before, {}) ? [] : [BEFORE_ALL])
   return isSame(before, hashesOf(entity)) ? seen : [seq, ...seen]
 }

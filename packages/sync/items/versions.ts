@@ -215,8 +215,11 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
   const { updatedAt: at, seq, past, deleted, login, kept } = version
   const hasPasswords = version.passwords && relationOfPasswords(before, version) !== 'older'
   const passwords = hasPasswords ? version.passwords : before?.passwords
-  const changes = hasPasswords ? (version.passwordsSeen ?? [BEFORE_ALL]) : []
-  const passwordsSeen = [...new Set([...changes, ...(before?.passwordsSeen ?? [])])].slice(0, PAST_MAX)
+  const passwordsSeen = hasPasswords
+    ? [...new Set([...(version.passwordsSeen ?? [BEFORE_ALL]), ...(before?.passwordsSeen ?? [])])].slice(0, PAST_MAX)
+    : before
+      ? before.passwordsSeen
+      : login && []
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
@@ -230,7 +233,8 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
     ...(vaultId && { vaultId }),
     ...(login && { login }),
     ...(kept && { kept }),
-    ...(passwords && { passwords, passwordsSeen }),
+    ...(passwords && { passwords }),
+    ...(passwordsSeen && { passwordsSeen }),
   }
 }
 
