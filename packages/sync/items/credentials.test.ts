@@ -246,6 +246,22 @@ test('where passwords stay, an edit is no conflict with a new password of others
     expect(await app.entities.listAll('host')).toMatchObject([{ notes: 'rack 4', config: withPassword('new') }])
 })
 
+test('where passwords stay, a host that others have deleted and restored still has theirs', async () => {
+  const [home, work] = [await openFolderDevice(), await openFolderDevice()]
+  const location = temporaryFolder()
+  for (const device of [home, work]) {
+    onTestFinished(() => device.app.close())
+    await enable(device, location)
+  }
+  await work.app.settings.set({ 'sync.syncCredentials': false })
+  const host = hostIn(await home.app.vaults.personal(), { config: withPassword('of the host') })
+  for (const isThere of [true, false, true]) {
+    await (isThere ? home.app.entities.save(host) : home.app.entities.delete([host.id]))
+    for (const { folderSync } of [home, work]) await folderSync.syncNow()
+  }
+  expect(await work.app.entities.listAll('host')).toMatchObject([{ config: withPassword('of the host') }])
+})
+
 test('edits that wait when passwords are synced again survive those of others', async () => {
   const [home, work] = [await openFolderDevice(), await openFolderDevice()]
   const location = temporaryFolder()

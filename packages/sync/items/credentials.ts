@@ -189,14 +189,15 @@ export async function withLocalCredentials(
   const known = login && isOwn && staysHere ? withLogin(entity, login) : entity
   // Compared again once credentials are synced.
   if (!isSame(loginOf(known), loginOf(entity))) await store.meta.set(CREDENTIALS_WITHHELD, true)
-  const own = stored && isConfigured(stored) ? (await withStoredSecrets(store, stored)).config : undefined
+  const beside = { ...entity, config: withoutSecrets(entity.config) }
+  const own = await withStoredSecrets(store, stored && isConfigured(stored) ? stored : beside)
   const theirs = notedVersion({ entity, origin })
   const isOlder = isWithheld(origin) || relationOfPasswords(mark, theirs) === 'older'
   // Earlier versions of the application have not noted which passwords the others had.
   const before = mark?.passwords ?? (theirs.passwordsSeen?.[0] ? {} : theirs.passwords)
   const config = mapSecrets(known.config, SETTING_SECRETS, (value, secret) => {
     if (!isOlder && !staysHere) return value
-    const ours = secretIn(own, secret)
+    const ours = secretIn(own.config, secret) ?? (stored ? undefined : value)
     if (typeof value !== 'string') return ours ?? value
     return isOlder || before?.[secret.name] === theirs.passwords?.[secret.name] ? ours : value
   })
