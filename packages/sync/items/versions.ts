@@ -20,7 +20,7 @@ export const Origin = z.object({
   withheld: z.boolean().optional(),
   /**
    * The numbers of the versions that have changed the passwords, newest first, as far as the author has seen theirs:
-   * whoever keeps passwords sends the item without. Missing if an earlier version of the application sent it.
+   * whoever keeps passwords sends the item without. 0 is what earlier versions of the application have sent, without this.
    */
   passwordsSeen: z.array(z.int()).optional().catch(undefined),
   /**
@@ -30,9 +30,6 @@ export const Origin = z.object({
   kept: z.record(z.string(), z.string().nullable()).optional().catch(undefined),
 })
 export type Origin = z.infer<typeof Origin>
-
-/** In `passwordsSeen`, stands for the versions of all authors that do not send it. */
-export const BEFORE_ALL = 0
 
 /** With what a host or a group logs in, apart from its secrets. */
 export type Login = Pick<ConfigOverrides, 'identityId' | 'keyId'>
@@ -213,13 +210,11 @@ export function nextDeletion(
 /** The mark after a version was stored. */
 export function markOf(version: Version, vaultId?: string, before?: Mark): Mark {
   const { updatedAt: at, seq, past, deleted, login, kept } = version
-  const hasPasswords = version.passwords && relationOfPasswords(before, version) !== 'older'
-  const passwords = hasPasswords ? version.passwords : before?.passwords
-  const passwordsSeen = hasPasswords
-    ? [...new Set([...(version.passwordsSeen ?? [BEFORE_ALL]), ...(before?.passwordsSeen ?? [])])].slice(0, PAST_MAX)
-    : before
-      ? before.passwordsSeen
-      : login && []
+  const isHeard = version.passwords && relationOfPasswords(before, version) !== 'older'
+  const changes = [...(version.passwordsSeen ?? [0]), ...(before?.passwordsSeen ?? [])]
+  const { passwords, passwordsSeen }: Partial<Version> = isHeard
+    ? { passwords: version.passwords, passwordsSeen: [...new Set(changes)].slice(0, PAST_MAX) }
+    : (before ?? { passwordsSeen: login && [] })
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
