@@ -20,7 +20,7 @@ export const Origin = z.object({
   withheld: z.boolean().optional(),
   /**
    * The numbers of the versions that have changed the passwords, newest first, as far as the author has seen theirs:
-   * whoever keeps passwords sends the item without. 0 is what earlier versions of the application have sent, without this.
+   * whoever keeps passwords sends the item without. See `numberOf` for those of earlier versions of the application.
    */
   passwordsSeen: z.array(z.int()).optional().catch(undefined),
   /**
@@ -153,10 +153,17 @@ export function relationOf(
  */
 export function relationOfPasswords(mark: Mark | undefined, version: Partial<Version>): Relation {
   const [ours = [], theirs] = [mark?.passwordsSeen, version.passwordsSeen]
+  const [newest = -1] = ours
   if (theirs && (theirs.length === 0 || ours.indexOf(theirs[0]!) > 0)) return 'older'
   if (isDeepStrictEqual(version.passwords, mark?.passwords)) return 'same'
-  return !theirs || ours.length === 0 || theirs.includes(ours[0]!) ? 'newer' : 'forked'
+  // Earlier versions of the application may have seen ours, and do not say it.
+  const isUnclear = !theirs || newest < 0 || theirs.some((number) => number < 0 && !ours.includes(number))
+  return isUnclear || theirs.includes(newest) ? 'newer' : 'forked'
 }
+
+/** Stands for all versions with these passwords whose authors send no numbers. Others are positive. */
+export const numberOf = (passwords: Version['passwords']): number =>
+  -parseInt(textHash(JSON.stringify(passwords ?? {})).slice(0, 8), 16)
 
 /** Whether this is the version that the mark stands for, and not a later edit. */
 export const isMarked = ({ seq, updatedAt }: Version, mark: Mark | undefined): boolean =>
@@ -210,11 +217,13 @@ export function nextDeletion(
 /** The mark after a version was stored. */
 export function markOf(version: Version, vaultId?: string, before?: Mark): Mark {
   const { updatedAt: at, seq, past, deleted, login, kept } = version
-  const isHeard = version.passwords && relationOfPasswords(before, version) !== 'older'
-  const changes = [...(version.passwordsSeen ?? [0]), ...(before?.passwordsSeen ?? [])]
-  const { passwords, passwordsSeen }: Partial<Version> = isHeard
-    ? { passwords: version.passwords, passwordsSeen: [...new Set(changes)].slice(0, PAST_MAX) }
-    : (before ?? { passwordsSeen: login && [] })
+  const relation = relationOfPasswords(before, version)
+  const unnumbered = (relation === 'same' && before?.passwordsSeen) || [numberOf(version.passwords)]
+  const changes = [...(version.passwordsSeen ?? unnumbered), ...(before?.passwordsSeen ?? [])]
+  const { passwords, passwordsSeen }: Partial<Version> =
+    version.passwords && relation !== 'older'
+      ? { passwords: version.passwords, passwordsSeen: [...new Set(changes)].slice(0, PAST_MAX) }
+      : (before ?? { passwordsSeen: login && [] })
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
