@@ -157,11 +157,18 @@ test('the relation of two versions follows from what their authors had seen', ()
   expect(relationOf(markOf(version(1, 10, [])), undefined, { isLost: true })).toBe('newer')
 })
 
-test('a new password replaces the old one also for whoever has another version of an earlier application than its author', () => {
-  const [ours, theirs] = [5, 7].map((seq) => markOf({ updatedAt: seq, seq, past: [], passwords: { password: 'old' } }))
-  const typed = { passwords: { password: 'new' }, passwordsSeen: [9, ...theirs!.passwordsSeen!] }
-  expect(relationOfPasswords(ours, typed)).toBe('newer')
-  expect(relationOfPasswords(markOf({ updatedAt: 9, seq: 9, ...typed }, undefined, ours), theirs!)).toBe('older')
+test('a password gives way to somebody who has seen it, or may have, since an earlier application was in between', () => {
+  const version = (password: string, passwordsSeen?: number[]) => {
+    const seq = passwordsSeen?.[0] ?? 1
+    return { updatedAt: seq, seq, past: [], passwords: { password }, passwordsSeen }
+  }
+  const old = markOf(version('old'))
+  const typed = markOf(version('new', [5, ...old.passwordsSeen!]), undefined, old)
+  const edited = markOf(version('new'), undefined, old)
+  expect(relationOfPasswords(old, typed)).toBe('newer')
+  expect(relationOfPasswords(typed, old)).toBe('older')
+  expect(relationOfPasswords(typed, version('newest', [7, ...old.passwordsSeen!]))).toBe('forked')
+  expect(relationOfPasswords(typed, version('newest', [7, ...edited.passwordsSeen!]))).toBe('newer')
 })
 
 test('a version that is sent names those before it, and keeps its number when it is sent again', () => {

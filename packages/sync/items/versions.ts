@@ -162,8 +162,7 @@ export function relationOfPasswords(mark: Mark | undefined, version: Partial<Ver
 }
 
 /** Stands for all versions with these passwords whose authors send no numbers. Others are positive. */
-export const numberOf = (passwords: Version['passwords']): number =>
-  -parseInt(textHash(JSON.stringify(passwords ?? {})).slice(0, 8), 16)
+export const numberOf = (passwords: object): number => -parseInt(textHash(JSON.stringify(passwords)).slice(0, 8), 16)
 
 /** Whether this is the version that the mark stands for, and not a later edit. */
 export const isMarked = ({ seq, updatedAt }: Version, mark: Mark | undefined): boolean =>
@@ -217,13 +216,13 @@ export function nextDeletion(
 /** The mark after a version was stored. */
 export function markOf(version: Version, vaultId?: string, before?: Mark): Mark {
   const { updatedAt: at, seq, past, deleted, login, kept } = version
+  let { passwords, passwordsSeen }: Partial<Version> = before ?? { passwordsSeen: login && [] }
   const relation = relationOfPasswords(before, version)
-  const unnumbered = (relation === 'same' && before?.passwordsSeen) || [numberOf(version.passwords)]
-  const changes = [...(version.passwordsSeen ?? unnumbered), ...(before?.passwordsSeen ?? [])]
-  const { passwords, passwordsSeen }: Partial<Version> =
-    version.passwords && relation !== 'older'
-      ? { passwords: version.passwords, passwordsSeen: [...new Set(changes)].slice(0, PAST_MAX) }
-      : (before ?? { passwordsSeen: login && [] })
+  if (version.passwords && relation !== 'older') {
+    passwords = version.passwords
+    const changes = version.passwordsSeen ?? ((relation === 'same' && passwordsSeen) || [numberOf(passwords)])
+    passwordsSeen = [...new Set([...changes, ...(passwordsSeen ?? [])])].slice(0, PAST_MAX)
+  }
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
