@@ -18,7 +18,7 @@ import type { WholeItem } from '#store/items'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
 import { Marks } from './marks.ts'
-import { type Login, loginOf, type Mark, numberOf, type Origin, relationOfPasswords, type Version } from './versions.ts'
+import { type Login, loginOf, type Mark, type Origin, relationOfPasswords, type Version } from './versions.ts'
 import { type ServedItem, versionOf } from './wire.ts'
 
 export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
@@ -109,7 +109,7 @@ export async function keptLogin(store: Store, item: Configured): Promise<Origin[
 /** What the version to send says about its passwords. Earlier versions of the application have no mark of theirs. */
 export function passwordsSeen(mark: Mark | undefined, { entity, base }: WholeItem, seq: number): readonly number[] {
   const before = mark?.passwords ?? (mark?.passwordsSeen ? {} : hashesOf(base))
-  const seen = mark?.passwordsSeen ?? (isSame(before, {}) ? [] : [numberOf(before)])
+  const seen = mark?.passwordsSeen ?? (isSame(before, {}) ? [] : [0])
   return isSame(before, hashesOf(entity)) ? seen : [seq, ...seen]
 }
 

@@ -158,13 +158,16 @@ test('the relation of two versions follows from what their authors had seen', ()
 })
 
 test('a password gives way to somebody who has seen it, or may have, since an earlier application was in between', () => {
-  const version = (password: string, passwordsSeen?: number[]) => {
-    const seq = passwordsSeen?.[0] ?? 1
-    return { updatedAt: seq, seq, past: [], passwords: { password }, passwordsSeen }
-  }
+  const version = (password: string, passwordsSeen?: number[], seq = 1) => ({
+    updatedAt: seq,
+    seq,
+    past: [],
+    passwords: { password },
+    passwordsSeen,
+  })
   const old = markOf(version('old'))
   const typed = markOf(version('new', [5, ...old.passwordsSeen!]), undefined, old)
-  const edited = markOf(version('new'), undefined, old)
+  const edited = markOf(version('new', undefined, 6), undefined, old)
   expect(relationOfPasswords(old, typed)).toBe('newer')
   expect(relationOfPasswords(typed, old)).toBe('older')
   expect(relationOfPasswords(typed, version('newest', [7, ...old.passwordsSeen!]))).toBe('forked')

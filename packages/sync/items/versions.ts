@@ -20,7 +20,8 @@ export const Origin = z.object({
   withheld: z.boolean().optional(),
   /**
    * The numbers of the versions that have changed the passwords, newest first, as far as the author has seen theirs:
-   * whoever keeps passwords sends the item without. See `numberOf` for those of earlier versions of the application.
+   * whoever keeps passwords sends the item without. Authors with an earlier version of the application send none. Theirs are
+   * negative here, and 0 stands for all from before the update.
    */
   passwordsSeen: z.array(z.int()).optional().catch(undefined),
   /**
@@ -153,16 +154,13 @@ export function relationOf(
  */
 export function relationOfPasswords(mark: Mark | undefined, version: Partial<Version>): Relation {
   const [ours = [], theirs] = [mark?.passwordsSeen, version.passwordsSeen]
-  const [newest = -1] = ours
+  const [newest = 0] = ours
   if (theirs && (theirs.length === 0 || ours.indexOf(theirs[0]!) > 0)) return 'older'
   if (isDeepStrictEqual(version.passwords, mark?.passwords)) return 'same'
   // Earlier versions of the application may have seen ours, and do not say it.
-  const isUnclear = !theirs || newest < 0 || theirs.some((number) => number < 0 && !ours.includes(number))
+  const isUnclear = !theirs || newest <= 0 || theirs.some((number) => number < 0 && !ours.includes(number))
   return isUnclear || theirs.includes(newest) ? 'newer' : 'forked'
 }
-
-/** Stands for all versions with these passwords whose authors send no numbers. Others are positive. */
-export const numberOf = (passwords: object): number => -parseInt(textHash(JSON.stringify(passwords)).slice(0, 8), 16)
 
 /** Whether this is the version that the mark stands for, and not a later edit. */
 export const isMarked = ({ seq, updatedAt }: Version, mark: Mark | undefined): boolean =>
@@ -220,7 +218,7 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
   const relation = relationOfPasswords(before, version)
   if (version.passwords && relation !== 'older') {
     passwords = version.passwords
-    const changes = version.passwordsSeen ?? ((relation === 'same' && passwordsSeen) || [numberOf(passwords)])
+    const changes = version.passwordsSeen ?? ((relation === 'same' && passwordsSeen) || [-(seq ?? 0)])
     passwordsSeen = [...new Set([...changes, ...(passwordsSeen ?? [])])].slice(0, PAST_MAX)
   }
   // What this device has merged or kept in a copy must not return as a new version.
