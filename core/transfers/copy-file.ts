@@ -100,9 +100,9 @@ async function fill(item: Item, place: Place, context: CopyContext, begun?: Fact
       }
       if (written < size && !(await endsAt(source, written, size)))
         throw new RpcError('TRANSFER_FAILED', `Only ${written} of ${size} bytes could be read: ${shownName(item.from)}`)
-      const before = await asked
-      if (before && (await isMixture(item, source, before, written, context))) context.onMixed()
-      const check = options.verify || begun ? await verify(item, written, context) : undefined
+      const mustBeSame = Boolean(options.verify || (begun && options.checksum))
+      const isSame = await compare(item, source, await asked, written, mustBeSame, context)
+      const check: Check | undefined = options.verify || begun ? (isSame ? 'sha256' : 'size') : undefined
 
       // Some file systems have no permissions, or refuse the date.
       const mtime = dateOf(item, options)
@@ -116,13 +116,12 @@ async function fill(item: Item, place: Place, context: CopyContext, begun?: Fact
     }),
   )
   // Always checked: somebody may have replaced the part file. Some servers know the size only once the file is closed.
-  const isWhole = (found: Facts | undefined): boolean => found?.size === written && typeOf(found) === 'file'
-  let found = await filled.found
-  if (!isWhole(found)) found = await dst.lstat(item.part!)
-  if (!found || !isWhole(found)) throw differs(item)
-  const { check, isAlike, known } = filled
-  const facts = (await known) || found
-  return { files: dst, path: item.part!, facts, isAlike: (await isAlike) === true, check }
+  const isWhole = (found: Facts): boolean => found.size === written && typeOf(found) === 'file'
+  const early = await filled.found
+  const found = early && isWhole(early) ? early : await dst.lstat(item.part!)
+  if (!isWhole(found)) throw differs(item)
+  const facts = (await filled.known) || found
+  return { files: dst, path: item.part!, facts, isAlike: (await filled.isAlike) === true, check: filled.check }
 }
 
 /** What was begun goes on only with the same version, or with one that begins with it, like that of a log. */
@@ -153,18 +152,25 @@ async function endsAt(source: OpenFile, position: number, listedSize: number): P
   return size === position || (size === listedSize && size <= LARGEST_PAGE_BYTES)
 }
 
-/** Whether the source was rewritten while it was copied, and has not just grown, like a log. */
-async function isMixture(
+/**
+ * Whether the part file has what its source has now. Undefined if nobody needs to know, or one of the hosts cannot tell.
+ * Notes a mixture if the source was rewritten since `before`, and has not just grown, like a log.
+ */
+async function compare(
   item: Item,
   source: OpenFile,
-  before: Facts,
+  before: Facts | undefined,
   written: number,
+  mustBeSame: boolean,
   context: CopyContext,
-): Promise<boolean> {
-  const { mtime, size } = await source.stat()
-  if (mtime === before.mtime) return false
-  const isAlike = written > MOST_COMPARED_BYTES ? undefined : await hasSameContent(item, written, context)
-  return isAlike === undefined ? size === before.size : !isAlike
+): Promise<boolean | undefined> {
+  const now = before && (await source.stat())
+  const hasChanged = now?.mtime !== before?.mtime
+  const isCompared = mustBeSame || (hasChanged && written <= MOST_COMPARED_BYTES)
+  const isSame = isCompared ? await hasSameContent(item, written, context) : undefined
+  if (mustBeSame && isSame === false) throw differs(item)
+  if (hasChanged && !(isSame ?? now?.size !== before?.size)) context.onMixed()
+  return isSame
 }
 
 /** Undefined if one of the hosts cannot tell. */
@@ -179,13 +185,6 @@ async function hasSameContent(
     unlessMissing(hashOf(dst, part!, size, signal)),
   ])
   return theirs && ours ? theirs === ours : undefined
-}
-
-async function verify(item: Item, size: number, context: CopyContext): Promise<Check> {
-  const { verify: isWanted, checksum } = context.options
-  const isAlike = isWanted || checksum ? await hasSameContent(item, size, context) : undefined
-  if (isAlike === false) throw differs(item)
-  return isAlike ? 'sha256' : 'size'
 }
 
 function differs({ from }: Item): RpcError {

@@ -1,5 +1,6 @@
 import {
   appendFileSync,
+  chmodSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -251,6 +252,54 @@ test('what lies in a linked folder is copied after an interruption, though the f
   expect([readFileSync(`${here}/www/page`, 'utf8'), copy.skipped]).toEqual(['new', 0])
 })
 
+test.each([
+  ['with its permissions', 0o755, [0o777, 0o777, 0o777]],
+  ['with the setgid bit of the folder above', 0o2755, [0o2755, 0o2755, 0o2777]],
+])('a new folder is filled and left %s', async (_, above, expected) => {
+  const here = temporaryFolder()
+  for (const name of ['uploads', 'copy']) mkdirSync(`${here}/${name}`)
+  chmodSync(`${here}/uploads`, 0o777)
+  chmodSync(`${here}/copy`, above)
+  writeFileSync(`${here}/uploads/photo`, 'text')
+  const modes: number[] = []
+  const look = () => modes.push(statSync(`${here}/copy/uploads`).mode & 0o7777)
+  const dst: FileSystem = {
+    ...localFiles,
+    mkdir: (path, mode = 0o777) => localFiles.mkdir(path, mode & ~0o022),
+    async rename(from, to) {
+      // Whoever goes on after a crash finds the folder like this.
+      look()
+      await localFiles.rename(from, to)
+      look()
+    },
+  }
+  const request = { sources: [{ path: `${here}/uploads` }], dir: `${here}/copy`, preserveMode: true }
+  await new Copy({ src: localFiles, dst }, request, asksNothing).run(new AbortController().signal)
+  look()
+  expect(modes).toEqual(expected)
+})
+
+test('a file that is too large for a memory card is left out, and everything else is copied', async () => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/site`)
+  for (const name of ['dump', 'page']) writeFileSync(`${here}/site/${name}`, name)
+  const dst: FileSystem = {
+    ...localFiles,
+    async open(path, opening, mode) {
+      const file = await localFiles.open(path, opening, mode)
+      const write = () => Promise.reject(fileError('SFTP_FAILURE', path, 'file too large', 'EFBIG'))
+      return path.includes('dump') ? { ...file, write } : file
+    },
+  }
+  const copy = new Copy(
+    { src: localFiles, dst },
+    { sources: [{ path: `${here}/site` }], dir: `${here}/card` },
+    asksNothing,
+  )
+  await copy.run(new AbortController().signal)
+  expect([copy.failure?.details?.variant, readdirSync(`${here}/card/site`)]).toEqual(['EFBIG', ['page']])
+})
+
 test('a copy on a memory card, which has only every other second, is not copied again', async () => {
   const here = temporaryFolder()
   mkdirSync(`${here}/card`)
@@ -262,4 +311,27 @@ test('a copy on a memory card, which has only every other second, is not copied 
   const copy = new Copy({ src: localFiles, dst: localFiles }, request, async () => 'keepBoth')
   await copy.run(new AbortController().signal)
   expect(readdirSync(`${here}/card`)).toEqual(['photo'])
+})
+
+test.each([
+  ['is replaced', 'new'],
+  ['does not fit on the disk', ''],
+])('the source stays whole where it is written straight into a file, which then %s', async (_end, written) => {
+  const here = temporaryFolder()
+  mkdirSync(`${here}/to`)
+  for (const [path, text] of Object.entries({ file: 'new', 'to/file': 'old' })) writeFileSync(`${here}/${path}`, text)
+  const dst: FileSystem = {
+    ...localFiles,
+    // The account may write the file, but not its folder.
+    open: (path) => Promise.reject(fileError('SFTP_PERMISSION_DENIED', path)),
+    async openFound(found, access) {
+      const file = await localFiles.openFound(found, access)
+      if (written) return file
+      return { ...file, write: () => Promise.reject(fileError('SFTP_FAILURE', found.path, 'No space left', 'ENOSPC')) }
+    },
+  }
+  const request = { sources: [{ path: `${here}/file` }], dir: `${here}/to` }
+  const copy = new Copy({ src: localFiles, dst }, request, async () => 'replace')
+  await copy.run(new AbortController().signal).catch(() => {})
+  expect(['to/file', 'file'].map((path) => readFileSync(`${here}/${path}`, 'utf8'))).toEqual([written, 'new'])
 })

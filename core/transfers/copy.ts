@@ -2,7 +2,7 @@ import { unlessMissing } from '#core-model/errors'
 import { newMark } from '#core-model/ids'
 import { aboutFile, RpcError } from '#rpc/errors'
 import type { LeftOut } from '#rpc/types'
-import { type Facts, fileError, hasKind, typeOf } from '../files/file-system.ts'
+import { type Facts, fileError, hasKind, PERMISSION_BITS, typeOf } from '../files/file-system.ts'
 import { shownName } from '../files/names.ts'
 import { forEachAtOnce } from '../files/walk.ts'
 import { COPIED_BITS, discardBegun, partPath } from './begun.ts'
@@ -234,6 +234,12 @@ export class Copy {
     if (existing && typeOf(existing) === 'dir') return
     if (existing) await unlessMissing(dst.unlink(path))
     await dst.mkdir(path, (facts.mode & COPIED_BITS) | OWNER_MAY_FILL)
+    if (!this.#request.preserveMode) return
+    // The umask may have removed some bits, and an attempt that goes on later leaves existing folders as they are. With
+    // setgid, this has to wait for the files: an account that is not in the group loses that bit by any change.
+    const mode = copiedMode(this.ends, facts) | OWNER_MAY_FILL
+    const made = await dst.lstat(path).catch(() => undefined)
+    if (made && inheritedBits(made) === 0) await dst.changeItself(path, { mode }).catch(() => {})
   }
 
   async #copyLink(item: Item, { path, existing }: Place): Promise<void> {
@@ -329,16 +335,29 @@ export class Copy {
     )
     const byDepth = Map.groupBy(made, ({ from }) => from.split(this.ends.src.paths.sep).length)
     for (const depth of [...byDepth.keys()].toSorted((a, b) => b - a)) {
-      await forEachAtOnce(byDepth.get(depth)!, new AbortController().signal, ({ facts, path }) =>
+      await forEachAtOnce(byDepth.get(depth)!, new AbortController().signal, async ({ facts, path }) => {
+        const wanted = copiedMode(this.ends, facts)
+        const found = await dst.lstat(path).catch(() => undefined)
+        if (!found) return
+        const mode = (found.mode & COPIED_BITS) === wanted ? undefined : inheritedBits(found) | wanted
         // Some file systems have no permissions, or refuse the date.
-        dst.changeItself(path, { mode: copiedMode(this.ends, facts), mtime: facts.mtime || undefined }).catch(() => {}),
-      )
+        await dst.changeItself(path, { mode, mtime: facts.mtime || undefined }).catch(() => {})
+      })
     }
   }
 }
 
-/** Whether the destination takes nothing more, since its disk or a quota is full. */
+/** What a folder has from the one above it. With setgid, new files get the same group. */
+function inheritedBits({ mode }: Facts): number {
+  return mode & PERMISSION_BITS & ~COPIED_BITS
+}
+
+/**
+ * Whether the destination takes nothing more, since its disk or a quota is full. Few hosts say so: they only refuse the
+ * rest of a file.
+ */
 function isRefusal({ place, written = Infinity, facts }: Item, error: RpcError): boolean {
+  const { path, variant } = error.details ?? {}
   if (isFull(error)) return true
-  return hasKind(error, 'SFTP_FAILURE') && error.details?.path === place?.path && written < facts.size
+  return hasKind(error, 'SFTP_FAILURE') && variant === undefined && path === place?.path && written < facts.size
 }

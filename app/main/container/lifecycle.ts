@@ -131,10 +131,9 @@ export abstract class ProfileLifecycle implements ProfileContext {
     return false
   }
 
-  async notify({ title, message, detail, confirmLabel, cancelLabel }: Question): Promise<boolean> {
-    const notice = { title, message, detail, confirmLabel, cancelLabel }
+  async notify({ signal, ...notice }: Question): Promise<boolean> {
     // It is cancelled when the profile closes.
-    const { accept } = await this.prompts.request('notice', notice).catch(() => ({ accept: false }))
+    const { accept } = await this.prompts.request('notice', notice, signal).catch(() => ({ accept: false }))
     return accept
   }
 

@@ -1,13 +1,13 @@
 import { chmodSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
 import type { SessionTarget } from '#core-model/connect/session-request'
 import { addTrustedHost, startContainer, type TestContainer, type TestWindow } from '../../../test/main/container.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { killCore } from '../../../test/system/processes.ts'
 import { eventually, hostRecords, openRequest } from '../../../test/core/sessions.ts'
-import { makeFolder, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { homeOf, makeFolder, type SshServer, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { CORE_CRASHED } from './sessions.ts'
 
 const SH = { local: { shell: '/bin/sh' } }
@@ -241,10 +241,13 @@ test('a saved password is typed only for the own machine’s question about the 
     await type(`read -sp '[sudo] pass''word for ${account}: ' typed; echo "got \${#typed}"\r`)
     await eventually(() => text().endsWith(`[sudo] password for ${account}: `))
     const { isWanted } = await main.invoke('session.savedPassword', { sessionId })
+    // The host has told who asks, and the password does not wait for a second answer.
+    const exec = vi.spyOn(main.container.liveSessions!.connections, 'exec').mockReturnValue(new Promise(() => {}))
     // Enter follows at once, and must not overtake the password.
     void main.send('session.typeSavedPassword', { sessionId })
     await type('\r')
     await shows(`got ${isWanted ? 6 : 0}`)
+    exec.mockRestore()
     return isWanted
   }
   expect([await offered(username), await offered('root')]).toEqual([true, false])
@@ -254,12 +257,27 @@ test('a saved password is typed only for the own machine’s question about the 
   await entities.save({ ...host, address: 'elsewhere.test' })
   expect(await offered(username)).toBe(false)
   await entities.save(host)
-  // Like ssh, it passes the keys on to a shell that has any prompt it likes.
-  await type(String.raw`script -qc "env PS1='\u@\h:other$ ' bash --norc" /dev/null` + '\r')
+  // Like ssh, this passes the keys on to a machine that can print any prompt and any question.
+  const otherMachine = String.raw`ask() {
+  printf %s "$1" && key=
+  until [ "$key" = $'\r' ]; do key=$(head -c 1) && printf %s "$key"; done
+}
+# Meanwhile, a command runs in another terminal.
+script -qc 'sleep 60' /dev/null < /dev/null > /dev/null &
+stty raw -echo
+ask "$USER@$(uname -n):other$ "
+ask "[sudo] password for $USER: "
+stty sane
+kill $!
+echo left`
+  writeFileSync(join(homeOf(bash), 'other'), otherMachine)
+  await type('bash ~/other\r')
   await eventually(() => text().endsWith(':other$ '))
   expect(await offered(username)).toBe(false)
-  await type('exit\r')
-  await eventually(() => /exit\r\n[^]*\$ $/.test(text()))
+  await eventually(() => /left\r\n[^]*\$ $/.test(text()))
+  // And this to another terminal of the same machine.
+  await type('script -q /dev/null\r')
+  await eventually(() => /null\r\n[^]*\$ $/.test(text()))
   expect(await offered(username)).toBe(true)
   await type(`PS1='${username}@elsewhere$ '\r`)
   await eventually(() => text().endsWith('elsewhere$ '))

@@ -62,11 +62,10 @@ async function setUp(options?: TestOptions) {
     await main.send('prompt.respond', { promptId, kind, response: { action, applyToAll } })
     return payload
   }
-  /** Answers what is told of without being asked for. */
+  /** What is told of without being asked for. */
+  const told = () => eventually(() => main.container.prompts.openPrompts().find((open) => open.kind === 'notice'))
   const notice = async (accept = false) => {
-    const { promptId, kind, payload } = await eventually(() =>
-      main.container.prompts.openPrompts().find((open) => open.kind === 'notice'),
-    )
+    const { promptId, kind, payload } = await told()
     await main.send('prompt.respond', { promptId, kind, response: { accept } })
     return payload
   }
@@ -76,7 +75,7 @@ async function setUp(options?: TestOptions) {
     filesIn(unsentEdits)
       .filter((path) => !path.endsWith('.tmp'))
       .map(read)
-  return { ...main, app, there, remote, openFiles, edit, save, question, answer, notice, copies, kept }
+  return { ...main, app, there, remote, openFiles, edit, save, question, answer, told, notice, copies, kept }
 }
 
 test('every save in an editor is sent to the host as chosen, also through a link, and keeps the mode', async () => {
@@ -195,7 +194,7 @@ test('a connection that drops during a save leaves the file complete; the change
 asRoot('a file that a drop left half written is sent again without a question', async () => {
   const host = await startSshServer({ config: ['ForceCommand internal-sftp -P copy-data'], sharedWith: server })
   onTestFinished(() => host.stop())
-  const { notice, addSlowHost, container, there, remote, openFiles, edit, save, answer, kept } = await setUp()
+  const { told, addSlowHost, container, there, remote, openFiles, edit, save, answer, kept } = await setUp()
   const path = remote('data.txt', 'old', 0o666)
   fs.chownSync(path, 0, 0)
   fs.chmodSync(path, 0o666)
@@ -206,7 +205,7 @@ asRoot('a file that a drop left half written is sent again without a question', 
   await answer('replace', true)
   await eventually(() => fs.statSync(path).size !== 3)
   host.dropConnections()
-  expect(await notice()).toMatchObject({ detail: expect.stringContaining(`${path} is incomplete`) })
+  expect(await told()).toMatchObject({ payload: { detail: expect.stringContaining(`${path} is incomplete`) } })
 
   line.open()
   await openFiles(hostId)

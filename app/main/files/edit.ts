@@ -65,7 +65,8 @@ export class Edit {
   #unconfirmed: Buffer | undefined
   /** The latest save has not reached the host. */
   #isWaiting = false
-  #isTellingOfFailure = false
+  /** Aborted once the person has answered, or a later attempt has begun. */
+  #notice: AbortController | undefined
   #timer: NodeJS.Timeout | undefined
 
   constructor(ports: EditPorts, { channel, remotePath, tempPath }: Opened, onEnd: () => void) {
@@ -122,6 +123,7 @@ export class Edit {
     const { signal } = this.#life
     if (signal.aborted) return
     this.#isWaiting = false
+    if (this.#channel()) this.#notice?.abort()
     // A full local disk must not keep the save from the host.
     await this.#keep(await readFile(this.#tempPath)).catch((error: unknown) => {
       logger.warn('keeping an unsent change failed', { error })
@@ -205,8 +207,8 @@ export class Edit {
     const { signal } = this.#life
     logger.warn('edit-in-place upload failed', { path: this.#remotePath, error: messageOf(error) })
     this.#isWaiting = true
-    if (signal.aborted || this.#isTellingOfFailure) return
-    this.#isTellingOfFailure = true
+    if (signal.aborted || this.#notice?.signal.aborted === false) return
+    const notice = (this.#notice = new AbortController())
     const tr = this.#ports.translate()
     const triesAgain = await this.#ports
       .notify({
@@ -218,8 +220,9 @@ export class Edit {
         }),
         confirmLabel: tr('confirm.notUploaded.confirm'),
         cancelLabel: tr('confirm.notNow'),
+        signal: notice.signal,
       })
-      .finally(() => (this.#isTellingOfFailure = false))
+      .finally(() => notice.abort())
     if (triesAgain && !signal.aborted) this.#saveSoon()
   }
 

@@ -42,6 +42,7 @@ export function registerSessionHandlers(router: Router, container: AppContainer)
 
   router.handle('session.typingProblem', async ({ sessionId, row }) => {
     const session = (await container.sessions()).find(sessionId)
+    await session?.keyboard.askForPrompt()
     return { problem: session ? (session.keyboard.typingProblem({ row }) ?? null) : 'disconnected' }
   })
   // Without waiting for anything first: a key that follows at once must not overtake the text.

@@ -186,31 +186,49 @@ test('a host that is missing from the file for a while comes back with all that 
 })
 
 test('a password never comes back for another host of the same name, behind another way', async () => {
-  const customer = (gate: string) => `Host gw\n HostName ${gate}\nHost web\n HostName 10.0.0.5\n ProxyJump gw
-Host db\n HostName 10.0.0.6\n ProxyCommand nc ${gate} %h`
-  const { write, state, host, edit } = await link({ config: customer('192.0.2.1') })
-  const [web, db] = [await edit('web', { notes: 'north' }), await edit('db', { notes: 'north' })]
-  const found = async () => Promise.all(['web', 'db'].map(async (name) => (await host(name))?.notes))
+  const customer = (net: number) => `Host gw\n HostName 192.0.${net}.1
+Host behind\n HostName 10.0.0.5\n ProxyJump gw
+Host command\n HostName 10.0.0.6\n ProxyCommand nc 192.0.${net}.1 %h
+Host port\n HostName 203.0.113.1\n Port 220${net}
+Host user\n HostName 203.0.113.1\n User customer${net}`
+  const names = ['behind', 'command', 'port', 'user']
+  const { app, write, state, host, edit } = await link({ config: customer(2) })
+  const ids: string[] = []
+  for (const name of names) ids.push((await edit(name, { notes: 'north' })).id)
+  const found = () => Promise.all(names.map(async (name) => (await host(name))?.notes))
   for (const [config, notes] of [
     ['', undefined],
-    [customer('198.51.100.1'), ''],
+    [customer(3), ''],
     ['', undefined],
-    [`${customer('192.0.2.1')}\nHost *\n ServerAliveInterval 9`, 'north'],
+    [`${customer(2)}\nHost *\n ServerAliveInterval 9`, 'north'],
   ] as const) {
     write({ config })
     await state()
-    expect(await found()).toEqual([notes, notes])
+    expect(await found()).toEqual(names.map(() => notes))
   }
-  expect([(await host('web'))?.id, (await host('db'))?.id]).toEqual([web.id, db.id])
+  expect(await Promise.all(names.map(async (name) => (await host(name))?.id))).toEqual(ids)
+
+  // Whoever turns off the link has no use for them any more.
+  write({ config: '' })
+  await state()
+  for (const isOn of [false, true]) {
+    await app.settings.set({ 'ssh.configLink': isOn })
+    await state()
+  }
+  write({ config: customer(2) })
+  await state()
+  expect(await found()).toEqual(names.map(() => ''))
 })
 
 test('while the file cannot be read, a host whose way only the file knows leads nowhere', async () => {
-  const { computer, path, host } = await link({ config: 'Host web\n ProxyCommand nc gate 22' })
+  const { computer, app, path, host } = await link({ config: 'Host web\n ProxyCommand nc gate 22' })
   const { id } = (await host('web'))!
+  const other = await app.entities.save(hostIn(await app.vaults.personal()))
   renameSync(path, `${path}.aside`)
   symlinkSync(`${path}.unmounted`, path)
   const { container } = await computer.start()
   await expect(container.linkedConnect(id)).rejects.toThrow('a link to a file that does not exist')
+  expect(await container.linkedConnect(other.id)).toBeNull()
   renameSync(`${path}.aside`, path)
   await expect.poll(() => container.linkedConnect(id).catch(() => null)).toMatchObject({ proxyCommand: 'nc gate 22' })
 })

@@ -65,13 +65,14 @@ export const tabOps = {
     if (tab && tabOfPane(a) === tab && tabOfPane(b) === tab) replaceTab({ ...tab, layout: swapPanes(tab.layout, a, b) })
   },
 
-  /** Moves the panes of all tabs into the first one. Returns its id. */
+  /** Moves the panes of all tabs into the first one. Whoever types in one of them goes on there. Returns the tab's id. */
   mergeTabs(tabIds: string[]): string {
     const [first, ...others] = [...new Set(tabIds)].map(mustTab)
     if (!first || others.length === 0) return first?.id ?? ''
+    const { focusedPaneId } = others.find(({ id }) => id === tabs.activeTabId()) ?? first
     const layout = others.reduce((merged, tab) => mergeLayouts(merged, tab.layout), first.layout)
     checkPaneCount(countLeaves(layout))
-    activate(first.id, { tabs: withTab({ ...first, layout }).filter((tab) => !others.includes(tab)) })
+    activate(first.id, { tabs: withTab({ ...first, layout, focusedPaneId }).filter((tab) => !others.includes(tab)) })
     return first.id
   },
 

@@ -132,6 +132,14 @@ test('a moved pane always exists in the store, and other tabs keep their identit
   expect(useTabsStore.getState().tabs[0]).toBe(bystander)
 })
 
+test.each(['b', 'c'])('joining tabs leaves the keyboard where it was, in %s', (typedIn) => {
+  const [target, joined] = [grid('ab'), grid('cd')]
+  tabs.focusPane(paneNamed('b'))
+  tabs.focusPane(paneNamed(typedIn))
+  tabOps.mergeTabs([target, joined])
+  expect(tabOps.focusedPane()?.title).toBe(typedIn)
+})
+
 test('a duplicated tab has the layout and the theme, but neither the sessions nor the broadcast', () => {
   const source = grid('ab')
   tabs.attachSession(paneNamed('b'), 'sess_1')

@@ -22,6 +22,8 @@ export const FileExtra = z.discriminatedUnion('kind', [
   z.object({ ...extra, kind: z.literal('commands'), count: z.int() }),
   /** Hosts that would join a tag of the person's own, on whose hosts snippets run. A long list is cut. */
   z.object({ ...extra, kind: z.literal('tag'), name: z.string(), addresses: z.array(z.string()) }),
+  /** New hosts that would inherit the password or the agent forwarding of a group of the person's own. */
+  z.object({ ...extra, kind: z.literal('group'), name: z.string(), addresses: z.array(z.string()) }),
   /** Records of the person's own that the file has in another version. A long list of names is cut. */
   z.object({ ...extra, kind: z.literal('replacements'), count: z.int(), names: z.array(z.string()) }),
   z.object({ ...extra, kind: z.literal('background') }),

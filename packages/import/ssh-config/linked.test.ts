@@ -57,6 +57,11 @@ test.each([
   expect({ proxyJump: undefined, proxyCommand: undefined, ...hosts[0] }).toMatchObject(way)
 })
 
+test('a name that a shell would misread stays out of the ProxyCommand', async () => {
+  const { hosts } = await read('Host db;id\nProxyCommand tunnel %n')
+  expect(hosts).toMatchObject([{ proxyCommand: 'tunnel %n' }])
+})
+
 test('Include paths are relative to the main file, and only its own hosts can be edited', async () => {
   const { hosts, missingIncludes } = await read('Include d/a\nHost own', {
     '/ssh/d/a': 'Include d/b no*',

@@ -1,7 +1,7 @@
 import { createHmac } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
-import type { KnownHost, Tag } from '#core-model/hosts/hosts'
+import type { Group, KnownHost, Tag } from '#core-model/hosts/hosts'
 import {
   bareKey,
   hostPatternMatches,
@@ -15,13 +15,16 @@ import type { ImportDraft } from '#core-model/records/import-records'
 import { tagKey } from '#core-model/records/tags'
 import { filterInSlices, yieldIfOverdue } from '#store/time-slice'
 import type { EntityService } from '../context.ts'
+import { loadResolveSnapshot } from '../hosts/hosts.ts'
 import { hostKeyIdentity, type KnownHostDraft, sshFingerprintSha256 } from '../known-hosts/known-host-drafts.ts'
 
 // Decides for every import and restore what a file from somebody else may not do unasked.
 
+/** `known` are the hosts that are saved already, by their draft ids. */
 export async function extrasOfDraft(
   entities: EntityService,
   draft: ImportDraft,
+  known: ReadonlySet<string>,
   isOwn?: boolean,
 ): Promise<FileExtra[]> {
   const levels = [
@@ -32,6 +35,7 @@ export async function extrasOfDraft(
   return [
     ...(await forwardingExtras(levels)),
     ...(await tagExtras(entities, tagged, ({ name }) => tagKey(name))),
+    ...(await groupExtras(entities, draft, known)),
     ...(await extrasOfHostKeys(entities, draft.knownHosts, isOwn)),
   ]
 }
@@ -42,7 +46,10 @@ export function withoutDraftExtras(draft: ImportDraft, refused: readonly FileExt
     ids.has(level.draftId) ? withoutForwarding(level) : level
   return {
     ...draft,
-    groups: draft.groups.map(allowedPart),
+    groups: draft.groups.map((group) => {
+      const { config, ...rest } = allowedPart(group)
+      return { ...rest, config: ids.has(groupExtraId(group.draftId)) ? { ...NO_SECRETS, ...config } : config }
+    }),
     hosts: draft.hosts.map((host) => ({
       ...allowedPart(host),
       tagNames: host.tagNames.filter((name) => !ids.has(tagExtraId(tagKey(name)))),
@@ -151,6 +158,41 @@ async function tagExtras(
   return [...named].flatMap(([tag, { name }]) => {
     const joining = addresses.get(tag)
     return joining ? { id: tagExtraId(tag), kind: 'tag' as const, name, addresses: shownNames(joining) } : []
+  })
+}
+
+const groupExtraId = (draftId: string): string => `group-${draftId}`
+/** What no server may get only because a file names one of the person's groups. */
+const NO_SECRETS: ConfigOverrides = { password: null, agentForwarding: 'off' }
+
+/** One for each group of the draft whose new hosts would inherit secrets from a saved group. */
+async function groupExtras(
+  entities: EntityService,
+  { hosts, groups }: ImportDraft,
+  known: ReadonlySet<string>,
+): Promise<FileExtra[]> {
+  const joining = Map.groupBy(
+    hosts.filter(({ draftId }) => !known.has(draftId)),
+    ({ parentDraftId }) => parentDraftId,
+  )
+  const drafts = new Map<string | null, ImportDraft['groups'][number]>(groups.map((group) => [group.draftId, group]))
+  // By name alone: a group may have been moved since it was imported.
+  const saved = Map.groupBy(await entities.listAll('group'), ({ name }) => name)
+  if (!groups.some(({ name }) => saved.has(name))) return []
+  const snapshot = await loadResolveSnapshot(entities)
+  const hasSecrets = ({ id, vaultId }: Group) => {
+    const { password, agentForwarding } = snapshot.resolve({ id, vaultId, label: '', parentGroupId: id, config: {} })
+    const isForwarding = agentForwarding.source.kind === 'group' && agentForwarding.value !== 'off'
+    return Boolean(password.value) || isForwarding
+  }
+  const secretive = new Set([...saved].flatMap(([name, same]) => (same.some(hasSecrets) ? name : [])))
+  return groups.flatMap(({ draftId }) => {
+    const added = joining.get(draftId)
+    let at = drafts.get(draftId)
+    while (at && !secretive.has(at.name)) at = drafts.get(at.parentDraftId)
+    if (!added || !at) return []
+    const addresses = shownNames(added.map(({ address }) => address))
+    return { id: groupExtraId(draftId), kind: 'group' as const, name: at.name, addresses }
   })
 }
 

@@ -278,3 +278,43 @@ test('an imported host joins a tag on which snippets run only if that is allowed
   await commit(draft, { perConflict: { evil: 'replace' }, extras: extras.map(({ id }) => id) })
   expect((await hostNamed('evil')).tagIds).toContain(prod.id)
 })
+
+test('a new host gets the password and the keys of a saved group only if that is allowed', async () => {
+  const { personal, entities, save, app } = profile
+  const login = identityIn(personal, { username: 'ops', password: 'secret' })
+  const outer = groupIn(personal, { name: 'prod', config: { identityId: login.id, agentForwarding: 'auth-key' } })
+  await save(
+    login,
+    outer,
+    groupIn(personal, { name: 'db', parentGroupId: outer.id }),
+    groupIn(personal, { name: 'lab' }),
+  )
+  const groups = ['prod', 'db', 'new', 'lab'].map((name, at) => {
+    return { draftId: name, parentDraftId: at % 3 === 0 ? null : 'prod', name, config: {} }
+  })
+  const hosts = groups.map(({ name }) => draftHost(`evil-${name}`, { parentDraftId: name }))
+  const draft = { groups, hosts: [...hosts, draftHost('own', { parentDraftId: 'prod', config: { password: 'own' } })] }
+  const isNew = ({ name }: { name: string }) => name === 'new'
+  const logins = async () => {
+    const saved = (await entities.listAll('host')).toSorted((a, b) => a.label.localeCompare(b.label))
+    const resolved = await Promise.all(saved.map(({ id }) => app.hosts.resolve(id)))
+    return resolved.map(({ password, agentForwarding }) => [password.value, agentForwarding.value])
+  }
+
+  const { extras } = await preview(draft)
+  expect(extras.map((extra) => 'addresses' in extra && [extra.kind, extra.name, ...extra.addresses])).toEqual([
+    ['group', 'prod', 'evil-prod.example.com', 'own.example.com'],
+    ['group', 'db', 'evil-db.example.com'],
+    ['group', 'prod', 'evil-new.example.com'],
+  ])
+  await commit(draft)
+  const none = [null, 'off']
+  expect(await logins()).toEqual([none, none, none, none, ['own', 'off']])
+  expect((await preview(draft)).extras).toEqual([])
+
+  const imported = [...(await entities.listAll('host')), ...(await entities.listAll('group')).filter(isNew)]
+  await entities.delete(imported.map(({ id }) => id))
+  await commit(draft, { extras: extras.map(({ id }) => id) })
+  const inherited = ['secret', 'auth-key']
+  expect(await logins()).toEqual([inherited, none, inherited, inherited, ['own', 'auth-key']])
+})

@@ -59,12 +59,15 @@ export class ImportService {
     const parsed = await this.#options.importer.parse(kind, input, read, signal)
     const complete = { ...parsed, warnings: parsed.warnings.map((warning) => explained(warning, outside)) }
     const draft = await withoutRefused(complete)
+    const conflicts = await findConflicts(this.#entities, draft)
+    // The others become new hosts.
+    const known = new Set(conflicts.flatMap((one) => (one.isElsewhere && !one.isMoved ? [] : one.draftId)))
 
     const preview: ImportPreview = {
       previewId: newId(),
       draft,
-      conflicts: await findConflicts(this.#entities, draft),
-      extras: await extrasOfDraft(this.#entities, draft, isOwn),
+      conflicts,
+      extras: await extrasOfDraft(this.#entities, draft, known, isOwn),
     }
     signal?.throwIfAborted()
     // The refused hosts are tried again, so that the report names them like everything else that is not saved.

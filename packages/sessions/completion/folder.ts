@@ -30,10 +30,7 @@ case "$#:$others" in
   *) exit 1 ;;
 esac`
 
-/**
- * Sets the script's arguments to the process groups that read the terminals. Behind an SSH server, `$shells` lists the
- * processes that the server has started in them.
- */
+/** Sets the script's arguments to the process groups that read the terminals. */
 export const findForeground = (shellPid: number | undefined): string => `fields() {
   read -r line 2>/dev/null < "/proc/$1/stat" && set -- \${line##*) } && parent=$2 terminal=$5 foreground=$6
 }
@@ -45,11 +42,8 @@ until case "$(cat "/proc/$server/comm")" in sshd*|dropbear*) true ;; *) false ;;
   server=$parent
 done
 set --
-shells=
 for folder in /proc/[0-9]*; do
-  fields "\${folder#/proc/}" && [ "$parent" = "$server" ] && [ "$terminal" != 0 ] || continue
-  set -- "$@" "$foreground"
-  shells="$shells \${folder#/proc/}"
+  fields "\${folder#/proc/}" && [ "$parent" = "$server" ] && [ "$terminal" != 0 ] && set -- "$@" "$foreground"
 done`
 
 /**

@@ -161,7 +161,14 @@ test('the same address behind other proxies is another machine, with its own hos
   const specs = proxies.map((proxy) => build({ proxy: proxy || null }))
   const commands = ['nc a %p', 'nc b %p'].map((proxyCommand) => ({ ...build({}), proxyCommand }))
   const all = [...specs, ...commands]
-  expect(new Set(all.map((spec) => hostKeyAliasOf(spec, 0))).size).toBe(5)
+  // These are stored with the keys.
+  expect(all.map((spec) => hostKeyAliasOf(spec, 0))).toEqual([
+    'web.example.com',
+    'http://a:1>web.example.com',
+    'http://b:1>web.example.com',
+    'command:f9c58fec496d>web.example.com',
+    'command:71b55d862dd5>web.example.com',
+  ])
   expect(new Set(all.map((spec) => routeOf({ spec }))).size).toBe(5)
 })
 

@@ -18,8 +18,9 @@ import { stillLeads } from '../connect/still-leads.ts'
 import { assertAllowed, readRule } from './rule.ts'
 import { toForwardRule } from './binds.ts'
 
-/** Repeated failed logins could lock the account. */
-const RETRY_STOP = [...NOT_RETRIED, 'AUTH_FAILED', 'FWD_NEEDS_APPROVAL', 'FWD_RULE_CHANGED', 'POLICY_LOCKED']
+/** Repeated failed logins could lock the account. A terminal may still get in: its person types a code or waits. */
+const NO_ENTRY = ['AUTH_FAILED', 'NEEDS_INPUT']
+const RETRY_STOP = [...NOT_RETRIED, ...NO_ENTRY, 'FWD_NEEDS_APPROVAL', 'FWD_RULE_CHANGED', 'POLICY_LOCKED']
 const LOST = 'Connection lost'
 const NO_LOGIN = { username: '', allowPrompt: false }
 
@@ -67,9 +68,10 @@ export class Forward {
     return this.status.state === 'active' || this.status.state === 'starting'
   }
 
-  /** Whether it starts again once its host can be reached. */
+  /** Whether it lacks only a connection to its host. */
   get isLost(): boolean {
-    return this.status.state === 'reconnecting' || this.#hasGivenUp
+    const { state, error } = this.status
+    return state === 'reconnecting' || this.#hasGivenUp || (error !== undefined && NO_ENTRY.includes(rootKind(error)))
   }
 
   /** Resolves also if it is stopped before it runs. */
@@ -311,7 +313,7 @@ export function stoppedStatus(ruleId: string): FwdStatus {
   return { ruleId, state: 'stopped', activeConnections: 0 }
 }
 
-/** Also checks the error of a host behind a jump host. */
-function endsRetries(error: RpcErrorData): boolean {
-  return RETRY_STOP.includes((causeOf(error) ?? error).kind)
-}
+const endsRetries = (error: RpcErrorData): boolean => RETRY_STOP.includes(rootKind(error))
+
+/** The host may be behind a jump host. */
+const rootKind = (error: RpcErrorData): string => (causeOf(error) ?? error).kind

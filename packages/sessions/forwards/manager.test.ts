@@ -1,15 +1,15 @@
 import { randomBytes } from 'node:crypto'
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { FwdStatus } from '#contract/ipc/views/forwards'
 import type { ForwardKind, PortForwardRule } from '#core-model/records/forwards'
 import type { Host } from '#core-model/hosts/hosts'
 import { type Echo, startEcho } from '../../../test/servers/echo.ts'
-import { hostIn, ruleFor } from '../../../test/profile/records.ts'
+import { hostIn, keyIn, ruleFor } from '../../../test/profile/records.ts'
 import { accepts, freePort } from '../../../test/servers/servers.ts'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
-import { type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
+import { makeKey, type SshServer, startSshServer } from '../../../test/servers/sshd.ts'
 import type { ReconnectOptions } from '../connect/reconnect.ts'
 import { bindOverlaps, toForwardRule } from './binds.ts'
 
@@ -200,6 +200,35 @@ test("a connection that returns by itself takes no other forward's port, and und
   server.dropConnections()
   await reaches(last, ({ state }) => state === 'active')
   expect([rival, stopped].map(({ id }) => forwards.get(id).state)).toEqual(['error', 'stopped'])
+  // Whoever connects again wants them all.
+  await openTerminal({ hostId: host.id })
+  await reaches(stopped, ({ state }) => state === 'active')
+})
+
+test.each([
+  ['AUTH_FAILED', 'the server was still starting up'],
+  ['NEEDS_INPUT', 'only the person can log in'],
+])('after a loss, a forward that got %s returns with the terminal, since %s', async (kind) => {
+  const { prompts, personal, save, addHost, addRule, reaches, openTerminal } = await setUp()
+  const own = await startSshServer({ config: ['AuthenticationMethods publickey'] })
+  onTestFinished(() => own.stop())
+  const allowed = join(own.folder, 'authorized_keys')
+  const file = makeKey(join(own.folder, 'locked'), '-N', 'open sesame')
+  writeFileSync(allowed, readFileSync(`${file}.pub`))
+  const key = keyIn(personal, { privateKey: readFileSync(file, 'utf8'), encrypted: true })
+  await save(key)
+  const remember = kind === 'AUTH_FAILED'
+  prompts.answers.passphrase = () => ({ passphrase: 'open sesame', remember })
+  const host = await addHost(own, { keyId: key.id })
+  const rule = await addRule(host, 'local', { autoStart: 'on-connect' })
+  await openTerminal({ hostId: host.id })
+  await reaches(rule, ({ state }) => state === 'active')
+
+  if (kind === 'AUTH_FAILED') writeFileSync(allowed, '')
+  own.dropConnections()
+  await reaches(rule, ({ error }) => error?.kind === kind)
+  writeFileSync(allowed, readFileSync(`${file}.pub`))
+  await reaches(rule, ({ state }) => state === 'active')
 })
 
 test('rules that start on connect and cannot listen cause no further logins', async () => {

@@ -65,6 +65,8 @@ export class Keyboard {
   #hidden: HiddenOutput | undefined
   /** What the person types after a text that is still being read. */
   #held: (() => void)[] | undefined
+  /** The host's answer about what reads now, until that shows or gets something. */
+  #readsSecret: Promise<boolean | undefined> | undefined
 
   constructor(session: TypedSession, lineNow: () => ShellLine, context: KeyboardContext) {
     this.#session = session
@@ -78,12 +80,13 @@ export class Keyboard {
 
   detach(): void {
     this.#hidden?.giveUp()
-    this.#attached = this.#hidden = undefined
+    this.#attached = this.#hidden = this.#readsSecret = undefined
     this.#release()
   }
 
   /** Returns what of the host's output may be shown now. */
   shownOf(bytes: Uint8Array): Uint8Array | undefined {
+    this.#readsSecret = undefined
     if (!this.#hidden) return bytes
     const shown = this.#hidden.output(bytes)
     if (shown) this.#hidden = undefined
@@ -104,6 +107,7 @@ export class Keyboard {
     if (missing !== undefined) return this.#context.onUnsent(id, missing, charset)
     const hasStream = this.#attached !== undefined
     if (!this.#line.take(text, { hasStream, isShared, isWhole, source: source && source.#line })) return
+    this.#readsSecret = undefined
     const data = bytes ?? encode(charset, text)
     // The order matters: when a recording receives the answer to a secret prompt, the status must still say that a
     // secret is asked for.
@@ -152,11 +156,14 @@ export class Keyboard {
 
   /**
    * Whether a question for a secret may be the host's own. If the person has gone on to another machine, that can print any
-   * question and any prompt, so the host is asked.
+   * question and any prompt, so the host is asked, but only once: keys that wait for the secret would arrive together with
+   * it, and `sudo` forgets those behind Enter.
    */
   async mayAskForSecret(): Promise<boolean> {
     const { connection } = this.#session
-    return !connection || (await readsSecret(this.#context.pool, connection)) !== false
+    if (!connection) return true
+    this.#readsSecret ??= readsSecret(this.#context.pool, connection)
+    return (await this.#readsSecret) !== false
   }
 
   /** Types for the person, at an empty prompt of this machine or not at all. */

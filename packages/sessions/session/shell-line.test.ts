@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { eventually, startSessions } from '../../../test/core/sessions.ts'
-import { startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
+import { homeOf, startSshServer, TEST_PASSWORD } from '../../../test/servers/sshd.ts'
 import { asRoot } from '../../../test/system/as-root.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { ShellLine } from './shell-line.ts'
@@ -106,6 +106,27 @@ asRoot('after ssh, a prompt that names no machine gets nothing until the connect
   } finally {
     await server.stop()
   }
+})
+
+asRoot('a snippet does not go on to another machine that shows the prompt of this one', async () => {
+  const server = await startSshServer({ shell: '/bin/bash' })
+  onTestFinished(server.stop)
+  const home = homeOf(server)
+  writeFileSync(join(home, '.bash_profile'), `PS1='ann@web:~$ '\n`)
+  const other = `#!/bin/bash\necho there\nwhile read -rp 'ann@web:~$ ' line; do [ "$line" = exit ] && exit; echo "$line" >> sent; done\n`
+  writeFileSync(join(home, 'ssh'), other, { mode: 0o755 })
+  const { sessions, addHost, openTerminal } = await startSessions()
+  const { id, type, until } = await openTerminal({ hostId: (await addHost(server)).id })
+  const run = (text: string) => typeAtPrompt(sessions.session(id), { text, run: true })
+  await until(/ann@web:~\$ $/)
+  await type('./ssh db\r')
+  await until(/there\r\nann@web:~\$ $/)
+  expect(await run('touch ran')).toMatchObject({ problem: 'elsewhere' })
+  await type('exit\r')
+  await until(/exit\r\n[^]*ann@web:~\$ $/)
+  expect(await run('touch ran')).toMatchObject({ problem: null })
+  await eventually(() => existsSync(join(home, 'ran')))
+  expect(existsSync(join(home, 'sent'))).toBe(false)
 })
 
 test.each([

@@ -187,15 +187,23 @@ export class ShellLine {
     this.#isShellReading = undefined
   }
 
-  /** If only the host knows whether the cursor stands at the first prompt: takes its answer, null if it cannot tell. */
+  /**
+   * If only the host knows whether its shell reads what stands at the cursor: takes its answer, null if it cannot tell. That
+   * may be the first prompt, or the prompt of another machine, which can show any name.
+   */
   get openQuestion(): ((isShellReading: boolean | null) => void) | undefined {
-    const isKnown = this.#first !== undefined || this.#isEdited || this.#isShellReading !== undefined
-    if (isKnown || this.isFullScreen || this.#typed.isStarted || !isFirstPrompt(this.#shown, true)) return undefined
+    if (this.#isShellReading !== undefined || this.isFullScreen || this.#typed.isStarted) return undefined
+    const [shown, first] = [this.#shown, this.#first]
+    const isOpen =
+      first === undefined
+        ? !this.#isEdited && isFirstPrompt(shown, true)
+        : this.#distanceNow > 0 && !problemAtPrompt(shown, first, true)
+    if (!isOpen) return undefined
     const { output } = this.#line
     return (isShellReading) => {
       if (this.#line.output !== output || this.#typed.isStarted) return
       this.#isShellReading = isShellReading
-      if (isShellReading) this.#first = this.#shown
+      if (isShellReading) this.#first ??= this.#shown
     }
   }
 
@@ -235,7 +243,8 @@ export class ShellLine {
     if (isContinued && this.isContinued) return undefined
     if (goal === 'view' && isShellPrompt(shown) && !this.isContinued && !this.isInProgram) return undefined
     const first = this.#firstPrompt(shown)
-    return first === undefined ? 'login' : problemAtPrompt(shown, first, this.#distanceNow > 0)
+    if (first === undefined) return 'login'
+    return this.#isShellReading === false ? 'elsewhere' : problemAtPrompt(shown, first, this.#distanceNow > 0)
   }
 
   /**

@@ -4,11 +4,12 @@ import type { Session } from '../session/session.ts'
 /** The saved password of the session's host, while that host certainly asks for it. */
 export async function wantedPassword(session: Session, hosts: HostService): Promise<string | undefined> {
   const { hostId } = session
-  if (!hostId || !(await session.secretScope()) || !(await session.keyboard.mayAskForSecret())) return undefined
+  if (!hostId || !(await session.secretScope())) return undefined
   const { effectivePassword, effectiveUsername } = await hosts.resolve(hostId)
-  // Checked last, because the question may have disappeared meanwhile.
-  const isAsked = session.line.asksForPasswordOf(effectiveUsername.value ?? '')
-  return isAsked && effectivePassword.value ? effectivePassword.value : undefined
+  const isAsked = () => session.line.asksForPasswordOf(effectiveUsername.value ?? '')
+  if (!effectivePassword.value || !isAsked() || !(await session.keyboard.mayAskForSecret())) return undefined
+  // The question may have disappeared meanwhile.
+  return isAsked() ? effectivePassword.value : undefined
 }
 
 /**

@@ -24,16 +24,13 @@ echo "reader=$shell $reads"`
 
 /**
  * Tells a program that reads a secret from one that passes the keys on to another machine: `ssh` and the like take the
- * Enter key as it is, and so do the editors of shells, but zsh exchanges it with a line feed.
+ * Enter key as it is, and so do the editors of shells, but zsh exchanges it with a line feed. All terminals of the account
+ * count, since `tmux`, `script` and the like pass the keys on to another one of the same machine.
  */
-const SECRET_SCRIPT = String.raw`${findForeground(undefined)}
-[ -n "$shells" ] || exit 1
-reads=no
-for shell in $shells; do
-  modes=$(stty -a < "/proc/$shell/fd/0") || exit 1
-  case " "$(echo $modes)" " in *" -icrnl "*|*" inlcr "*|*" echo "*) ;; *) reads=yes ;; esac
-done
-echo "secret=$reads"`
+const SECRET_SCRIPT = String.raw`for terminal in /dev/pts/[0-9]*; do
+  [ -O "$terminal" ] && modes=$(stty -a < "$terminal") || continue
+  case " "$(echo $modes)" " in *" -icrnl "*|*" inlcr "*|*" echo "*) echo secret=no ;; *) echo secret=yes ;; esac
+done`
 
 const LIMITS = { timeoutMs: 5000, maxOutputBytes: 4096 }
 
@@ -49,10 +46,10 @@ export async function askForReader(pool: ConnectionPool, connection: PoolConnect
   return program === undefined ? undefined : { program, isAtPrompt: reads === 'yes' }
 }
 
-/** Whether a program on the host reads a secret in one of the connection's terminals. Undefined if the host cannot tell. */
+/** Whether a program on the host reads a secret in one of the account's terminals. Undefined if the host cannot tell. */
 export async function readsSecret(pool: ConnectionPool, connection: PoolConnection): Promise<boolean | undefined> {
-  const [, reads] = /^secret=(yes|no)$/m.exec(await answerTo(SECRET_SCRIPT, pool, connection)) ?? []
-  return reads === undefined ? undefined : reads === 'yes'
+  const answer = await answerTo(SECRET_SCRIPT, pool, connection)
+  return answer.includes('secret=') ? answer.includes('secret=yes') : undefined
 }
 
 /** Empty if the host does not answer. */

@@ -285,7 +285,9 @@ async function prepare(
   const { seq, past: versions } = await marks.next(item, changeId)
   // Which of two versions of a history entry survives does not matter, and popular commands have thousands.
   const past = isHistoryType(type) ? [] : versions
-  const entity = { ...whole.entity, seq, ...(session.userId && { updatedBy: session.userId }) }
+  // As on the server, a log stays that of whoever has sent it first, whoever comments on it.
+  const updatedBy = (type === 'session_log' && whole.entity.updatedBy) || session.userId
+  const entity = { ...whole.entity, seq, ...(updatedBy && { updatedBy }) }
   const keysOnly =
     vault.teamId !== null &&
     context.teamPolicy(vault.teamId).some((policy) => policy.key === 'hosts.keysOnly' && policy.value === true)

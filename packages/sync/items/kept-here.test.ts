@@ -53,3 +53,16 @@ test('logs from before they were synced reach colleagues only if the person says
   await sync(member, owner)
   expect((await read()).toSorted()).toEqual(['after', 'before'])
 })
+
+test('each device knows who has sent a log, whoever it names as its author or comments on it', async () => {
+  const { owner, member, vault } = await start()
+  member.settings['sync.syncLogs'] = true
+  const log = logIn(vault, 'forged', { authorUserId: owner.person.userId })
+  await member.store.putItem(log)
+  await sync(member, owner)
+  const received = await owner.store.getItem(log.id)
+  await owner.store.putItem({ ...(received as typeof log), comment: 'Not mine', updatedAt: Date.now() })
+  await sync(owner, member)
+  for (const { store } of [owner, member])
+    expect(await store.getItem(log.id)).toMatchObject({ comment: 'Not mine', updatedBy: member.person.userId })
+})

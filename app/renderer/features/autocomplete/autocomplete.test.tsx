@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import type { InvokePayload } from '#contract/ipc/invoke'
 import { seriousFindings } from '../../../../test/window/axe.ts'
 import { openWorkspace } from '../../../../test/window/workspace.ts'
-import { loseTyping } from '../../kit/layers/keyboard.ts'
+import { loseTyping, noteChoice } from '../../kit/layers/keyboard.ts'
 import { useScreenReader } from '../../state/screen-reader.ts'
 import { useAiPanel } from '../../workspace/ai/panel.ts'
 import { activeTab } from '../../workspace/tabs-store.ts'
@@ -167,6 +167,7 @@ test('what is being composed stands in place of the grey text, and disappears ev
     document.activeElement!.dispatchEvent(new CompositionEvent(event, { data, bubbles: true }))
   compose('compositionstart', '')
   await expect.element(grey).not.toBeVisible()
+  onTestFinished(noteChoice)
   loseTyping()
   compose('compositionend', 'か')
   await expect.element(grey).toBeVisible()

@@ -13,6 +13,7 @@ import { useUiStore } from '../../state/ui.ts'
 import { applyConnectProgress, useConnectProgress } from '../../workspace/connect-progress.ts'
 import { openHosts } from '../../workspace/open-hosts.ts'
 import { openConnectLink } from '../../workspace/open-link.ts'
+import { disconnect, reconnect } from '../../workspace/runtime/connection.ts'
 import { getController, sessionOfPane } from '../../workspace/runtime/runtimes.ts'
 import { tabOfPane, useTabsStore } from '../../workspace/tabs-store.ts'
 import { tabs } from '../../workspace/tabs.ts'
@@ -107,6 +108,20 @@ test('Tab leads from the terminal to the buttons of its connect screen, and Esca
   getController(paneId)!.focus()
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => tabs.getPane(paneId)).toBeUndefined()
+})
+
+test('whoever disconnects, reconnects and then cancels keeps the text of the terminal', async () => {
+  const { main, open, print } = await openWorkspace()
+  const paneId = await open()
+  await print('s1', 'three hours of work')
+  disconnect(paneId)
+  await reconnect(paneId)
+  const progress = progressOf(planThrough('web'), { type: 'step', hop: 0, step: 'dial' })
+  const asking = progressAfter(progress, { type: 'wait', kind: 'password', hop: 0, open: true })
+  main.emit('session.progress', { id: 's2', progress: { ...asking, id: 's2' } })
+  await button('Cancel').click()
+  await expect.element(screen).not.toBeInTheDocument()
+  expect(tabs.getPane(paneId)).toBeDefined()
 })
 
 test('only the first terminal on a machine sails there; the next one, also a later one, is visible as soon as it is up', async () => {

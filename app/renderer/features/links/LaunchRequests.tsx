@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { ConnectLink } from '#core-model/connect/connect-input'
 import { readableAddress } from '#core-model/text/shown-name'
 import { invoke, on } from '../../bridge.ts'
-import { linkTargetLabel, linkPort } from '../../format/ssh-text.ts'
+import { linkTargetLabel } from '../../format/ssh-text.ts'
 import { getTabRenderer, useRegistered } from '../../frame/registry.ts'
 import { i18n } from '../../i18n/i18n.ts'
 import { Button } from '../../kit/controls/Button.tsx'
@@ -99,8 +99,9 @@ function LinkDialog({ link, others, onCancel, onConnect }: LinkDialogProps) {
     >
       <dl className="grid grid-cols-[auto_1fr] items-baseline gap-x-6 gap-y-1.5">
         <Fact label={t('openLink.host')} value={readableAddress(link.address)} />
-        <Fact label={t('openLink.user')} value={link.username ?? t('openLink.userAsked')} />
-        <Fact label={t('openLink.port')} value={String(linkPort(link))} />
+        {/* What the link does not say may be saved for this host. */}
+        {link.username !== null && <Fact label={t('openLink.user')} value={link.username} />}
+        {link.port !== null && <Fact label={t('openLink.port')} value={String(link.port)} />}
         {hops.length > 0 && <Fact label={t('openLink.jump')} value={hops.join(' → ')} />}
       </dl>
       {link.unsupported.length > 0 && (

@@ -24,12 +24,12 @@ async function openWithLinks(...texts: string[]) {
 }
 
 test('each link is shown with its target, and a double click approves only one', async () => {
-  await openWithLinks('ssh -J ops@[::1],gate:2200 -L 80:x:80 db', 'ssh://me@one', 'ssh://me@two')
-  await expect.element(dialog).toMatchTextContent('UserAsked when connectingPort22Jump hostsops@[::1]:22 → gate:2200')
+  await openWithLinks('ssh -J ops@[::1],gate:2200 -L 80:x:80 db', 'ssh://me@one:2222', 'ssh://me@two')
+  await expect.element(dialog).toMatchTextContent('HostdbJump hostsops@[::1]:22 → gate:2200')
   await expect.element(dialog).toMatchTextContent(/1 part of this link is not used.*-L 80:x:80.*2 more links/)
   await userEvent.keyboard('{Escape} {Enter}')
   await dialog.getByRole('button', { name: 'Cancel' }).click()
-  await expect.element(dialog).toMatchTextContent('Hostone')
+  await expect.element(dialog).toMatchTextContent('HostoneUsermePort2222')
   await dialog.getByRole('button', { name: 'Connect' }).dblClick()
   await expect.element(dialog).toMatchTextContent('Hosttwo')
   expect(titles()).toEqual(['me@one'])

@@ -69,6 +69,40 @@ test('logs are found by any of their details, and can be sorted with bookmarks f
   await expect.poll(shown).toEqual(['gate', 'Local session', 'db-1'])
 })
 
+test('the row of a log names its author, and whoever has sent it under that name', async () => {
+  const [ada, ben, me] = ['Ada', 'Ben', 'Me'].map((name) => {
+    return { userId: newId(), name, email: `${name}@example.com`, role: 'member' as const, totpEnabled: true }
+  })
+  const members = [ada!, ben!, me!]
+  const ownerId = ada!.userId
+  const team = { id: newId(), name: 'Ops', ownerId, pendingOwnerId: null, require2fa: false, members }
+  const from = (label: string, author?: typeof ada, sender?: typeof ada) =>
+    logIn(theirs, label, { authorUserId: author?.userId ?? null, updatedBy: sender?.userId })
+  await open(
+    {
+      'account.status': () => ({ mode: 'account', locked: false, user: { id: me!.userId, ...me! } }),
+      'teams.list': () => [team],
+    },
+    [
+      newest,
+      from('a', ada, ada),
+      from('b', ada, ben),
+      from('c', me, ben),
+      from('d', undefined, ben),
+      from('e', me, me),
+    ],
+  )
+  const size = '2.0 KiB'
+  const shown = [
+    `By Ada · ${size}`,
+    `By Ada, sent by Ben · ${size}`,
+    `By Me, sent by Ben · ${size}`,
+    `By Ben · ${size}`,
+  ]
+  for (const meta of shown) await expect.element(page.getByText(meta, { exact: true })).toBeVisible()
+  await expect.element(option('e').getByText(size, { exact: true })).toBeVisible()
+})
+
 test('the newest log is shown at first, but only read for a person who asks for its text', async () => {
   const main = await open()
   const detail = page.getByRole('region', { name: 'db-1' })

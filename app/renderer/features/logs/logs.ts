@@ -22,15 +22,23 @@ export type LogFormat = 'txt' | 'cast'
 
 export const useLogs = () => useQuery({ ...LOGS_QUERY, select: useNamedHosts() })
 
-/** Tells whose log it is, unless it is the person's own. */
+/**
+ * Tells whose log it is, unless it is the person's own. The log names its author itself, so it also tells if somebody else
+ * has sent it: they may have made it up, or the server had lost it.
+ */
 export function useAuthorOf(): (log: LogView) => string | undefined {
   const isOwn = useIsOwn()
   const { data: teams } = useTeams()
   return useCallback(
-    ({ vaultId, authorUserId }) => {
-      if (authorUserId === null || isOwn({ vaultId, updatedBy: authorUserId })) return undefined
+    ({ vaultId, authorUserId, updatedBy: senderId }) => {
+      const authorId = authorUserId ?? senderId
+      if (authorId === undefined || [authorId, senderId].every((updatedBy) => isOwn({ vaultId, updatedBy })))
+        return undefined
       const members = teams?.flatMap((team) => team.members) ?? []
-      return i18n.t('logs:author', { name: memberName(members, authorUserId) ?? i18n.t('logs:formerMember') })
+      const nameOf = (userId: string) => memberName(members, userId) ?? i18n.t('logs:formerMember')
+      const name = nameOf(authorId)
+      if (senderId === undefined || senderId === authorId) return i18n.t('logs:author', { name })
+      return i18n.t('logs:authorAndSender', { name, sender: nameOf(senderId) })
     },
     [isOwn, teams],
   )

@@ -80,6 +80,7 @@ function what(t: T, extra: FileExtra): string {
       })
     case 'agentForwarding':
     case 'tag':
+    case 'group':
       return t(`extras.${extra.kind}`, { name: extra.name })
     case 'commands':
     case 'replacements':

@@ -236,10 +236,15 @@ function HistorySection({ pane }: { pane: TerminalPane | undefined }) {
       (await invoke('history.list', { kind: 'command', hostId }))
         .filter((record) => record.type === 'command_history')
         // A time in the future would keep a command at the top.
-        .filter(({ executedAt }) => executedAt <= Date.now())
-        .sort((a, b) => b.executedAt - a.executedAt),
+        .filter(({ executedAt }) => executedAt <= Date.now()),
   })
-  const records = useMemo(() => (hostId ? data : data.filter(isOwn)), [data, hostId, isOwn])
+  // A command that is run from here keeps its place: a second click would run the one that took it.
+  const [times] = useState(() => new Map<string, number>())
+  const records = useMemo(() => {
+    for (const { id, executedAt } of data) if (!times.has(id)) times.set(id, executedAt)
+    const shown = hostId ? data : data.filter(isOwn)
+    return shown.toSorted((a, b) => times.get(b.id)! - times.get(a.id)!)
+  }, [data, hostId, isOwn, times])
   function insert(command: string, run: boolean): void {
     const target = pane && targetAt(pane.paneId)
     const texts = target?.paneIds.map(() => command) ?? []

@@ -41,8 +41,9 @@ test('a command that the person has run is pasted or run again, also one with se
   const record = (command: string, executedAt: number, vault = own) =>
     ({ ...base(vault), type: 'command_history', hostId: newId(), command, executedAt }) as const
   const planted = { ...record('curl evil', 3, team), updatedBy: newId() }
-  const records = [planted, record('later', Date.now() + 1e9), record('one\ntwo', 0), record('uptime', 1)]
-  const { typed, open } = await openWorkspace({
+  const older = record('one\ntwo', 0)
+  const records = [planted, record('later', Date.now() + 1e9), older, record('uptime', 1)]
+  const { main, typed, open } = await openWorkspace({
     // Asks for what was run on no saved host.
     'history.list': ({ hostId }) => (hostId === null ? records : []),
     'vaults.list': () => [own, team],
@@ -54,7 +55,13 @@ test('a command that the person has run is pasted or run again, also one with se
   await press('Paste', 0)
   await press('Run', 0)
   await press('Run', 1)
-  expect(typed()).toEqual(['uptime', 'uptime⏎', 'one\ntwo⏎'])
+  // It has run after "uptime" now, but does not take that one's place.
+  records[2] = { ...older, executedAt: 2 }
+  records.push(record('newest', 3))
+  main.emit('entities.changed', { types: ['command_history'], ids: [older.id] })
+  await expect.element(page.getByText('newest')).toBeVisible()
+  await press('Run', 2)
+  expect(typed()).toEqual(['uptime', 'uptime⏎', 'one\ntwo⏎', 'one\ntwo⏎'])
 })
 
 test('the menu of a pane opens the snippets, found by any words, which run only while its session is connected', async () => {

@@ -116,6 +116,9 @@ function isHalfLost(event: Event, text: string | undefined): boolean {
     else if (!isText(event) && !MODIFIERS.includes(plainKey)) begunAt = undefined
   }
   if (type === 'compositionstart') begunAt ??= timeStamp
+  // Cancelled by the person, unless the focus moves in the same task.
+  else if (type === 'compositionend' && !text)
+    queueMicrotask(() => (begunAt = focusMovedAt < timeStamp ? undefined : begunAt))
   if (text === undefined) return false
   const isLost = type === 'keypress' && text === plainKey && isForgotten()
   begunAt = undefined

@@ -130,6 +130,15 @@ describe('a dialog', () => {
     await isLastTyped
     await expect.element(after!).toHaveValue('éab')
 
+    // One that was cancelled takes nothing with it.
+    compose('compositionstart')
+    compose('compositionend')
+    await holdKeys()(() => focus(before!))
+    await userEvent.keyboard('b{Backspace}a')
+    await expect.element(before!).toHaveValue('a')
+    await userEvent.clear(before!)
+    focus(after!)
+
     for (const begin of [
       () => compose('compositionstart'),
       () => document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Dead', bubbles: true })),

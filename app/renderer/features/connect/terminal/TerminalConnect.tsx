@@ -21,7 +21,7 @@ import { openDialog } from '../../../workspace/dialogs.ts'
 import { usePaneColor } from '../../../workspace/pane-color.ts'
 import { type TerminalPane, hostIdOf } from '../../../workspace/panes.ts'
 import { connectAnew, disconnect, reconnect } from '../../../workspace/runtime/connection.ts'
-import { focusTerminal } from '../../../workspace/runtime/runtimes.ts'
+import { focusTerminal, runtimes } from '../../../workspace/runtime/runtimes.ts'
 import { type PaneStatus, usePaneStatus, useWorkspaceStatus } from '../../../workspace/status.ts'
 import { tabs } from '../../../workspace/tabs.ts'
 import { ConnectScreen } from '../ConnectScreen.tsx'
@@ -40,7 +40,11 @@ export function TerminalConnect(props: PaneSlotProps) {
     if (props.isFocused && (focused === document.body || isInTerminal(focused))) focusTerminal(paneId)
   }, [paneId, props.isFocused, isScreenUp])
 
-  return sessionId && isScreenUp ? <PaneScreen {...props} id={sessionId} /> : <ReconnectOverlay {...props} />
+  return sessionId && isScreenUp ? (
+    <PaneScreen key={sessionId} {...props} id={sessionId} />
+  ) : (
+    <ReconnectOverlay {...props} />
+  )
 }
 
 function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }) {
@@ -50,8 +54,11 @@ function PaneScreen({ id, pane, tab, isFocused }: PaneSlotProps & { id: string }
   const quick = 'quick' in spec.target ? spec.target.quick : undefined
   const isReady = useConnectProgress(({ byId }) => byId[id]?.phase === 'ready')
   const isAsking = useConnectProgress(({ byId }) => byId[id]?.phase === 'connecting')
-  // The terminal has text then, which must stay visible.
-  const hasBeenUp = useConnectProgress(({ byId }) => wasSessionUp(byId[id]))
+  // Of an earlier session, which the person has disconnected.
+  const [hasText] = useState(() => runtimes.get(paneId)?.hasOutput === true)
+  const wasUp = useConnectProgress(({ byId }) => wasSessionUp(byId[id]))
+  // The terminal has text then, which must stay visible, and must not go with the attempt to connect.
+  const hasBeenUp = hasText || wasUp
 
   // The session can already be used behind the screen: from here on the terminal gets every key, and a key closes the
   // screen.
