@@ -16,7 +16,7 @@ import {
   isConfigured,
   isLocalOnlyByPolicy,
   keptLogin,
-  knowsPasswords,
+  passwordsSeen,
   saveStrippedSecrets,
   stripCredentials,
   type Stripped,
@@ -298,14 +298,11 @@ async function prepare(
   const knownLogin = (mark?.deleted ? undefined : mark?.login) ?? loginOf(whole.base)
   const shared = keepsLogin ? await withSharedLogin(store, entity, knownLogin) : entity
   const { isWithheld, secrets, ...stripped } = stripCredentials(shared, vault, { syncCredentials, keysOnly })
-  const mayHavePasswords =
-    vault.kind === 'personal' && syncCredentials && mark !== undefined && !knowsPasswords(mark, whole)
+  const seen = keepsLogin ? (mark?.passwordsSeen ?? []) : passwordsSeen(mark, whole, seq)
   const origin = past && {
     past: [...past],
     ...(isWithheld && { withheld: true }),
-    ...(keepsLogin && { keepsPasswords: true }),
-    ...(mayHavePasswords && { mayHavePasswords }),
-    ...((keepsLogin || mayHavePasswords) && { passwordsAt: mark?.passwordsAt }),
+    ...(vault.kind === 'personal' && isConfigured(entity) && { passwordsSeen: [...seen] }),
     ...(kept && { kept }),
   }
   const payload = { entity: stripped.entity, origin }

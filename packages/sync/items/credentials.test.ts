@@ -5,19 +5,29 @@ import { openProfile } from '../../../test/profile/profile.ts'
 import { groupIn, hostIn, identityIn, keyIn } from '../../../test/profile/records.ts'
 import { temporaryFolder } from '../../../test/system/folder.ts'
 import { keptLogin } from './credentials.ts'
+import type { Mark } from './versions.ts'
 
 const withPassword = (password: string): ConfigOverrides => ({ password })
 const withProxy = (password: string): ConfigOverrides => ({
   proxy: { type: 'http', host: 'proxy.example.com', port: 3128, username: 'ann', password },
 })
 
+/** Leaves what version 1.0.0 has noted of a record. */
+async function downgradeMark({ app: { store } }: FolderDevice, id: string): Promise<void> {
+  const key = `sync.highWater.${id.slice(-2)}` as const
+  const marks: Record<string, Mark> = Object(await store.meta.get(key))
+  const { passwords: _passwords, passwordsSeen: _seen, ...mark } = marks[id]!
+  await store.meta.set(key, { ...marks, [id]: mark })
+}
+
 test.each([
-  ['host', hostIn, withPassword],
-  ['group', groupIn, withPassword],
-  ['proxy', hostIn, withProxy],
+  ['host', hostIn, withPassword, withProxy('other')],
+  ['group', groupIn, withPassword, { sshPort: 2222 }],
+  ['proxy', hostIn, withProxy, withPassword('other')],
+  ['host from before an update', hostIn, withPassword, { sshPort: 2222 }],
 ] as const)(
   'a password of a %s that was typed where passwords stay is only replaced if the others have changed theirs',
-  async (_, make, withText) => {
+  async (name, make, withText, edit) => {
     const [home, work] = [await openFolderDevice(), await openFolderDevice()]
     const location = temporaryFolder()
     for (const device of [home, work]) {
@@ -35,15 +45,19 @@ test.each([
     await work.folderSync.syncNow()
     await work.app.settings.set({ 'sync.syncCredentials': false })
     await save(work, withText('new'))
-    await save(home, { sshPort: 2222 })
+    if (name.includes('update')) for (const device of [home, work]) await downgradeMark(device, record.id)
+    await save(home, edit)
     await work.folderSync.syncNow()
     expect(await both()).toMatchObject([
-      { config: { ...withText('old'), sshPort: 2222 } },
-      { config: { ...withText('new'), sshPort: 2222 } },
+      { config: { ...withText('old'), ...edit } },
+      { config: { ...withText('new'), ...edit } },
     ])
     await save(home, withText('newest'))
     await work.folderSync.syncNow()
     expect(await both()).toMatchObject([{ config: withText('newest') }, { config: withText('newest') }])
+    await home.app.entities.save({ ...record, config: {} })
+    for (const { folderSync } of [home, work]) await folderSync.syncNow()
+    expect(await work.app.entities.get(record.id)).not.toMatchObject({ config: withText('new') })
   },
 )
 
@@ -164,7 +178,7 @@ test('a password that was typed while others edited the host without theirs is a
   }
 })
 
-test('a computer that has not heard of a new password does not bring back the old one after another has edited the host without theirs', async () => {
+test('a computer that has not heard of a new password neither brings back the old one nor replaces the new one by an edit of its own', async () => {
   const [home, laptop, work] = [await openFolderDevice(), await openFolderDevice(), await openFolderDevice()]
   const location = temporaryFolder()
   for (const device of [home, laptop, work]) {
@@ -181,10 +195,38 @@ test('a computer that has not heard of a new password does not bring back the ol
     await work.app.entities.save({ ...host, notes, config: withPassword('new') })
     await work.folderSync.syncNow()
   }
-  for (const { folderSync } of [laptop, home, laptop]) await folderSync.syncNow()
+  await laptop.folderSync.syncNow()
+  await laptop.app.entities.save({ ...host, notes: 'rack 6' })
+  for (const { folderSync } of [laptop, home, laptop, work]) await folderSync.syncNow()
   for (const { app } of [home, laptop, work])
-    expect(await app.entities.listAll('host')).toMatchObject([{ notes: 'rack 5', config: withPassword('new') }])
+    expect(await app.entities.listAll('host')).toMatchObject([{ notes: 'rack 6', config: withPassword('new') }])
 })
+
+test.each([undefined, 'old'])(
+  'two passwords whose authors have never seen the other one both survive, after %s',
+  async (old) => {
+    const [home, laptop, work] = [await openFolderDevice(), await openFolderDevice(), await openFolderDevice()]
+    const location = temporaryFolder()
+    for (const device of [home, laptop, work]) {
+      onTestFinished(() => device.app.close())
+      await enable(device, location)
+    }
+    await work.app.settings.set({ 'sync.syncCredentials': false })
+    const host = hostIn(await home.app.vaults.personal(), { config: { password: old } })
+    await home.app.entities.save(host)
+    for (const { folderSync } of [home, laptop, work]) await folderSync.syncNow()
+    await home.app.entities.save({ ...host, config: withPassword('at home') })
+    for (const { folderSync } of [home, work]) await folderSync.syncNow()
+    await work.app.entities.save({ ...host, notes: 'rack 4', config: withPassword('at home') })
+    await work.folderSync.syncNow()
+    await laptop.app.entities.save({ ...host, config: withPassword('on the road') })
+    for (const { folderSync } of [laptop, home, laptop]) await folderSync.syncNow()
+    for (const { app } of [home, laptop]) {
+      const found = await app.entities.listAll('host')
+      expect(new Set(found.map(({ config }) => config.password))).toEqual(new Set(['at home', 'on the road']))
+    }
+  },
+)
 
 test('where passwords stay, an edit is no conflict with a new password of others', async () => {
   const [home, work] = [await openFolderDevice(), await openFolderDevice()]
@@ -202,6 +244,22 @@ test('where passwords stay, an edit is no conflict with a new password of others
   for (const { folderSync } of [home, work, home]) await folderSync.syncNow()
   for (const { app } of [home, work])
     expect(await app.entities.listAll('host')).toMatchObject([{ notes: 'rack 4', config: withPassword('new') }])
+})
+
+test('where passwords stay, a host that others have deleted and restored still has theirs', async () => {
+  const [home, work] = [await openFolderDevice(), await openFolderDevice()]
+  const location = temporaryFolder()
+  for (const device of [home, work]) {
+    onTestFinished(() => device.app.close())
+    await enable(device, location)
+  }
+  await work.app.settings.set({ 'sync.syncCredentials': false })
+  const host = hostIn(await home.app.vaults.personal(), { config: withPassword('of the host') })
+  for (const isThere of [true, false, true]) {
+    await (isThere ? home.app.entities.save(host) : home.app.entities.delete([host.id]))
+    for (const { folderSync } of [home, work]) await folderSync.syncNow()
+  }
+  expect(await work.app.entities.listAll('host')).toMatchObject([{ config: withPassword('of the host') }])
 })
 
 test('edits that wait when passwords are synced again survive those of others', async () => {

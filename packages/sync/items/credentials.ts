@@ -18,7 +18,7 @@ import type { WholeItem } from '#store/items'
 import type { StoredRecord } from '#store/types'
 import type { EngineContext } from './context.ts'
 import { Marks } from './marks.ts'
-import { type Login, loginOf, type Mark, type Origin, type Version } from './versions.ts'
+import { type Login, loginOf, type Mark, type Origin, relationOfPasswords, type Version } from './versions.ts'
 import { type ServedItem, versionOf } from './wire.ts'
 
 export const CREDENTIALS_WITHHELD = 'sync.credentialsWithheld'
@@ -106,16 +106,17 @@ export async function keptLogin(store: Store, item: Configured): Promise<Origin[
   return kept
 }
 
-/**
- * Whether a missing password means that there is none. Whoever has only heard of a host or a group from devices that keep
- * theirs cannot tell.
- */
-export function knowsPasswords({ passwords }: Mark, { entity, base }: WholeItem): boolean {
-  return !isConfigured(entity) || passwords !== undefined || [entity, base].some(hasPasswords)
+/** What the version to send says about its passwords. Earlier versions of the application have no mark of theirs. */
+export function passwordsSeen(mark: Mark | undefined, { entity, base }: WholeItem, seq: number): readonly number[] {
+  const before = mark?.passwords ?? (mark?.passwordsSeen ? {} : hashesOf(base))
+  const seen = mark?.passwordsSeen ?? (isSame(before, {}) ? [] : [0])
+  return isSame(before, hashesOf(entity)) ? seen : [seq, ...seen]
 }
 
-const hasPasswords = (entity: Entity | undefined): boolean =>
-  entity !== undefined && isConfigured(entity) && hasSecrets(entity.config)
+function hashesOf(entity: Entity | undefined): Readonly<Record<string, string>> {
+  const passwords = entity && isConfigured(entity) ? Object.entries(secretsOf(entity.config)) : []
+  return Object.fromEntries(passwords.map(([name, text]) => [name, textHash(text ?? '')]))
+}
 
 export function withoutCredentials(entity: Entity): Entity {
   if (entity.type !== 'identity' && !isConfigured(entity)) return entity
@@ -151,15 +152,12 @@ export async function saveStrippedSecrets(store: Store, itemId: string, secrets:
 /** The version to note of an item that was sent or received. */
 export function notedVersion(item: ServedItem): Version {
   const { entity, origin } = item
-  if (lacksPasswords(origin) || !isConfigured(entity)) return versionOf(item)
-  const passwords = Object.entries(secretsOf(entity.config)).map(([name, text]) => [name, textHash(text ?? '')])
-  return { ...versionOf(item), passwords: Object.fromEntries(passwords) }
+  if (isWithheld(origin) || !isConfigured(entity)) return versionOf(item)
+  return { ...versionOf(item), passwords: hashesOf(entity), passwordsSeen: origin?.passwordsSeen }
 }
 
 /** Versions of the application that do not say it have sent none. */
 const isWithheld = (origin: Origin | undefined): boolean => !origin || origin.withheld === true
-/** Whether a missing password does not mean that there is none. */
-const lacksPasswords = (origin: Origin | undefined): boolean => isWithheld(origin) || origin?.mayHavePasswords === true
 
 /**
  * The server's version of an item, with the credentials that stay on this device. A password that others send replaces
@@ -183,34 +181,33 @@ export async function withLocalCredentials(
   const known = login && isOwn && staysHere ? withLogin(entity, login) : entity
   // Compared again once credentials are synced.
   if (!isSame(loginOf(known), loginOf(entity))) await store.meta.set(CREDENTIALS_WITHHELD, true)
-  const own = stored && isConfigured(stored) ? (await withStoredSecrets(store, stored)).config : undefined
+  const beside = { ...entity, config: withoutSecrets(entity.config) }
+  const own = await withStoredSecrets(store, stored && isConfigured(stored) ? stored : beside)
+  const theirs = notedVersion({ entity, origin })
+  const isOlder = isWithheld(origin) || relationOfPasswords(mark, theirs) === 'older'
+  // Earlier versions of the application have not noted what the others had. But these say whether they have changed it.
+  const before = mark?.passwords ?? ((theirs.passwordsSeen?.[0] ?? 0) > 0 ? {} : theirs.passwords)
   const config = mapSecrets(known.config, SETTING_SECRETS, (value, secret) => {
-    if (!staysHere && !lacksPasswords(origin)) return value
-    const ours = own && secretIn(own, secret)
-    const before = mark?.passwords?.[secret.name]
-    const isUnchanged = before ? before === textHash(value ?? '') : ours !== undefined
-    if (typeof value === 'string') return staysHere && isUnchanged ? ours : value
-    return ours ?? value
+    if (!isOlder && !staysHere) return value
+    const ours = secretIn(own.config, secret) ?? (stored ? undefined : value)
+    if (typeof value !== 'string') return ours ?? value
+    return isOlder || before?.[secret.name] === theirs.passwords?.[secret.name] ? ours : value
   })
   return withStoredSecrets(store, { ...known, config })
 }
 
 /**
- * Whether another device keeps its passwords to itself, and has sent the item without those that this one syncs. Unless
- * they are sent again, new devices get none. But if the author has seen newer ones, only those who have them may do so.
+ * Whether others have sent an item without the passwords that this device syncs, or with older ones. Unless these are sent
+ * again, new devices get none. But earlier versions of the application would lose those that they keep.
  */
 export async function lacksSharedPasswords(
   { context, store, marks }: { context: EngineContext; store: Store; marks: Marks },
-  vault: Vault | undefined,
   { entity, origin }: ServedItem,
 ): Promise<boolean> {
-  if (!(origin?.keepsPasswords || origin?.mayHavePasswords) || vault?.kind !== 'personal' || !context.syncCredentials())
-    return false
+  if (!origin?.passwordsSeen || !context.syncCredentials()) return false
   const ours = await store.getItem(entity.id)
-  if (!ours || !isConfigured(ours) || !hasSecrets(ours.config)) return false
-  const { passwords, passwordsAt = Infinity } = (await marks.of(entity)) ?? {}
-  const isTypedSince = !isSame(passwords, notedVersion({ entity: ours, origin: { past: [] } }).passwords)
-  return isTypedSince || (origin.passwordsAt ?? 0) <= passwordsAt
+  const isLacking = isWithheld(origin) || relationOfPasswords(await marks.of(entity), origin) === 'older'
+  return isLacking && ours !== undefined && !isSame(hashesOf(ours), hashesOf(entity))
 }
 
 /** The item with the secrets that this device stores separately. */
@@ -245,7 +242,7 @@ export async function requeueWithheldCredentials(context: EngineContext): Promis
       const stripped: Entity[] = []
       for (const stored of hosts) {
         const { login, passwords = {} } = (await marks.of(stored)) ?? {}
-        const own = notedVersion({ entity: stored, origin: { past: [] } })
+        const own = { login: loginOf(stored), passwords: hashesOf(stored) }
         // Whoever has none takes that of the others.
         const isTaken = login !== undefined && isSame(own.login, {}) && !isSame(login, {})
         if (isTaken)

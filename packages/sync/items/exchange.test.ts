@@ -473,6 +473,25 @@ test('after a lost response, an item that was edited or deleted since does not c
   expect(await get(second, gone)).toBeUndefined()
 })
 
+test('after a lost response, the next password replaces the first one, also where passwords stay', async () => {
+  const { proxy, first, second, vault } = await twoDevices()
+  second.settings['sync.syncCredentials'] = false
+  const host = hostIn(vault, { config: { password: 'old' } })
+  await first.store.putItem(host)
+  await sync(first, second)
+  await edit(first, { ...host, config: { password: 'first' } })
+  const restore = proxy.on('sync.push', async (_, forward) => {
+    await forward()
+    return undefined
+  })
+  await first.engine.syncNow()
+  restore()
+  await sync(second)
+  await edit(first, { ...host, config: { password: 'next' } })
+  await sync(first, second)
+  expect(await get(second, host)).toMatchObject({ config: { password: 'next' } })
+})
+
 test('an edit during a push or a pull is kept', async () => {
   const { proxy, first, second, vault } = await twoDevices()
   const tag = tagIn(vault, 'first')

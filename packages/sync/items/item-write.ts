@@ -15,7 +15,7 @@ import {
 } from './credentials.ts'
 import { Marks } from './marks.ts'
 import { clearQuarantine, type ItemKey } from './quarantine.ts'
-import { type Comparison, type Deletion, type Mark, relationOf } from './versions.ts'
+import { type Comparison, type Deletion, type Mark, relationOf, relationOfPasswords } from './versions.ts'
 import { type ServedItem, versionOf } from './wire.ts'
 
 /** What a stage needs within one transaction. Its creator must save the marks at the end. */
@@ -43,6 +43,8 @@ export async function relationTo(
 ): Promise<Comparison> {
   if ('deletion' in served) return relationOf(mark, served.deletion, context)
   const relation = relationOf(mark, versionOf(served), context)
+  const isForked = context.syncCredentials() && relationOfPasswords(mark, notedVersion(served)) === 'forked'
+  if (isForked && relation !== 'older') return 'forked'
   if (relation !== 'same') return relation
   const { entity } = served
   const whole = await store.getWhole(entity.id)

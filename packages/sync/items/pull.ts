@@ -253,7 +253,7 @@ async function applyServed(
       isNumberedInOrder: context.isNumberedInOrder,
       now: context.clock(),
     })
-    if (steps.includes('store theirs') && 'entity' in one && (await lacksSharedPasswords(write, vault, one)))
+    if (steps.includes('store theirs') && 'entity' in one && (await lacksSharedPasswords(write, one)))
       steps.push('send')
     decided.push({ ...one, id, vaultId, revision: Number(revision), ours, steps })
   }

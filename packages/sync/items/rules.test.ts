@@ -16,6 +16,7 @@ import {
   nextVersion,
   type Relation,
   relationOf,
+  relationOfPasswords,
   type Stamp,
   type Version,
 } from './versions.ts'
@@ -154,6 +155,23 @@ test('the relation of two versions follows from what their authors had seen', ()
   expect(relationOf(third, undefined)).toBe('newer')
   expect(relationOf(third, undefined, { isLost: true })).toBe('forked')
   expect(relationOf(markOf(version(1, 10, [])), undefined, { isLost: true })).toBe('newer')
+})
+
+test('a password gives way to somebody who has seen it, or may have, since an earlier application was in between', () => {
+  const version = (password: string, passwordsSeen?: number[], seq = 1) => ({
+    updatedAt: seq,
+    seq,
+    past: [],
+    passwords: { password },
+    passwordsSeen,
+  })
+  const old = markOf(version('old'))
+  const typed = markOf(version('new', [5, ...old.passwordsSeen!]), undefined, old)
+  const edited = markOf(version('new', undefined, 6), undefined, old)
+  expect(relationOfPasswords(old, typed)).toBe('newer')
+  expect(relationOfPasswords(typed, old)).toBe('older')
+  expect(relationOfPasswords(typed, version('newest', [7, ...old.passwordsSeen!]))).toBe('forked')
+  expect(relationOfPasswords(typed, version('newest', [7, ...edited.passwordsSeen!]))).toBe('newer')
 })
 
 test('a version that is sent names those before it, and keeps its number when it is sent again', () => {

@@ -221,7 +221,7 @@ async function resolveConflicts(
     const theirs = steps.includes('store theirs') ? entityOf(answer) : undefined
     const isMerged = steps.some((step) => typeof step === 'object')
     // Our edit may have been the password, so this is no repetition of theirs.
-    if (theirs && !isMerged && (await lacksSharedPasswords(write, vaults.get(change.vaultId), theirs)))
+    if (theirs && !isMerged && (await lacksSharedPasswords(write, theirs)))
       steps.push(editOf(theirs.entity, conflict.theirs!, conflict.now))
     decided.push({ ...served, id, vaultId: change.vaultId, revision, ours, steps })
   }

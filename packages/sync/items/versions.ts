@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { Id } from '#core-model/base'
 import type { ConfigOverrides } from '#core-model/hosts/host-config'
@@ -17,12 +18,12 @@ export const Origin = z.object({
   past: z.array(Stamp),
   /** Passwords stay on the author's device. Without this, a missing password means that there is none. */
   withheld: z.boolean().optional(),
-  /** The author keeps them when others send theirs. Earlier versions of the application would lose them. */
-  keepsPasswords: z.boolean().optional(),
-  /** Some of which the author has never heard, because whoever had sent the item before keeps them. */
-  mayHavePasswords: z.boolean().optional(),
-  /** The number of the newest version with passwords that the author has seen, if this one lacks them. */
-  passwordsAt: z.int().optional(),
+  /**
+   * The numbers of the versions that have changed the passwords, newest first, as far as the author has seen theirs:
+   * whoever keeps passwords sends the item without. Authors with an earlier version of the application send none. Theirs are
+   * negative here, and 0 stands for all from before the update.
+   */
+  passwordsSeen: z.array(z.int()).optional().catch(undefined),
   /**
    * Stands for the login of a host that stays on the author's device, without revealing it: only an equal login has the
    * same texts.
@@ -47,6 +48,7 @@ export type Version = Readonly<Pick<Entity, 'updatedAt' | 'seq'>> & {
   kept?: Origin['kept']
   /** Missing if they are not part of it. */
   passwords?: Mark['passwords']
+  passwordsSeen?: Mark['passwordsSeen']
   /** This version is a deletion. */
   deleted?: true | undefined
 }
@@ -81,10 +83,10 @@ export interface Mark {
    */
   login?: Login | undefined
   kept?: Origin['kept']
-  /** The passwords that the others have, as hashes by name. Missing if this device does not know whether there are any. */
+  /** The newest passwords of the others that this device has seen, as hashes by name. */
   passwords?: Readonly<Record<string, string>> | undefined
-  /** The number of the version that had them. */
-  passwordsAt?: number | undefined
+  /** See `Origin`. */
+  passwordsSeen?: readonly number[] | undefined
 }
 
 /**
@@ -146,6 +148,20 @@ export function relationOf(
   return theirs[0] < oldestOf(mark.past, ours) ? 'older' : 'forked'
 }
 
+/**
+ * What the passwords that somebody has sent are to those that this device has seen. They give way only to those of
+ * somebody who had seen them.
+ */
+export function relationOfPasswords(mark: Mark | undefined, version: Partial<Version>): Relation {
+  const [ours = [], theirs] = [mark?.passwordsSeen, version.passwordsSeen]
+  const [newest = 0] = ours
+  if (theirs && (theirs.length === 0 || ours.indexOf(theirs[0]!) > 0)) return 'older'
+  if (isDeepStrictEqual(version.passwords, mark?.passwords)) return 'same'
+  // Earlier versions of the application may have seen ours, and do not say it.
+  const isUnclear = !theirs || newest <= 0 || theirs.some((number) => number < 0 && !ours.includes(number))
+  return isUnclear || theirs.includes(newest) ? 'newer' : 'forked'
+}
+
 /** Whether this is the version that the mark stands for, and not a later edit. */
 export const isMarked = ({ seq, updatedAt }: Version, mark: Mark | undefined): boolean =>
   mark !== undefined && seq === mark.seq && updatedAt === mark.at
@@ -198,10 +214,13 @@ export function nextDeletion(
 /** The mark after a version was stored. */
 export function markOf(version: Version, vaultId?: string, before?: Mark): Mark {
   const { updatedAt: at, seq, past, deleted, login, kept } = version
-  // The author may have heard of passwords since, and keeps them.
-  const hasNone = Object.keys(before?.passwords ?? {}).length === 0
-  const passwords = version.passwords ?? (hasNone ? undefined : before?.passwords)
-  const passwordsAt = version.passwords ? seq : before?.passwordsAt
+  let { passwords, passwordsSeen }: Partial<Version> = before ?? { passwordsSeen: login && [] }
+  const relation = relationOfPasswords(before, version)
+  if (version.passwords && relation !== 'older') {
+    passwords = version.passwords
+    const changes = version.passwordsSeen ?? ((relation === 'same' && passwordsSeen) || [-(seq ?? 0)])
+    passwordsSeen = [...new Set([...changes, ...(passwordsSeen ?? [])])].slice(0, PAST_MAX)
+  }
   // What this device has merged or kept in a copy must not return as a new version.
   const isUnaware = before !== undefined && ['forked', 'older'].includes(relationOf(before, version))
   const seen = past && joinPasts(past, isUnaware ? pastWith(before) : (before?.past ?? []))
@@ -216,7 +235,7 @@ export function markOf(version: Version, vaultId?: string, before?: Mark): Mark 
     ...(login && { login }),
     ...(kept && { kept }),
     ...(passwords && { passwords }),
-    ...(passwords && passwordsAt !== undefined && { passwordsAt }),
+    ...(passwordsSeen && { passwordsSeen }),
   }
 }
 
