@@ -193,7 +193,7 @@ test('panes and tabs are arranged without a mouse, and the keyboard returns to t
   await choose('Join with tab', 'a')
   await expect.poll(titles).toEqual(['a +2'])
 
-  page.getByRole('button', { name: 'Session menu for a' }).element().focus()
+  page.getByRole('button', { name: 'Session menu for c' }).element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(item('Snippets')).toBeVisible()
   item('Snippets').element().focus()
